@@ -117,16 +117,18 @@ function see({ locator, not }) {
 
 // ---- acting
 
+function sendMouse(type, element) {
+    element.focus();
+    const { x, y, width, height } = element.getBoundingClientRect();
+    element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x + width / 2, clientY: y + height / 2 }));
+}
+
 const mouse =
     (...types) =>
     ({ locator }) => {
-        for (const type of types) {
-            // A list draws its items anew when one is chosen.
-            const element = usable(locator);
-            element.focus();
-            const { x, y, width, height } = element.getBoundingClientRect();
-            element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x + width / 2, clientY: y + height / 2 }));
-        }
+        usable(locator);
+        // A list may draw its items anew after the first event.
+        return () => types.forEach((type) => sendMouse(type, need(locator)));
     };
 
 /** In a drop-down list it chooses the entry with this text. */
@@ -141,14 +143,14 @@ function type({ locator, text = "" }) {
 }
 
 /** The browser leaves out its own reaction to keys that a script sends. */
-function press({ text: key }) {
+function press(key) {
     const target = document.activeElement;
     if (!target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }))) return;
     if (key === "Enter") target.matches("button, a") ? target.click() : target.form?.requestSubmit();
     if (key === "Escape") target.closest("dialog")?.close();
 }
 
-/** Each throws until the page is ready for it. What it returns goes to the log. */
+/** Each throws until the page is ready for it. It returns what it has read, or a function if the page may close by it. */
 const actions = {
     find: see,
     read: ({ locator }) => properties.value(locator),
@@ -158,8 +160,10 @@ const actions = {
     doubleClick: mouse("click", "dblclick"),
     rightClick: mouse("contextmenu"),
     type,
-    press,
+    press: ({ text }) => () => press(text),
     assert,
+    // All its work is the waiting that comes before it.
+    wait() {},
 };
 
 // ---- waiting
@@ -187,12 +191,15 @@ async function settle() {
     observer.disconnect();
 }
 
-/** One step: `{ action, locator, text, timeout, … }`. */
-async function perform(step) {
+/** One step: `{ action, locator, text, timeout, … }`. `beforeClosing` is called before it does what may close the page. */
+async function perform(step, beforeClosing) {
     const action = lookUp(actions, step.action, "action");
     // Nothing would make these wait, so a page that is still loading would pass them.
-    if (step.not || step.expectedValue === "false" || ["read", "query", "press"].includes(step.action)) await settle();
-    return retry(() => action(step), Number(step.timeout ?? usualPatience));
+    if (step.not || step.expectedValue === "false" || ["read", "query", "press", "wait"].includes(step.action)) await settle();
+    const outcome = await retry(() => action(step), Number(step.timeout ?? usualPatience));
+    if (typeof outcome !== "function") return outcome;
+    beforeClosing?.();
+    outcome();
 }
 
 // ---- Gherkin
@@ -207,6 +214,7 @@ const phrases = [
     ["I type $ into $", (text, locator) => ({ action: "type", locator, text })],
     ["I choose $ in $", (text, locator) => ({ action: "type", locator, text })],
     ["I press $", (text) => ({ action: "press", text })],
+    ["I wait for the page", () => ({ action: "wait" })],
     ["I read $", (locator) => ({ action: "read", locator })],
     ["I list the (\\w+)", (text) => ({ action: "query", text })],
     ["I should( not)? see $", (not, locator) => ({ action: "find", locator, not })],
@@ -238,11 +246,13 @@ function parse(gherkin) {
 }
 
 /** Runs Gherkin steps and returns what they have read. `onStep` gets each line before it runs. */
-export async function runSteps(gherkin, onStep = () => {}) {
+export async function runSteps(gherkin, { onStep, beforeClosing }) {
     const read = [];
-    for (const step of parse(gherkin)) {
-        onStep(step.line);
-        read.push(await perform(step).catch((error) => Promise.reject(new Error(`${step.line}: ${error.message}`))));
+    const steps = parse(gherkin);
+    for (const step of steps) {
+        onStep?.(step.line);
+        const fail = (error) => Promise.reject(new Error(`${step.line}: ${error.message}`));
+        read.push(await perform(step, step === steps.at(-1) ? beforeClosing : undefined).catch(fail));
     }
     return read.filter((text) => text !== undefined).join("\n");
 }
@@ -250,7 +260,10 @@ export async function runSteps(gherkin, onStep = () => {}) {
 // ---- the exchange with the application
 
 const requests = {
-    KTestWebAutomation: async (step) => ({ diagnosticInfo: await ("gherkin" in step ? runSteps(step.gherkin) : perform(step)) }),
+    async KTestWebAutomation(step, say) {
+        const beforeClosing = () => say({ Pulse: true, answerIfClosed: { isPassed: true } });
+        return { diagnosticInfo: await ("gherkin" in step ? runSteps(step.gherkin, { beforeClosing }) : perform(step, beforeClosing)) };
+    },
     async BulkQuery({ bulkQueryName }) {
         const query = lookUp(queries, bulkQueryName, "query");
         await settle();
@@ -281,7 +294,7 @@ for (const [name, work] of Object.entries(requests)) {
         const say = (message) => void call(answerMessage, { ...message, request });
         const pulses = setInterval(() => say({ Pulse: true }), 3000);
         try {
-            say({ isPassed: true, ...(await work(data)) });
+            say({ isPassed: true, ...(await work(data, say)) });
         } catch ({ message }) {
             say({ isPassed: false, retryStep: false, error: message, diagnosticInfo: tidy(document.body.innerText).slice(0, 2000) });
         }

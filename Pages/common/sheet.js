@@ -30,7 +30,7 @@ async function press(title) {
 async function draw() {
     const sheet = await call("getSheet");
     heading.textContent = sheet.heading;
-    list.setColumns(sheet.columns.map((title, id) => ({ id, title, cell: ({ cells }) => cells[id] })));
+    list.setColumns(sheet.columns.map((title, id) => ({ id, title, width: id ? 160 : 240, cell: ({ cells }) => cells[id] })));
     list.show(sheet.rows.map((cells, id) => ({ id, name: cells[0], cells })));
     cover(place, !sheet.rows.length && { icon: "info", text: sheet.whenEmpty });
     put(footer, sheet.buttons.map(({ title, isEnabled }) => make("button", { disabled: !isEnabled, onclick: () => press(title) }, title)));

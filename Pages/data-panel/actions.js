@@ -5,11 +5,12 @@ import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
-import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
+import { app, ask, guarded, isDesign, isEnabled, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
 
 export async function openFile({ id, name }, version = id) {
+    if (!(await isEnabled("CyclonOpenAttachmentCommand"))) return warn("Open is unavailable", name);
     if (!app.online && !app.cached.has(id)) return warn("Open is unavailable", text("%s is not stored on this computer. Go online to open it.", name));
     await call("waitCursor", { show: true });
     await run("CyclonOpenAttachmentCommand", { fileUri: version, extUrn: id });
@@ -17,6 +18,8 @@ export async function openFile({ id, name }, version = id) {
 }
 
 export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
+
+const shareLink = ({ versionUrn }) => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "DataPanelDashboard" });
 
 // ---- new things
 
@@ -44,6 +47,8 @@ export async function saveHere() {
 }
 
 export const upload = () => run("UploadCommand", { folder: folderId() });
+
+const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dmsId: id, extUrn: id });
 
 // ---- changing things
 
@@ -102,11 +107,13 @@ export function itemMenu(items) {
         [
             one("File") && entry("Document Details", () => showDetails(item), online),
             one("File") && entry("Show History", () => showHistory(item), online && item.versionUrn),
+            one("File") && entry("Share File Link", () => shareLink(item), mayChange && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
             one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), online), external: true },
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [
+            one("File") && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),
             one() && isDesign(item) && entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn),
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),

@@ -1,13 +1,13 @@
 // Above the list: the hub, the way to the current folder, and what can be done there.
 
-import { call } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { menuButton, showMenu } from "../common/menu.js";
 import { newFolder, newProject, saveHere, upload } from "./actions.js";
 import { goTo, list, refresh } from "./list.js";
 import { place } from "./places.js";
-import { app, guarded, mayWrite, run, text } from "./session.js";
+import { app, guarded, mayWrite, option, run, text } from "./session.js";
 
 const part = (id) => document.getElementById(id);
 
@@ -82,12 +82,12 @@ function crumbs() {
 }
 
 function viewOptions() {
-    const view = (id, name) => ({ title: text(name), checked: list.view === id, run: () => (localStorage.view = list.view = id) });
+    const view = (id, name) => ({ title: text(name), checked: list.view === id, run: () => option("View", (list.view = id)) });
     const order = (id, name) => ({
         title: text(name),
         checked: place.order === id,
         run: () => {
-            localStorage.order = place.order = id;
+            option("Order", (place.order = id));
             refresh({ quiet: true });
         },
     });
@@ -95,6 +95,12 @@ function viewOptions() {
         [view("rows", "View as List"), view("grid", "View as Grid")],
         [order("name", "Sort by Name"), order("time", "Sort by Last Updated")],
     ];
+}
+
+/** The connection may be back, too. */
+function refreshOrReconnect() {
+    if (!app.online) ticket("switch_to_online");
+    refresh();
 }
 
 function creationTools() {
@@ -124,7 +130,7 @@ export function drawHeader() {
         part("tools"),
         creationTools(),
         make("span", { className: "grow" }),
-        iconButton("refresh", text("Refresh"), () => refresh(), { id: "refresh" }),
+        iconButton("refresh", text("Refresh"), refreshOrReconnect, { id: "refresh" }),
         menuButton({ id: "options", className: "plain square", title: text("View Options"), "aria-label": text("View Options") }, viewOptions, icon("sort")),
     );
     if (focused) part(focused)?.focus();

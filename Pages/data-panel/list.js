@@ -66,10 +66,10 @@ export function openItem(item) {
     goTo(item.type === "Folder" ? [...place.path, step] : [step]);
 }
 
-export function makeList() {
+export function makeList(view) {
     list = new Collection({
         label: text("Data"),
-        view: localStorage.view ?? "rows",
+        view,
         picture: thumbnailOf,
         caption,
         badges,

@@ -8,7 +8,7 @@ import { forgetThumbnail } from "../common/thumbnails.js";
 import { drawHeader, drawHub, followRole } from "./header.js";
 import { clear, followChanges, goTo, list, makeList, refresh } from "./list.js";
 import { folderId, place } from "./places.js";
-import { app, guarded, readLocalState, readSession, run, text } from "./session.js";
+import { app, guarded, option, readLocalState, readSession, run, text } from "./session.js";
 import { drawStatus, followStatus } from "./status.js";
 
 const redraw = batched(() => list.redraw());
@@ -62,7 +62,7 @@ function followApplication() {
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
     // The colours come by themselves; this is for the scroll bars and fields.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
-    on("DashboardModeSwitch", () => void (localStorage.view = list.view = "rows"));
+    on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());
 
     on("openProject", guarded(openLastProject));
@@ -85,9 +85,10 @@ function offerTests() {
 }
 
 offerTests();
-[place.path] = await Promise.all([call("getCurrentFolderPath"), readSession()]);
+const [path, view, order] = await Promise.all([call("getCurrentFolderPath"), option("View"), option("Order"), readSession()]);
+Object.assign(place, { path, order: order || "name" });
 Object.assign(words, { cancel: text("Cancel"), close: text("Close"), loading: text("Loading...") });
-makeList();
+makeList(view || "rows");
 drawHub();
 drawHeader();
 const firstList = refresh();

@@ -12,7 +12,7 @@ export const place = {
     search: "",
     /** The folder whose contents are listed; null elsewhere. */
     folder: null,
-    order: localStorage.order ?? "name",
+    order: "name",
 };
 
 export const isRecents = () => place.path[0]?.id === "RECENT";

@@ -1,6 +1,6 @@
 // What the page knows of the application, and how it asks it for things.
 
-import { call, on } from "../common/bridge.js";
+import { call, on, ticket } from "../common/bridge.js";
 import { notify } from "../common/notice.js";
 import { format } from "../common/texts.js";
 
@@ -43,8 +43,14 @@ export async function readSession() {
     Object.assign(app, { texts: table, hub, role: app.role || lastRole, hasDesignKinds, commands: commands.map(({ id }) => id) });
 }
 
+/** Promises what the user has chosen last; with a value, that is kept with their preferences first. */
+export const option = async (name, value) => (await ticket("page_option", { name, value })).value;
+
 /** Commands tell the user themselves when they fail. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
+
+/** Whether the application's own menus would offer the command now. `run` doesn't ask. */
+export const isEnabled = async (id) => Boolean((await ticket("get_command_state", { id })).state?.Enabled);
 
 /** Sends a message that the application answers with an event, once the user has decided. */
 export function ask(message, args, answerEvent) {

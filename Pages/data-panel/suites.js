@@ -62,7 +62,7 @@ const report = (type, message, more) => call("storeTestResults", { type, message
 async function runTest(test, work, project) {
     const start = performance.now();
     await report("TestSuite", "startTest", { test });
-    const steps = (gherkin) => runSteps(gherkin, (info) => report("Test", "changedState", { test, info }));
+    const steps = (gherkin) => runSteps(gherkin, { onStep: (info) => report("Test", "changedState", { test, info }) });
     const fail = ({ message }) => report("Test", "failed", { test, info: message });
     try {
         document.querySelector("dialog")?.close();

@@ -6,6 +6,7 @@ import { make, put } from "../common/dom.js";
 // The button works whatever else goes wrong: the window has no other way out.
 const button = document.querySelector("button");
 button.addEventListener("click", () => call("closeCDEUI"));
+addEventListener("keydown", ({ key }) => key === "Escape" && button.click());
 button.focus();
 
 const { inputData } = await call("getCDEConfig");

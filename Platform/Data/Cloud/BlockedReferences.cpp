@@ -107,6 +107,16 @@ BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items
     return blocked;
 }
 
+Status BlockedReferences::join(const HString& fileId) {
+    auto& service = *LocalService::get();
+    Status status;
+    for (const Store::Item& item : referencedItems(fileId)) {
+        if (service.role(item.projectId) == Store::Role::none)
+            status += service.joinProject(item.projectId);
+    }
+    return status;
+}
+
 IString BlockedReferences::accessRequest(const HString& fileId) {
     const auto& service = *LocalService::get();
     std::set<HString> owners;

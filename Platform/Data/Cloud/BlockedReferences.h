@@ -34,6 +34,8 @@ struct BlockedReferences {
     /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
     /// is nobody to ask.
     static IString accessRequest(const HString& fileId);
+    /// Makes the user a member of the inaccessible projects, which have to be joinable.
+    static Status join(const HString& fileId);
 
 private:
     static BlockedReferences among(const std::vector<Store::Item>& items);

@@ -54,6 +54,9 @@ HString lineageOf(std::string_view id) {
 class LocalBrowser : public Browser {
     /// Teams can be made only while the service is in reach.
     bool supportsTeamHubOnboarding() const override { return isOnline(); }
+    bool enablePunchOutRequestAccess() const override {
+        return FlagsManager::get()->isOn("veltra-punch-out-request-access", false);
+    }
 };
 
 const bool registered = [] {

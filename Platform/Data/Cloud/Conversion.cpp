@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 
 #include <deque>
@@ -18,6 +19,8 @@
 namespace Ks::CloudService {
 
 namespace {
+
+using JobManager::Job;
 
 Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
@@ -37,11 +40,21 @@ void notify(const Conversion& conversion, const Outcome& outcome, const Status& 
         notice["error_reason"] = status.toString();
     if (!outcome.newLineage.empty())
         notice["newFileLineageUrn"] = outcome.newLineage;
-    BrowserNotificationEvent event(notice.toIString());
-    BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(event);
+    JobManager::announce(L"jobManager.refreshDashboard", notice);
 }
 
-Status convert(const Conversion& conversion, const HString& userId, Outcome& outcome) {
+/// The upload of the finished design takes its place in the list.
+std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
+    const JSONNode description(
+        R"({"status": "converting", "showIndeterminateProgressBar": true, "suppressUI": true})");
+    description["name"] = conversion.name;
+    description["steplocal"] = StringTable::getLocalizedString("KsData", "ConversionStep", "Converting");
+    const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
+    JobManager::Manager::get()->add(job);
+    return job;
+}
+
+Status convert(const Conversion& conversion, const HString& userId, const Job& job, Outcome& outcome) {
     CloudFileStore& store = *CloudFileStore::get();
     auto downloaded = CloudFileStore::cloudError;
     const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
@@ -70,6 +83,7 @@ Status convert(const Conversion& conversion, const HString& userId, Outcome& out
     (*request)["itemName"] = conversion.name;
     (*request)["parentFolder"] = folder->id;
     (*request)["projectId"] = folder->projectId;
+    (*request)["tempId"] = job.persistentId();
     if (store.importDocument(file.path(), request, {}, status))
         outcome = {"TranslationFinished", (*request)["lineageUrn"].asHString()};
     return status;
@@ -78,6 +92,7 @@ Status convert(const Conversion& conversion, const HString& userId, Outcome& out
 struct Waiting {
     Conversion conversion;
     HString userId;
+    std::shared_ptr<Job> job;
     std::function<void(const Status&)> done;
 };
 
@@ -102,6 +117,12 @@ void warnAbout(const Conversion& conversion, const Status& status) {
 void finishFirst(const Status& status) {
     if (status.isWarning())
         warnAbout(waiting().front().conversion, status);
+    if (status.isError()) {
+        waiting().front().job->update([&](const JSONRef& job) {
+            job["status"] = "failed";
+            job["workerLog"] = status.toString();
+        });
+    }
     const auto done = std::move(waiting().front().done);
     waiting().pop_front();
     if (!waiting().empty())
@@ -111,21 +132,21 @@ void finishFirst(const Status& status) {
 }
 
 void runFirst() {
-    ThreadPool::sharedThreadPool()->push(
-        [conversion = waiting().front().conversion, user = waiting().front().userId] {
-            const NamedThread thread("convertToVeltra");
-            notify(conversion, {"ConversionStarted"});
-            Outcome outcome;
-            Status status;
-            try {
-                status = convert(conversion, user, outcome);
-            } catch (const std::exception& error) {
-                appLog(LogType::information, "Caught Exception in convertToVeltra");
-                status.addError(ToIString(error.what()));
-            }
-            notify(conversion, outcome, status);
-            Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
-        });
+    ThreadPool::sharedThreadPool()->push([conversion = waiting().front().conversion,
+                                          user = waiting().front().userId, job = waiting().front().job] {
+        const NamedThread thread("convertToVeltra");
+        notify(conversion, {"ConversionStarted"});
+        Outcome outcome;
+        Status status;
+        try {
+            status = convert(conversion, user, *job, outcome);
+        } catch (const std::exception& error) {
+            appLog(LogType::information, "Caught Exception in convertToVeltra");
+            status.addError(ToIString(error.what()));
+        }
+        notify(conversion, outcome, status);
+        Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
+    });
 }
 
 }  // namespace
@@ -136,7 +157,8 @@ bool canConvert(const HString& extension) {
 
 void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);
-    waiting().push_back({std::move(conversion), LocalService::get()->currentUserId(), std::move(done)});
+    const auto job = listAsJob(conversion);
+    waiting().push_back({std::move(conversion), LocalService::get()->currentUserId(), job, std::move(done)});
     if (waiting().size() == 1)
         runFirst();
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -32,9 +33,50 @@ Status interrupted() {
     throw MissingReferencesException(text);
 }
 
+/// The versions that the service lists already, and doesn't hand out yet.
+struct Processing {
+    static Processing& get() {
+        static auto* const instance = new Processing;
+        return *instance;
+    }
+    bool has(const HString& versionUrn) {
+        const std::lock_guard lock(mutex);
+        return versions.contains(versionUrn);
+    }
+
+    std::mutex mutex;
+    std::set<HString> versions;
+};
+
+TextCommandResult process(const TextCommandParameters& parameters) {
+    const LocalService& service = *LocalService::get();
+    const HString name = ToHString(parameters[0]);
+    for (const Store::Hub& hub : service.hubs()) {
+        for (const Store::Item& item : service.search(hub.id, name)) {
+            if (item.name != name)
+                continue;
+            auto& [mutex, versions] = Processing::get();
+            const std::lock_guard lock(mutex);
+            std::erase_if(versions,
+                          [&](const HString& urn) { return Store::lineageOfVersion(urn) == item.id; });
+            if (!parameters.hasFlag("done"))
+                versions.insert(item.tipVersionId());
+            return {};
+        }
+    }
+    return {1, L"There is no file \"" + parameters[0] + L"\""};
+}
+
+const TextCommandFunction processCommand(
+    "Store", "Processing",
+    "The service is still working on the newest version of a file, which can't be downloaded until /done.",
+    "Store.Processing <file> [/done]", process);
+
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
+    if (status.matchingError("NOT_YET_AVAILABLE"))
+        return CloudFileStore::latestNotYetAvailable;
     if (status.matchingError("CANCELLED"))
         return CloudFileStore::missingReferences;
     return status.matchingError("NOT_FOUND") ? CloudFileStore::noContent : CloudFileStore::cloudError;
@@ -93,6 +135,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             StringTable::getLocalizedString("KsData", "NoReadAccess",
                                             "You have no access to the folder of this design."),
             "NO_PERMISSION");
+    if (Processing::get().has(file.versionUrn))
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NotYetAvailable",
+                                            "This version is not yet available. Try again in a moment."),
+            "NOT_YET_AVAILABLE");
     const Path content = service->content(file.versionUrn);
     if (content.empty())
         return StatusCode::makeError(

@@ -130,7 +130,10 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const auto cached = data_->cache.byId(file.lineageUrn);
     file.localPath =
         cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    const JSONNode version(arguments["v3zVersion"].stringify());
+    const JSONNode version =
+        arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
+    if (arguments.exists("tempId"))
+        version["tempId"] = arguments["tempId"];
     file.isConfiguredDesign |= version.exists("subType");
     if (refuses(copyFile(source, file.localPath)) || refuses(data_->cache.save(file)))
         return false;
@@ -138,7 +141,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
-                            info, version.isObject() ? version : JSONNode())))
+                            info, version)))
         return false;
     if (temporaryFile)
         fs::remove(source, error);

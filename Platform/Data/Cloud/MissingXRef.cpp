@@ -60,6 +60,16 @@ std::optional<MissingLinkData> whyMissing(const HString& urn) {
     return {};
 }
 
+std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document) {
+    std::vector<std::shared_ptr<LinkInfo>> missing;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        const bool needed = link->linkType() == LinkInfo::reference || link->linkType() == LinkInfo::optional;
+        if (needed && link->status() != LinkInfo::resolved)
+            missing.push_back(link);
+    }
+    return missing;
+}
+
 IString missingReasonAndActionUIString(const MissingLinkData& link) {
     struct Reason {
         int reason;

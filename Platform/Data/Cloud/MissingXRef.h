@@ -2,11 +2,14 @@
 
 #include "Platform/Base/Text.h"
 
+#include <memory>
 #include <optional>
+#include <vector>
 
 namespace Ks {
 
 class Document;
+class LinkInfo;
 
 namespace LinkMgmtType {
 /// Why a referenced design can't be had. Flags, though mostly one is set.
@@ -44,6 +47,9 @@ void registerMissingXRefMock(const HString& urn, const MissingLinkData& data);
 std::optional<MissingLinkData> find(const HString& urn);
 void clear();
 }  // namespace MissingXRefMockHelper
+
+/// The links to designs that this one needs, and doesn't have.
+std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document);
 
 /// What happened, and what to do now.
 IString missingReasonAndActionUIString(const MissingLinkData& link);

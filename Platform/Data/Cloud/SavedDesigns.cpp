@@ -109,6 +109,7 @@ private:
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
+        more["savedOffline"] = store->isOffline();
         const Status queued =
             store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);
         if (queued.isError()) {

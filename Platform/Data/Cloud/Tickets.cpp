@@ -297,6 +297,27 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     return status;
 }
 
+AggregatorUIHelperInterface& application() {
+    return *Aggregator::get()->getUIHelperInterface();
+}
+
+/// {"name"} answers the "value" that a page keeps with the user's preferences; with a "value" it is set
+/// first.
+Status pageOption(const JSONRef& args, const JSONRef& answer) {
+    const HString name = "Page" + args["name"].asHString();
+    if (args["value"].isString())
+        application().setOptionValue(name, args["value"].asIString());
+    if (IString value; application().getOptionValue(name, value))
+        answer["value"] = value;
+    return {};
+}
+
+Status commandState(const JSONRef& args, const JSONRef& answer) {
+    if (HString state; application().getCommandState(args["id"].asHString(), state))
+        answer["state"] = JSONNode(state);
+    return {};
+}
+
 }  // namespace
 
 HString idIn(const JSONRef& args) {
@@ -368,6 +389,11 @@ void registerStoreTickets(Aggregator& aggregator) {
     for (const auto& [name, ticket] : tickets)
         aggregator.registerTicket(name, ticket);
     aggregator.registerTicket("delete_items", onlineOnly(deleteItems), true);
+    aggregator.registerTicket("page_option", pageOption, true);
+    aggregator.registerTicket("get_command_state", commandState, true);
+    aggregator.registerTicket(
+        "switch_to_online",
+        [](const JSONRef&, const JSONRef&) { return application().switchToOnline(), Status(); }, true);
     registerOfflineItems(aggregator);
 }
 

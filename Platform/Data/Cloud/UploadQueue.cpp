@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -104,6 +105,25 @@ void rescue(const fs::path& entry) {
         "Rescued upload");
 }
 
+/// One notice stands for all files, since they wait for the same service.
+void warnOfStuckUpload(const QueueItem& item, const Status& status) {
+    auto* const center = OldNotificationCenter::get();
+    std::vector<Notification*> shown;
+    center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
+    if (!shown.empty())
+        return;
+    const auto text = [](const char* key, const char* otherwise) {
+        return StringTable::getLocalizedString("KsData", key, otherwise);
+    };
+    center->sendNotification(
+        text("UploadStuckTitle", "The upload has to wait"),
+        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
+            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
+        text("UploadStuckLink", "Click here to view warning message."), {},
+        CloudFileStore::notificationWarningClientID(),
+        OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
+}
+
 /// Ids sort by the time of queueing.
 HString newId(std::int64_t time) {
     static std::atomic<unsigned> counter{0};
@@ -123,6 +143,27 @@ bool isPassing(const Status& status) {
 bool endsImport(const Status& status) {
     return !isPassing(status) || status.matchingError("IMPORT") || status.matchingError("DISK_FULL") ||
            status.matchingError("FILE");
+}
+
+/// Others are files that were imported, converted or unpacked.
+bool isSavedDesign(const QueueItem& item) {
+    return item.arguments.exists("savedOffline");
+}
+
+/// Its project doesn't have it: an open design still has to be saved.
+void markUnsaved(const QueueItem& item) {
+    if (Document* const document = DocumentMgr::get()->document(item.localPath))
+        document->markDirty(false);
+}
+
+/// Their rows say that changes are only on this computer, which a later save has made untrue.
+void forgetCancelledSaves(const QueueItem& arrived) {
+    auto& manager = *JobManager::Manager::get();
+    for (const auto& job : manager.jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
+            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
+            manager.remove(job->persistentId());
+    }
 }
 
 JobManager::Job::Type jobTypeOf(const QueueItem& item) {
@@ -185,6 +226,12 @@ Status keepImport(const QueueItem& item) {
 
 /// How the job list knows an upload that waits for a reservation to end.
 enum ReservedState { reservedByOther = 1, notReserved = 4 };
+
+void describeConversion(const IString& name, const IString& person, const JSONRef& job) {
+    job["onlineSave"] = false;
+    job["converted"]["name"] = name;
+    job["converted"]["by"] = person;
+}
 
 /// Tells the user how a save comes to stand after those of others. From any thread.
 void tellAboutOrder(const QueueItem& item, const IString& text) {
@@ -259,10 +306,14 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
             start(isImport(entry->item));
     }
     for (const auto& entry : found) {
-        entry->job->update([](const JSONRef& job) { job["suppressUI"] = true; });
+        entry->job->update([](const JSONRef& job) {
+            job["suppressUI"] = true;
+            job["onlineSave"] = false;
+        });
         JobManager::Manager::get()->add(entry->job);
     }
     list();
+    announceProgress();
     changed_.notify_all();
 }
 
@@ -275,14 +326,26 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
     job["showIndeterminateProgressBar"] = true;
     job["attachment"]["lineageUri"] = item.lineageUrn;
     job["targetProjectId"] = item.projectId;
+    job["createdTime"] =
+        QDateTime::fromMSecsSinceEpoch(item.queuedTime).toUTC().toString(Qt::ISODateWithMs).toStdString();
+    job["onlineSave"] = isSavedDesign(item) && !item.arguments["savedOffline"].asBool();
+    if (item.arguments.exists("tempId"))
+        job["tempId"] = item.arguments["tempId"];
     if (isImport(item))
         describeImport(item, job);
     else
         job["suppressUI"] = true;
     entry->job = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
-    entry->job->onCancel = [this, id = item.id, lineage = item.lineageUrn] {
-        discardTranslation(lineage);
-        return cancel(id);
+    entry->job->onCancel = [this, item] {
+        discardTranslation(item.lineageUrn);
+        if (!cancel(item.id))
+            return false;
+        const bool hasLaterSave = std::ranges::any_of(items(), [&](const QueueItem& other) {
+            return other.lineageUrn == item.lineageUrn && other.id > item.id;
+        });
+        if (isSavedDesign(item) && !hasLaterSave)
+            markUnsaved(item);
+        return true;
     };
     entry->item = std::move(item);
     return entry;
@@ -325,12 +388,16 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     item.uploadPath = folder / item.id / item.uploadPath.filename();
     CloudFileStoreEvent event = eventOf(item);
     const auto entry = entryOf(std::move(item));
+    bool hasToWait = false, isStalled = false;
     {
         std::lock_guard lock(mutex_);
         // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
         for (const auto& earlier : entries_) {
-            if (earlier->item.lineageUrn == entry->item.lineageUrn &&
-                earlier->item.state == QueueItem::State::failed) {
+            if (earlier->item.lineageUrn != entry->item.lineageUrn)
+                continue;
+            hasToWait |= earlier->heldBack || earlier->item.attempts > 0;
+            isStalled |= earlier->item.attempts >= attemptsUntilStuck;
+            if (earlier->item.state == QueueItem::State::failed) {
                 earlier->item.state = QueueItem::State::waiting;
                 earlier->due = {};
             }
@@ -338,12 +405,34 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
         entries_.push_back(entry);
         start(imports);
     }
+    if (hasToWait) {
+        entry->job->update([&](const JSONRef& job) {
+            job["onlineSave"] = false;
+            job["stuck"] = isStalled;
+            if (isStalled)
+                job["previousStalled"] = true;
+        });
+    }
     JobManager::Manager::get()->add(entry->job);
     if (!imports)
         list();
     changed_.notify_all();
     CloudFileStoreEventSource::get()->fireDocumentQueued(event);
+    announceProgress();
     return {};
+}
+
+void UploadQueue::announceProgress(int arrived) {
+    const JSONNode news;
+    {
+        std::lock_guard lock(mutex_);
+        // A refused upload stays in the queue, but nothing happens to it any more.
+        const auto waiting = std::ranges::count_if(
+            entries_, [](const auto& entry) { return entry->item.state != QueueItem::State::failed; });
+        arrived_ = waiting ? arrived_ + arrived : 0;
+        news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
+    }
+    JobManager::announce(L"jobManager.progressBar", news);
 }
 
 /// The list for those who look at the queue without this program.
@@ -422,12 +511,14 @@ UploadQueue::Entries::iterator UploadQueue::find(const HString& id) {
 
 bool UploadQueue::cancel(const HString& id) {
     QueueItem item;
+    std::shared_ptr<UploadJob> job;
     {
         std::lock_guard lock(mutex_);
         const auto found = find(id);
         if (found == entries_.end() || (*found)->handedOver)
             return false;
         item = (*found)->item;
+        job = (*found)->job;
         if ((*found)->progress)
             (*found)->progress->cancel();
         entries_.erase(found);
@@ -436,8 +527,15 @@ bool UploadQueue::cancel(const HString& id) {
     fs::remove_all(item.uploadPath.parent_path(), error);
     if (!isImport(item))
         list();
+    if (!job->complete()) {
+        job->update([](const JSONRef& job) {
+            job["status"] = "cancelled";
+            job["onlineSave"] = false;
+        });
+    }
     CloudFileStoreEvent event = eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
+    announceProgress();
     return true;
 }
 
@@ -461,7 +559,11 @@ void UploadQueue::resume() {
     hurry();
 }
 
-void UploadQueue::onlineStatusChanged(OnlineStatusChangeEvent&) {
+void UploadQueue::onlineStatusChanged(OnlineStatusChangeEvent& event) {
+    for (const auto& job : jobs()) {
+        if (job->onlineSave() && event.to() == OnlineState::eOffline)
+            job->update([](const JSONRef& job) { job["onlineSave"] = false; });
+    }
     hurry();
 }
 
@@ -517,13 +619,22 @@ void UploadQueue::run(bool imports) {
             userId = userId_;
         }
         entry->job->update([](const JSONRef& job) {
-            job["status"] = "uploading";
+            // The user may have been quicker than this thread.
+            if (job["status"].asHString() != "cancelled")
+                job["status"] = "uploading";
             if (job.exists("reservedState"))
                 job["reservedState"] = int(notReserved);
         });
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
+        if (status.isOk() && !imports) {
+            review();
+            if (const IString person = converterOf(item); !person.empty()) {
+                entry->job->update(std::bind_front(describeConversion, item.name, person));
+                item = asSeparateCopy(item);
+            }
+        }
         if (status.isOk())
             status = imports ? import(*entry, item, userId, versionUrn) : upload(item, versionUrn);
         if (status.isOk())
@@ -534,6 +645,29 @@ void UploadQueue::run(bool imports) {
             giveUp(item, status);
         else
             refused(item, status);
+    }
+}
+
+/// Looks at all waiting saves before the first of them goes up, so that the user hears of them in one notice.
+void UploadQueue::review() {
+    std::vector<Entry> fresh;
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& entry : entries_) {
+            if (!std::exchange(entry->reviewed, true) && entry->item.arguments["savedOffline"].asBool())
+                fresh.push_back(*entry);
+        }
+    }
+    for (const Entry& entry : fresh) {
+        const auto base = cache_.byPath(entry.item.localPath);
+        if (const IString person = converterOf(entry.item); !person.empty()) {
+            entry.job->update(std::bind_front(describeConversion, entry.item.name, person));
+        } else if (const int newer = base ? newerVersionOfOthers(*base) : 0) {
+            entry.job->update([&](const JSONRef& job) {
+                job["saveAsLatest"]["name"] = entry.item.name;
+                job["saveAsLatest"]["version"] = newer;
+            });
+        }
     }
 }
 
@@ -630,6 +764,10 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
         version.references.push_back(std::move(reference));
     }
 
+    std::optional<TemporaryFile> copy;
+    if (arguments["isSeparateCopy"].asBool())
+        makeOwnDesign(version, copy.emplace(item.extension).path());
+
     Store::Version created;
     std::map<HString, HString> members;
     for (const JSONRef& member : arguments["members"].children())
@@ -682,6 +820,8 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     changed_.notify_all();
     if (!isImport(item))
         list();
+    if (isSavedDesign(item))
+        forgetCancelledSaves(item);
     if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
         tellAboutImport(item, NotificationInfo::success, text("ImportComplete", "Upload complete"),
                         text("ImportCompleteText", "Its designs are in their project."));
@@ -699,6 +839,7 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
+    announceProgress(1);
     if (item.extension == "zip")
         reportProgress(item, CloudBrowser::Browser::kComplete);
 }
@@ -745,10 +886,10 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
     job->update([&](const JSONRef& job) {
         known = job.exists("waitReason");
         job["status"] = "waiting";
+        job["onlineSave"] = false;
         job["reservedState"] = int(reservedByOther);
         job["waitReason"] = status.toString();
     });
-    // TODO(jobs): the dialog that lists all designs which are saved as latest after offline work.
     if (!known)
         tellAboutOrder(item, status.toString() + L" " +
                                  StringTable::getLocalizedString(
@@ -778,9 +919,12 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
     entry->job->update([&](const JSONRef& job) {
         job["status"] = again ? "waiting" : "failed";
+        job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
-        job["workerLog"] = status.toString();
+        job["workerLog"] = (!again && isSavedDesign(item) ? L"ADDVERSIONFAILED " : L"") + status.toString();
     });
+    if (again && attempts == attemptsUntilStuck)
+        warnOfStuckUpload(item, status);
     if (again)
         return;
     Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
@@ -803,9 +947,8 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
             (*found)->item.state = QueueItem::State::failed;
     }
     reportProgress(item, CloudBrowser::Browser::kFailed);
-    // Its project doesn't have it: an open design still has to be saved.
-    if (Document* const document = DocumentMgr::get()->document(item.localPath))
-        document->markDirty(false);
+    announceProgress();
+    markUnsaved(item);
     if (!asks)
         return;
     auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();

@@ -56,6 +56,8 @@ private:
         /// Somebody else has reserved or locked the design: it waits for the release, however long that
         /// takes.
         bool heldBack = false;
+        /// It has been compared with what others did to the design meanwhile.
+        bool reviewed = false;
         /// Of an import, while it is being translated or unpacked.
         Progress* progress = nullptr;
     };
@@ -69,6 +71,7 @@ private:
     void start(bool imports);
     void run(bool imports);
     std::shared_ptr<Entry> next(bool imports);
+    void review();
     Status handOver(const QueueItem& item);
     Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
     void giveUp(const QueueItem& item, const Status& status);
@@ -80,6 +83,7 @@ private:
     void settle(const QueueItem& item, bool asks);
     std::shared_ptr<Entry> entryOf(QueueItem item);
     void list() const;
+    void announceProgress(int arrived = 0);
 
     FileCache& cache_;
     mutable std::mutex mutex_;
@@ -88,6 +92,8 @@ private:
     Path folder_;
     HString userId_;
     bool paused_ = false;
+    /// Since the queue was last empty.
+    int arrived_ = 0;
     Entries entries_;
 };
 

@@ -14,10 +14,9 @@ public:
     static StrongRef<DesignExperience> create(Document* document);
     static StrongRef<DesignExperience> find(Document* document);
 
-    EDocumentStructureType getDocumentStructureType() const {
-        return EDocumentStructureType(number("structure"));
-    }
-    void setDocumentStructureType(EDocumentStructureType type) { number("structure", int(type)); }
+    EDocumentStructureType getDocumentStructureType() const;
+    /// For a new design. Parts and assemblies note it as their subtype too, where a conversion changes it.
+    void setDocumentStructureType(EDocumentStructureType type);
     /// 0 standard, 1 sheet metal, 32 and 64 not chosen yet.
     int getSubType() const { return number("subType"); }
     void setSubType(int subType) { number("subType", subType); }

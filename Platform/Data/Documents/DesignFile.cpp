@@ -16,9 +16,12 @@
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 
+#include <fcntl.h>
 #include <boost/uuid/string_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
+#include <sys/file.h>
+#include <unistd.h>
 #include <nlohmann/json.hpp>
 
 namespace fs = std::filesystem;
@@ -233,12 +236,26 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
     return links;
 }
 
+/// A file that the user may not read, or that another program is writing, only looks damaged.
+bool isLocked(const fs::path& path) {
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0)
+        return errno == EACCES;
+    const bool held = ::flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    ::close(file);
+    return held;
+}
+
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
     Status own;
     auto package = ZipPackage::open(toPath(path), own);
     if (package)
         return package;
     appLog(LogType::error, own.toString());
+    if (isLocked(toPath(path))) {
+        status.addError(text("DesignLocked", "The file is locked: ") + path, "FILE_LOCKED");
+        return nullptr;
+    }
     std::error_code ignored;
     status.addError(fs::exists(toPath(path), ignored)
                         ? text("DesignDamaged", "The file is damaged or no design: ") + path
@@ -423,8 +440,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         const ZipFolder& root = *package.getRoot();
         const json manifest = parse(root, "manifest.json");
         if (countOf(manifest, "format") > newestFormat) {
-            status.addError(text("DesignTooNew", "The design was saved by a newer version of the program: ") +
-                            path);
+            status.addError(
+                text("DesignTooNew", "The design was saved by a newer version of the program: ") + path,
+                "TOO_NEW");
             return {};
         }
         const DocumentType* type = DocumentMgr::get()->documentType(textOf(manifest, "documentType"));

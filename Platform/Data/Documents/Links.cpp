@@ -87,6 +87,12 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     else
         links_.erase(name);
     document_->markDirty(false);
+    // A transaction announces all its changes at its end.
+    if (!document_->isOpen() || document_->transactionMgr()->currentTransaction())
+        return;
+    AssetEvent event(document_->activeAsset(), Event::after);
+    link ? AssetEventSource::get()->fireAssetRefAdded(event)
+         : AssetEventSource::get()->fireAssetRefDeleted(event);
 }
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {

@@ -165,9 +165,15 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
         std::for_each(edits.begin(), edits.end(), play);
     else
         std::for_each(edits.rbegin(), edits.rend(), play);
-    for (Asset* asset : assetsOf(edits)) {
+    const std::set<Asset*> assets = assetsOf(edits);
+    for (Asset* asset : assets) {
         History::of(this).explain();
         asset->changed();
+    }
+    // Nothing is undone or redone out of sight.
+    if (transaction.committed_ && !assets.empty() && !assets.contains(document_->activeAsset())) {
+        AssetEvent event(*assets.begin(), Event::after);
+        AssetEventSource::get()->fireAssetActivatedInUndoRedo(event);
     }
 }
 

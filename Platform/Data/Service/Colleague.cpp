@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // Somebody else who works in the same projects. She is there from the first time a text command needs her.
@@ -221,6 +222,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().renameItem(item->id, text);
     if (what == "move")
         return move(*item, text);
+    if (what == "convert")
+        return CloudService::convertToConfiguredDesign(*item);
     if (what == "trash")
         return service().trashItem(item->id);
     if (what == "comment" || what == "reply")
@@ -231,7 +234,7 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-        L"unlock, milestone, revision, rename, move, trash, role, comment, reply or uncomment");
+        L"unlock, milestone, revision, convert, rename, move, trash, role, comment, reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -242,7 +245,7 @@ const TextCommandFunction colleagueCommand(
     "replies to its newest comment or deletes her own last one; makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|role|"
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
     "comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(

@@ -1,6 +1,7 @@
 #include "Platform/Data/Session/DependentServices.h"
 
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Session/CloudNotifications.h"
 
 namespace Ks::PIM {
 
@@ -12,6 +13,16 @@ ServiceHealthStatusMgr* ServiceHealthStatusMgr::get() {
 ServiceHealthStatusMgr::Health ServiceHealthStatusMgr::getServiceHealthStatus(const HString& service) const {
     const auto found = health_.find(service);
     return found == health_.end() ? good : found->second;
+}
+
+void ServiceHealthStatusMgr::setServiceHealthStatus(const HString& service, Health health) {
+    const auto isImpaired = [this] {
+        return std::ranges::any_of(health_, [](const auto& entry) { return entry.second != good; });
+    };
+    const bool before = isImpaired();
+    health_[service] = health;
+    if (isImpaired() != before)
+        ServiceStatusChangeEventSource::get()->fireStatusChanged(!before);
 }
 
 static const TextCommandFunction dependent(

@@ -13,7 +13,7 @@ public:
     static ServiceHealthStatusMgr* get();
 
     Health getServiceHealthStatus(const HString& service) const;
-    void setServiceHealthStatus(const HString& service, Health health) { health_[service] = health; }
+    void setServiceHealthStatus(const HString& service, Health health);
 
 private:
     std::map<HString, Health> health_;

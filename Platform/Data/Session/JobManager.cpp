@@ -1,6 +1,10 @@
 #include "Platform/Data/Session/JobManager.h"
 
+#include "Platform/Base/Files.h"
+
 #include <QtCore/QDateTime>
+
+#include <fstream>
 
 namespace Ks {
 
@@ -29,20 +33,57 @@ constexpr TypeName typeNames[] = {
     {Job::drawingAutomation, L"drawingAutomation"},
 };
 
+HString timeText(const QDateTime& time) {
+    return time.toUTC().toString(Qt::ISODateWithMs).toStdString();
+}
+
+/// What is still true of a job after a restart.
+JSONNode recordOf(const JSONNode& description) {
+    const JSONNode record;
+    for (const char* key : {"id", "type", "name", "createdTime", "status", "workerLog", "hasWarning",
+                            "notTranslated", "fileList", "fileExport", "location", "attachment"}) {
+        if (description.exists(key))
+            record[key] = description[key];
+    }
+    record["endTime"] = timeText(QDateTime::currentDateTime());
+    record["suppressUI"] = true;
+    return record;
+}
+
+/// The last line about a job holds. One without a time says that the job was removed.
+std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
+    const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
+    std::map<HString, JSONNode> records;
+    std::ifstream lines(file);
+    std::size_t count = 0;
+    for (HString line; std::getline(lines, line); ++count) {
+        const JSONNode record(line);
+        records.erase(record["id"].asHString());
+        if (record["endTime"].asHString() > yesterday)
+            records.emplace(record["id"].asHString(), record);
+    }
+    if (count == records.size())
+        return records;
+    HString kept;
+    for (const auto& [id, record] : records)
+        kept += record.stringify() + "\n";
+    FileUtil::writeFile(file, kept);
+    return records;
+}
+
+}  // namespace
+
 void announce(const wchar_t* message, const JSONNode& arguments) {
     JavaScriptEvent event(message, arguments.toIString());
     JavaScriptEventSource::get()->fireSendJavaScriptEvent(event);
 }
-
-}  // namespace
 
 Job::Job(Type type, HString persistentId, JSONNode description)
     : type_(type), id_(std::move(persistentId)), description_(std::move(description)) {
     description_["id"] = id_;
     description_["type"] = Manager::jobTypeDescription(type);
     if (!description_.exists("createdTime"))
-        description_["createdTime"] =
-            QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs).toStdString();
+        description_["createdTime"] = timeText(QDateTime::currentDateTime());
 }
 
 void Job::toJSON(const JSONRef& object) const {
@@ -51,20 +92,19 @@ void Job::toJSON(const JSONRef& object) const {
         object[member.name()] = member;
 }
 
-void Job::update(const std::function<void(const JSONRef&)>& change) {
-    JSONNode now;
-    {
-        std::lock_guard lock(mutex_);
-        change(description_);
-        now = description_.duplicate();
-    }
-    if (isListed() && Manager::get()->getJob(persistentId()))
-        announce(L"jobManager.onJobModified", now);
+JSONNode Job::description() const {
+    std::lock_guard lock(mutex_);
+    return description_.duplicate();
 }
 
-bool Job::isListed() const {
-    std::lock_guard lock(mutex_);
-    return !description_["hidden"].asBool() && type_ != simulation && type_ != generativeDesign;
+void Job::update(const std::function<void(const JSONRef&)>& change) {
+    std::unique_lock lock(mutex_);
+    const HString before = status();
+    change(description_);
+    const bool hasEnded = complete() && status() != before;
+    const JSONNode now = description();
+    lock.unlock();
+    Manager::get()->changed(*this, now, hasEnded);
 }
 
 bool Job::onlineSave() const {
@@ -114,16 +154,54 @@ Manager* Manager::get() {
     return instance;
 }
 
-void Manager::logIn(const IString&, const std::set<IString>&) {
-    announce(L"jobManager.reload", JSONNode());
+void Manager::logIn(const IString& userId, const std::set<IString>&) {
+    std::unique_lock lock(mutex_);
+    const auto file = PathInfo::userDataDirectoryLocal() / "jobs" / (ToHString(userId) + ".jsonl");
+    if (!userId.empty() && std::exchange(history_, file) != file) {
+        std::vector<std::shared_ptr<Job>> earlier;
+        for (const auto& [id, record] : readHistory(file)) {
+            const auto job =
+                std::make_shared<Job>(Job::Type(jobType(record["type"].asIString())), id, record);
+            // A refused upload that is tried again is there already.
+            if (byId_.emplace(id, job).second)
+                earlier.push_back(job);
+        }
+        jobs_.insert(jobs_.begin(), earlier.begin(), earlier.end());
+    }
+    lock.unlock();
+    announce(L"jobManager.reload");
 }
 
 void Manager::logOut() {
     {
         std::lock_guard lock(mutex_);
         jobs_.clear();
+        byId_.clear();
+        history_.clear();
     }
-    announce(L"jobManager.logout", JSONNode());
+    announce(L"jobManager.logout");
+}
+
+void Manager::changed(const Job& job, const JSONNode& description, bool hasEnded) {
+    if (!job.isListed() || getJob(job.persistentId()).get() != &job)
+        return;
+    // The service keeps the transfers.
+    if (hasEnded && !job.onlineSave() && job.type() != Job::ProjectTransfer)
+        remember(recordOf(description));
+    announce(L"jobManager.onJobModified", description);
+}
+
+/// Not flushed: a thousand jobs may end at once, and a lost line costs only a row.
+void Manager::remember(const JSONNode& record) {
+    std::lock_guard lock(mutex_);
+    if (history_.empty())
+        return;
+    FileUtil::makePrivateFolder(history_.parent_path());
+    std::ofstream(history_, std::ios::app) << record.stringify() + "\n";
+}
+
+bool Manager::erase(const HString& id) {
+    return byId_.erase(id) > 0 && std::erase_if(jobs_, [&](const auto& job) { return job->id_ == id; }) > 0;
 }
 
 std::vector<std::shared_ptr<Job>> Manager::jobs() const {
@@ -140,27 +218,31 @@ std::vector<std::shared_ptr<Job>> Manager::jobsOfType(int type) const {
 std::shared_ptr<Job> Manager::getJob(const IString& persistentId) const {
     const HString id = ToHString(persistentId);
     std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(jobs_, id, &Job::id_);
-    return found == jobs_.end() ? nullptr : *found;
+    const auto found = byId_.find(id);
+    return found == byId_.end() ? nullptr : found->second;
 }
 
 void Manager::add(std::shared_ptr<Job> job) {
+    const JSONNode description = job->description();
     {
         std::lock_guard lock(mutex_);
-        std::erase_if(jobs_, [&](const auto& each) { return each->id_ == job->id_; });
+        erase(job->id_);
+        erase(description["tempId"].asHString());
+        byId_[job->id_] = job;
         jobs_.push_back(job);
     }
-    job->update([](const JSONRef&) {});
+    changed(*job, description, job->complete());
 }
 
 void Manager::remove(const IString& persistentId) {
     {
         std::lock_guard lock(mutex_);
-        if (std::erase_if(jobs_, [&](const auto& job) { return job->persistentId() == persistentId; }) == 0)
+        if (!erase(ToHString(persistentId)))
             return;
     }
     JSONNode arguments;
     arguments["id"] = persistentId;
+    remember(arguments);
     announce(L"jobManager.onJobDeleted", arguments);
 }
 

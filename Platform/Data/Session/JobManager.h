@@ -4,7 +4,9 @@
 #include "Platform/Base/Json.h"
 
 #include <atomic>
+#include <filesystem>
 #include <set>
+#include <unordered_map>
 
 namespace Ks {
 
@@ -36,6 +38,9 @@ public:
 
 namespace JobManager {
 
+/// Sends one of the messages "jobManager.*". From any thread.
+void announce(const wchar_t* message, const JSONNode& arguments = JSONNode());
+
 /// Work that goes on in the background and that the user can watch: an upload, an import, a transfer.
 /// Changes are announced to the job list.
 class Job {
@@ -65,10 +70,13 @@ public:
     IString persistentId() const { return ToIString(id_); }
     /// Writes the job's description into an object.
     void toJSON(const JSONRef& object) const;
+    JSONNode description() const;
     /// Changes members of the description and announces it.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    bool isListed() const;
+    /// Simulations and generative designs have lists of their own.
+    bool isListed() const { return type_ != simulation && type_ != generativeDesign; }
+    /// An ordinary save needs no attention, and gets no row as long as nothing is in its way.
     bool onlineSave() const;
 
     HString status() const { return ToHString(text("status")); }
@@ -99,13 +107,14 @@ class Manager {
 public:
     static Manager* get();
 
+    /// Brings back how this user's jobs of the last day have ended.
     void logIn(const IString& userId, const std::set<IString>& queuedFiles);
     void logOut();
 
     std::vector<std::shared_ptr<Job>> jobs() const;
     std::vector<std::shared_ptr<Job>> jobsOfType(int type) const;
     std::shared_ptr<Job> getJob(const IString& persistentId) const;
-    /// Replaces a job with the same id.
+    /// Replaces a job with the same id, and the one that its "tempId" names.
     void add(std::shared_ptr<Job> job);
     void remove(const IString& persistentId);
     bool cancelJob(const IString& persistentId);
@@ -115,9 +124,17 @@ public:
     static IString jobTypeDescription(int type);
 
 private:
+    friend class Job;
     Manager() = default;
+    void changed(const Job& job, const JSONNode& description, bool hasEnded);
+    void remember(const JSONNode& record);
+    bool erase(const HString& id);
+
     mutable std::mutex mutex_;
     std::vector<std::shared_ptr<Job>> jobs_;
+    std::unordered_map<HString, std::shared_ptr<Job>> byId_;
+    /// Gets a line for each job that ends. Empty while nobody is signed in.
+    std::filesystem::path history_;
 };
 
 /// While one of these lives, jobs don't open their list by themselves.

@@ -195,6 +195,8 @@ public:
             ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
     }
 
+    void refreshPermissions() { update(); }
+
 private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
@@ -311,6 +313,10 @@ PresenceKeeper* const keeper = new PresenceKeeper;
 
 void Presence::leave() {
     keeper->leave();
+}
+
+void Presence::refreshPermissions() {
+    keeper->refreshPermissions();
 }
 
 }  // namespace Ks

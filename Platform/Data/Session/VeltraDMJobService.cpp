@@ -31,11 +31,13 @@ void describe(const Store::Job& job, const JSONRef& description) {
         QDateTime::fromMSecsSinceEpoch(job.created).toUTC().toString(Qt::ISODateWithMs).toStdString();
 }
 
-void list(const Store::Job& job) {
+void list(const Store::Job& job, bool quietly = false) {
     if (const auto known = Manager::get()->getJob(ToIString(job.id)))
         return known->update(std::bind_front(describe, job));
     const JSONNode description;
     describe(job, description);
+    if (quietly)
+        description["suppressUI"] = true;
     Manager::get()->add(std::make_shared<Job>(Job::ProjectTransfer, job.id, description));
 }
 
@@ -65,15 +67,15 @@ VeltraDMJobService* VeltraDMJobService::get() {
     return &instance;
 }
 
-void VeltraDMJobService::queryJobs(std::function<void()> done) {
+void VeltraDMJobService::queryJobs(std::function<void()> done, bool quietly) {
     constexpr Store::Time day = 24 * 60 * 60 * 1000;
     CloudBrowser::Browser::get()->laterOnline(
         "jobs", [] { return Status(); },
-        [done = std::move(done)](const Status& status) {
+        [done = std::move(done), quietly](const Status& status) {
             // Read only now: a change that came meanwhile was not for a listed job.
             for (const Store::Job& job : status.isOk() ? Store::transfers() : std::vector<Store::Job>()) {
                 if (job.state == "IN_PROGRESS" || job.modified > Store::now() - day)
-                    list(job);
+                    list(job, quietly);
             }
             if (done)
                 done();

@@ -14,8 +14,9 @@ public:
     static VeltraDMJobService* get();
 
     /// Lists the running transfers and those of the last day; listed ones then follow the service by
-    /// themselves. `done` is called later, also when the service does not answer.
-    void queryJobs(std::function<void()> done = {});
+    /// themselves. `done` is called later, also when the service does not answer. Jobs that are found
+    /// `quietly` don't open their list.
+    void queryJobs(std::function<void()> done = {}, bool quietly = false);
 };
 
 class VeltraDMJobManager {

@@ -1,6 +1,7 @@
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Session/Notifications.h"
 
 namespace Ku {
 
@@ -43,4 +44,39 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
     return {};
 }
 
+namespace {
+
+/// News of the services behind the projects. It changes nothing about being online, so it is a notice.
+class ServiceNotices : public OnlineStatusUIEventSite {
+public:
+    ServiceNotices() { OnlineStatusUIEventSource::get()->subscribe(this); }
+
+private:
+    void notificationStatusChanged(StatusIconChangeEvent& event) override {
+        const auto text = [](const char* key, const char* english) {
+            return Ks::StringTable::getLocalizedString("KuClient", key, english);
+        };
+        Ks::NotificationInfo notice;
+        notice.id = L"serviceStatus";
+        notice.presentation = Ks::NotificationInfo::unstickyToast;
+        if (event.iconStatus() == StatusIconChangeEvent::serviceImpaired) {
+            notice.type = Ks::NotificationInfo::warning;
+            notice.message = text("StatusServiceImpaired",
+                                  "Some services are impaired. Copying designs may fail for a while.");
+        } else if (event.iconStatus() == StatusIconChangeEvent::serviceRestored) {
+            notice.type = Ks::NotificationInfo::success;
+            notice.message = text("StatusServiceRestored", "All services work again.");
+        } else if (event.iconStatus() == StatusIconChangeEvent::jobStatus) {
+            notice.id = L"serviceJobStatus";
+            notice.heading = Ks::Strings::sanitizeName(event.title());
+            notice.message = Ks::Strings::sanitizeName(event.message());
+        } else {
+            return;
+        }
+        Ks::NotificationStore::get()->createNotification(notice);
+    }
+};
+ServiceNotices serviceNotices;
+
+}  // namespace
 }  // namespace Ku

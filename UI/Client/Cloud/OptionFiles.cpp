@@ -1,9 +1,11 @@
 #include "UI/Client/Cloud/OptionFiles.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Support/ClientText.h"
@@ -21,7 +23,82 @@ std::filesystem::path copyOf(const Ks::HString& userId) {
     return Ks::PathInfo::userDataDirectory() / "preferences" / (userId + ".json");
 }
 
+/// The preferences as they were when this computer and the service last agreed.
+std::filesystem::path agreedFileOf(const Ks::HString& userId) {
+    return Ks::PathInfo::optionsDirectory() / userId / "uploaded.json";
+}
+
+/// Brings the options that other computers have changed since then into `options`. False when there are none.
+bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONNode& options) {
+    const auto text = Ks::FileUtil::readTextFile(agreedFileOf(userId));
+    const Ks::JSONNode agreed(text.value_or(""));
+    if (!agreed.isValid())
+        return false;
+    bool changed = false;
+    for (const Ks::JSONRef& group : Ks::readJSONFile(copyOf(userId)).children()) {
+        for (const Ks::JSONRef& option : group.children()) {
+            const Ks::JSONRef former = agreed[group.name()][option.name()];
+            if (former.isValid() && former.stringify() == option.stringify())
+                continue;
+            options[group.name()][option.name()] = option;
+            changed = true;
+        }
+    }
+    return changed;
+}
+
+void download(const Ks::HString& userId) {
+    auto* const manager = Ks::OptionMgr::get();
+    if (userId != manager->userFolderId() || manager->save().isError())
+        return;
+    Ks::appLog(Ks::LogType::information, "Load Cloud Options");
+    const Ks::JSONNode options = Ks::readJSONFile(manager->file());
+    if (!takeChangesFromElsewhere(userId, options) ||
+        Ks::FileUtil::writeFile(manager->file(), options.stringify(true) + "\n").isError())
+        return;
+    Ks::FileUtil::writeFile(agreedFileOf(userId), Ks::FileUtil::readTextFile(copyOf(userId)).value_or("{}"));
+    manager->load();
+}
+
+/// What other computers have changed stays in the service's copy until it has been downloaded.
+void upload(const Ks::HString& userId, const Ks::HString& content) {
+    const Ks::JSONNode merged(content);
+    std::error_code ignored;
+    std::filesystem::create_directories(copyOf(userId).parent_path(), ignored);
+    if (Ks::FileUtil::writeFile(copyOf(userId),
+                                takeChangesFromElsewhere(userId, merged) ? merged.stringify(true) : content)
+            .isOk())
+        Ks::FileUtil::writeFile(agreedFileOf(userId), content);
+}
+
+const Ks::TextCommandFunction changeElsewhere(
+    "Service", "Preference",
+    "The user changes an option on another computer. It comes with the next sign-in.",
+    "Service.Preference <group> <option> <value as JSON>",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
+        const Ks::JSONNode value(Ks::ToHString(parameters[2]));
+        if (user.empty() || !value.isValid())
+            return {1, L"Sign in, and name a group, an option and its value."};
+        Ks::OptionMgr::get()->save();
+        upload(user, Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()).value_or("{}"));
+        const Ks::JSONNode copy = Ks::readJSONFile(copyOf(user));
+        copy[Ks::ToHString(parameters[0])][Ks::ToHString(parameters[1])] = value;
+        return Ks::TextCommandResult(Ks::FileUtil::writeFile(copyOf(user), copy.stringify(true)));
+    });
+
 }  // namespace
+
+void OptionFileUtility::loadCloudFiles() {
+    const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
+    if (Ks::LocalService::get()->answersAtOnce("preferences"))
+        return download(user);
+    std::thread([user] {
+        const Ks::NamedThread thread("DownloadOptions");
+        if (Ks::LocalService::get()->answer("preferences").isOk())
+            Ks::Application::get()->tasks()->add([user] { download(user); }, "Downloaded options");
+    }).detach();
+}
 
 void OptionFileUtility::setUserId(const Ks::IString& id) {
     const Ks::HString user = Ks::ToHString(id);
@@ -30,7 +107,6 @@ void OptionFileUtility::setUserId(const Ks::IString& id) {
     if (!user.empty() && !std::filesystem::exists(file, ignored) &&
         Ks::LocalService::get()->answersAtOnce("preferences")) {
         if (const auto kept = Ks::FileUtil::readTextFile(copyOf(user))) {
-            Ks::appLog(Ks::LogType::information, "Load Cloud Options");
             std::filesystem::create_directories(file.parent_path(), ignored);
             Ks::FileUtil::writeFile(file, *kept);
         }
@@ -50,7 +126,7 @@ UploadOptionsThread* UploadOptionsThread::get() {
 int UploadOptionsThread::numFilesToUpload() const {
     const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
     const auto file = user.empty() ? std::nullopt : Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file());
-    return file && file != Ks::FileUtil::readTextFile(copyOf(user)) ? 1 : 0;
+    return file && file != Ks::FileUtil::readTextFile(agreedFileOf(user)) ? 1 : 0;
 }
 
 void UploadOptionsThread::forceUploadFiles() {
@@ -60,13 +136,11 @@ void UploadOptionsThread::forceUploadFiles() {
         return;
     run_ = ++lastRun_;
     // Nobody waits for it when the program ends.
-    std::thread([this, run = lastRun_, content = *file, copy = copyOf(user)] {
+    std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
-        std::error_code ignored;
-        std::filesystem::create_directories(copy.parent_path(), ignored);
         if (status.isOk() && run_ == run)
-            Ks::FileUtil::writeFile(copy, content);
+            upload(user, content);
         int own = run;
         run_.compare_exchange_strong(own, 0);
     }).detach();

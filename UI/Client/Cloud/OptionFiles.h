@@ -11,6 +11,8 @@ class OptionFileUtility {
 public:
     /// Puts this user's preferences in force; an empty id stands for nobody.
     static void setUserId(const Ks::IString& id);
+    /// Takes over what was changed on other computers. With a slow service that happens later.
+    static void loadCloudFiles();
     static void forceUploadFiles();
 };
 

@@ -3,12 +3,14 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -166,12 +168,17 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     if (!instance || instance->asset() != asset)
         return status.addError(text("ReplaceWhat", "Select the component that is to be replaced."));
     const auto former = instance->linkInfo();
-    bool all = false;
-    const auto file =
-        picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
-                                       former ? Ks::ToHString(former->lineageId()) : "", {}, all);
-    Ks::Document* const other =
-        file ? openComponent(Ks::ToIString(file->id()), asset->document(), status) : nullptr;
+    Ks::IString design = context.argumentAsString(CommandContext::pathArgumentName());
+    bool all = context.argumentAsString("ReplaceAllInstances") == L"1";
+    if (design.empty()) {
+        const auto file =
+            picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
+                                           former ? Ks::ToHString(former->lineageId()) : "", {}, all);
+        if (!file)
+            return CommandTranscript::drop();
+        design = Ks::ToIString(file->id());
+    }
+    Ks::Document* const other = openComponent(design, asset->document(), status);
     if (!other)
         return;
     Ks::TransactionScope step(asset->transactionMgr(), text("ReplaceComponent", "Replace Component"),
@@ -193,8 +200,13 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
 
 /// Looks again for the designs that weren't there when this one was opened.
 void findReferences(const CommandContext& context, Ks::Status& status) {
-    if (context.asset())
-        context.asset()->document()->linkMgr()->resolve(status);
+    if (!context.asset())
+        return;
+    Ks::Document* const document = context.asset()->document();
+    document->linkMgr()->resolve(status);
+    Ks::AssetEvent event(context.asset(), Ks::Event::after);
+    Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    MissingXRefDIUtil::showWarningForMissingXRefs(document);
 }
 
 /// Notes that the design shows its components in the versions that they have now, and has drawing views and

@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Commands/CommandRows.h"
@@ -17,14 +18,27 @@ Ks::IString lineageOf(const DocumentSession* session) {
 }
 
 /// Brings the newest version here.
-bool download(const Ks::IString& lineage) {
+bool download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus& outcome) {
     CloudFileStore* const store = CloudFileStore::get();
-    auto downloaded = CloudFileStore::cloudError;
     try {
-        return store && !store->downloadLatest(Ks::ToHString(lineage), downloaded).empty();
+        return store && !store->downloadLatest(Ks::ToHString(lineage), outcome).empty();
     } catch (const std::runtime_error&) {
         return false;
     }
+}
+
+/// The open command says why the design has to stay as it is. Its references can be updated all the same.
+void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
+    const bool hasLinks = document.linkMgr()->hasLinks();
+    CommandContext opening(CommandContext::programCode);
+    opening.addArgument(CommandContext::pathArgumentName(), document.lineageUrl());
+    opening.addArgument("operation", hasLinks ? L"ReloadAll" : L"Reload");
+    const Ks::Status opened = open.executeCommand(opening);
+    if (hasLinks && !opened.matchingError("CancelOperation"))
+        CommandDefinitionMgr::get()->executeCommand(
+            L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::programCode));
+    status += opened;
+    status.reported(opened.reported());
 }
 
 /// Opens the newest version of the design in place of the one that is open.
@@ -37,10 +51,13 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::IString lineage = lineageOf(session);
     if (lineage.empty() || !open || !close)
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
-    if (!download(lineage))
+    if (auto outcome = CloudFileStore::cloudError; !download(lineage, outcome)) {
+        if (outcome == CloudFileStore::latestNotYetAvailable)
+            return reloadWhatIsAvailable(*session->document(), *open, status);
         return status.addError(
             text("RefreshDownload",
                  "The newest version can't be downloaded now. Check the connection and try again."));
+    }
 
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);

@@ -2,7 +2,11 @@
 
 #include <QtGui/QGuiApplication>
 #include <QtGui/QScreen>
+#include <QtGui/QWindow>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
+
+#include "Platform/Base/OS.h"
 
 namespace Ku {
 
@@ -16,6 +20,10 @@ QLabel* label() {
         shown->setObjectName("toolTip");
         shown->setWordWrap(false);
         shown->setAttribute(Qt::WA_ShowWithoutActivating);
+        QObject::connect(shown, &QLabel::linkActivated, [](const QString& address) {
+            shown->hide();
+            Ks::OS::platformShellOpen(address.toStdWString());
+        });
         // Widgets must not outlive the application.
         qAddPostRoutine([] { delete shown; });
     }
@@ -57,6 +65,8 @@ const ToolTip::Parameters& ToolTip::defaultParameters() {
 
 void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters,
                    const Ks::IString&) {
+    if (shown)
+        shown->hide();
     hide();
     if (text.empty())
         return;
@@ -74,6 +84,10 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
         frame.moveRight(std::min(frame.right(), room.right()));
         frame.moveBottom(std::min(frame.bottom(), room.bottom()));
         tip->move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
+        // A modal dialog lets only its own windows have the mouse.
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        if (tip->winId())
+            tip->windowHandle()->setTransientParent(dialog ? dialog->windowHandle() : nullptr);
         tip->show();
     };
     timer_.start(parameter(delay, 500));
@@ -82,8 +96,19 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
 void ToolTip::hide() {
     timer_.stop();
     pending_ = {};
-    if (shown)
-        shown->hide();
+    if (!shown)
+        return;
+    if (!shown->isVisible() || !shown->text().contains("<a href"))
+        return shown->hide();
+    // A link needs time to be reached, and stays while the mouse is on its tooltip.
+    pending_ = [this] {
+        if (shown && shown->geometry().contains(QCursor::pos()))
+            hide();
+        else if (shown)
+            shown->hide();
+    };
+    constexpr int reach = 600;
+    timer_.start(reach);
 }
 
 }  // namespace Ku

@@ -1,8 +1,10 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku {
@@ -29,6 +31,10 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
+    // Whoever is signed out can't go online, and must still be able to sign in.
+    if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline() &&
+        Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return false;
     return !isBlocked() && (onIsEIPSupported() || !isEditingInPlace(context)) && onIsApplicable(context);
 }
 

@@ -396,6 +396,11 @@ private:
         dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
+            areas.front()->parent()->collapsed(false);
+            // A page would keep Escape and Return to itself.
+            const QWidget* const focus = QApplication::focusWidget();
+            if (focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView"))
+                dialog_->setFocus();
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
         // A window without a place for it.

@@ -88,11 +88,23 @@ const Ks::TextCommandFunction startCommand{
     }};
 
 const Ks::TextCommandFunction listCommands{
-    "Commands", "List", "Lists the ids and names of all commands.", "", [](const Ks::TextCommandParameters&) {
+    "Commands", "List", "Lists the ids and names of all commands, or of those in one group.",
+    "Commands.List [Base|Document|Debug|Shell|Workspace|Camera|Modify|Visualization|MenuBar]",
+    [](const Ks::TextCommandParameters& parameters) {
+        using enum CommandGroup;
+        static const std::map<Ks::IString, CommandGroup> groups{
+            {L"Base", BaseGroup},     {L"Document", DocumentGroup},           {L"Debug", DebugGroup},
+            {L"Shell", ShellGroup},   {L"Workspace", WorkspaceGroup},         {L"Camera", CameraGroup},
+            {L"Modify", ModifyGroup}, {L"Visualization", VisualizationGroup}, {L"MenuBar", MenuBarGroup}};
+        const auto group = groups.find(parameters[0]);
+        if (!parameters[0].empty() && group == groups.end())
+            return Ks::TextCommandResult(1, L"There is no group \"" + parameters[0] + L"\"");
         QStringList lines;
-        for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions())
-            lines << Ks::toQString(definition->id()) + '\t' +
-                         Ks::toQString(definition->info()->name()).simplified();
+        for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
+            if (group == groups.end() || definition->isInCommandGroup(group->second))
+                lines << Ks::toQString(definition->id()) + '\t' +
+                             Ks::toQString(definition->info()->name()).simplified();
+        }
         return Ks::TextCommandResult(0, lines.join('\n').toStdWString());
     }};
 

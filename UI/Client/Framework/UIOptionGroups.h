@@ -71,7 +71,7 @@ public:
     Ks::Option<bool> showSaveDialogExpanded{"ShowSaveDialogExpanded", false, this};
     /// "x,y,width,height" on the screen.
     Ks::Option<Ks::IString> SaveDialogUIWindowRect{"SaveDialogUIWindowRect", L"", this};
-    Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", false, this};
+    Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", true, this};
     Ks::Option<Ks::IString> resolvedSidePanelUrl{"ResolvedSidePanelUrl", L"", this};
 
     // Things that are shown once: the keys of those that were.

@@ -274,7 +274,7 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     if (wasOpen == panel->isOpen())
         return;
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
-    PanelWindow* const opened = wasOpen ? onlyPanelOn(side) : panel;
+    PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
     if (opened && opened->isOpen() && !opened->isFloating()) {
         wantedSizes_[opened] = openSizes_[opened->area()];
         // The window has a place for it only after the next layout.
@@ -286,10 +286,11 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         panel->area()->setSize(openSizes_[panel->area()]);
 }
 
-PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side) const {
+PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side, bool countFolded) const {
     PanelWindow* only = nullptr;
     for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isHidden() || panel->isFloating() || dockWidgetArea(panel) != side)
+        if (panel->isHidden() || panel->isFloating() || dockWidgetArea(panel) != side ||
+            (!countFolded && panel->area()->collapsed()))
             continue;
         if (std::exchange(only, panel))
             return nullptr;

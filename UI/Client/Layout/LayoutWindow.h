@@ -90,7 +90,7 @@ private:
     /// Floating panels are windows of their own, and come and go with this one.
     void showFloatingPanels(bool shown);
     /// Null when there are none, or several.
-    PanelWindow* onlyPanelOn(Qt::DockWidgetArea side) const;
+    PanelWindow* onlyPanelOn(Qt::DockWidgetArea side, bool countFolded = true) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;

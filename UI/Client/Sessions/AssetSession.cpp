@@ -52,7 +52,7 @@ bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
         EnvironmentEventSource::get()->fireDeactivated(left);
     }
     environment_ = environmentState(definition);
-    if (previous && !environment_->returnState())
+    if (previous)
         environment_->returnState(previous);
     definition->onActivate(this);
     EnvironmentEvent entered(environment_, Ks::Event::after);

@@ -1,7 +1,9 @@
 #include "UI/Client/Styles/Theme.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "UI/Client/Styles/IStyleCollector.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
@@ -38,7 +40,20 @@ private:
     std::function<void()> changed_;
 };
 
+std::vector<const IStyleCollector*>& collectors() {
+    static auto& all = *new std::vector<const IStyleCollector*>;
+    return all;
+}
+
 }  // namespace
+
+IStyleCollector::IStyleCollector() {
+    collectors().push_back(this);
+}
+
+IStyleCollector::~IStyleCollector() {
+    std::erase(collectors(), this);
+}
 
 Theme* Theme::get() {
     static auto* instance = new Theme;
@@ -142,8 +157,10 @@ void Theme::dress() const {
         palette.setColor(QPalette::Disabled, role, color("disabled"));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
-    qApp->setStyleSheet(
-        QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss") + content("window.qss"))));
+    QString rules = QString::fromUtf8(content("application.qss") + content("window.qss"));
+    for (const IStyleCollector* collector : collectors())
+        rules += Ks::toQString(Ks::FileUtil::readTextFile(collector->styleSheet()->localPath()).value_or(""));
+    qApp->setStyleSheet(QTStyleSheetMgr::compile(rules));
 }
 
 }  // namespace Ku

@@ -27,7 +27,8 @@ public:
     /// The same values for pages: `:root { --surface: #FFFFFF; … }`.
     Ks::HString cssVariables() const;
 
-    /// Gives the application this look, now and whenever the theme option changes. Called once, early.
+    /// Gives the application this look, now and whenever the theme option changes. Called once, when the
+    /// modules are loaded.
     void apply();
 
 private:

@@ -1,6 +1,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -16,6 +17,7 @@ class Listener : public CommandDefinitionEventSite,
                  public CommandEventSite,
                  public SessionEventSite,
                  public Ks::OptionEventSite,
+                 public Ks::OnlineStatusEventSite,
                  public Ks::SelectionSetEventSite {
 public:
     explicit Listener(CommandWatch* watch) : watch_(watch) {
@@ -23,6 +25,7 @@ public:
         CommandEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
         Ks::OptionEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
     }
 
@@ -34,6 +37,7 @@ private:
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (event.selectionSet ==
             SelectionMgr::activeSessionSelectionSet())  // not what the mouse passes over

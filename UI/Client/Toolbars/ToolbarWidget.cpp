@@ -147,6 +147,37 @@ void ToolbarWidget::refresh() {
                 std::exchange(line, nullptr)->show();
         }
     }
+    if (look_ == largeIcons && isVisible())
+        shrinkToFit();
+}
+
+/// Buttons that find no room give way, from the end of the widest group. Its menu still has them.
+void ToolbarWidget::shrinkToFit() {
+    const auto groups = findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly);
+    while (layout()->sizeHint().width() > width()) {
+        QWidget* last = nullptr;
+        int widest = 0;
+        for (QWidget* group : groups) {
+            std::vector<QWidget*> shown;
+            for (const Entry& entry : entries_)
+                if (entry.widget->parentWidget() == group && entry.widget->isVisibleTo(this))
+                    shown.push_back(entry.widget);
+            if (shown.size() > 1 && group->sizeHint().width() > widest) {
+                widest = group->sizeHint().width();
+                last = shown.back();
+            }
+        }
+        if (!last)
+            return;
+        last->hide();
+        last->parentWidget()->layout()->activate();
+        layout()->invalidate();
+    }
+}
+
+void ToolbarWidget::resizeEvent(QResizeEvent*) {
+    if (look_ == largeIcons)
+        CommandWatch::get()->touch();
 }
 
 void ToolbarWidget::build() {
@@ -180,6 +211,17 @@ void ToolbarWidget::add(ToolbarItem& item, QBoxLayout* row) {
     entries_.push_back({&item, widget, command ? CmdDefUIUtility::inputControl(command) : nullptr});
 }
 
+static QMenu* addMenu(QToolButton* button) {
+    auto* const menu = new QMenu(button);
+    button->setMenu(menu);
+    // Qt doesn't tell the button that the mouse left it while the menu was open.
+    QObject::connect(menu, &QMenu::aboutToHide, button, [button] {
+        button->setAttribute(Qt::WA_UnderMouse, false);
+        button->update();
+    });
+    return menu;
+}
+
 void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
     auto* group = new QWidget(this);
     group->setObjectName("toolbarGroup");
@@ -195,8 +237,7 @@ void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
     caption->setObjectName("toolbarGroupCaption");
     caption->setText(Ks::toQString(item.text()) + " \u25BE");
     caption->setPopupMode(QToolButton::InstantPopup);
-    auto* menu = new QMenu(caption);
-    caption->setMenu(menu);
+    QMenu* const menu = addMenu(caption);
     connect(menu, &QMenu::aboutToShow, this, [menu, &item] {
         menu->clear();
         Menus::fill(menu, item.items);
@@ -229,15 +270,9 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     const auto* const list = dynamic_cast<ListControl*>(control);
     const bool isMenu = item.type() == ToolbarItem::menu || dynamic_cast<MenuControl*>(control);
     if (list || isMenu) {
-        auto* menu = new QMenu(button);
-        button->setMenu(menu);
+        QMenu* const menu = addMenu(button);
         const bool divided = list && !list->onlyOpens() && !item.showsText();
         button->setPopupMode(divided ? QToolButton::MenuButtonPopup : QToolButton::InstantPopup);
-        // Qt doesn't tell the button that the mouse left it while the menu was open.
-        connect(menu, &QMenu::aboutToHide, button, [button] {
-            button->setAttribute(Qt::WA_UnderMouse, false);
-            button->update();
-        });
         connect(menu, &QMenu::aboutToShow, this, [menu, control, &item] {
             menu->clear();
             if (item.items.empty())
@@ -346,11 +381,10 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
     if (!control || !definition->isVisible(&context) || !control->visible())
         return;
-    // First, since a command may bring its name up to date when it is asked.
-    const bool applicable = definition->isApplicable(&context) && control->enabled();
     const Info* info = control->info();
     const QString name = Ks::toQString(text.empty() ? info->name() : text);
     const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
+    const bool applicable = definition->isApplicable(&context) && control->enabled();
     if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
         QMenu* below = menu->addMenu(picture, name);
         below->setEnabled(applicable);
@@ -395,6 +429,9 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
                 fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), Ks::toQString(item->text())),
                      item->items);
         } else {
+            // A command may bring its name up to date when it is asked.
+            if (const CommandDefinition* command = item->definition())
+                command->isApplicable(&context);
             add(menu, item->definition(), item->text(), item->icon);
         }
     }

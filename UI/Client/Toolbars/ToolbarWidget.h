@@ -35,6 +35,8 @@ private:
         InputControl* control;
     };
     void refresh();
+    void shrinkToFit();
+    void resizeEvent(QResizeEvent*) override;
     void build();
     void add(ToolbarItem& item, QBoxLayout* row);
     void addGroup(ToolbarItem& item, QBoxLayout* row);

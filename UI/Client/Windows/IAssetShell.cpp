@@ -4,6 +4,7 @@
 
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Client/Windows/Workspace.h"
 
 namespace Ku {
@@ -90,11 +91,22 @@ public:
         SessionEventSource::get()->subscribe(this);
     }
 
+    void beginSave() { ++saves_; }
+    void endSave() {
+        --saves_;
+        for (const auto& document : std::exchange(waiting_, {})) {
+            if (document)
+                update(document.get());
+        }
+    }
+
 private:
     static void showTitle(const Workspace* workspace, const Ks::Document* document) {
         workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
     }
-    static void update(const Ks::Document* document) {
+    void update(Ks::Document* document) {
+        if (saves_ > 0)
+            return waiting_.push_back(document);
         for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
             for (Shell* shell : workspace->shellManager()->shells()) {
                 if (auto* designs = Ks::query<IAssetShell>(shell))
@@ -130,8 +142,20 @@ private:
         if (event.postDirtyFlagChanged())
             update(event.document());
     }
+
+    int saves_ = 0;
+    std::vector<Ks::PassiveRef<Ks::Document>> waiting_;
 };
 TabWatch tabWatch;
 
 }  // namespace
+
+NotifyDocumentTabOnSave::NotifyDocumentTabOnSave() {
+    tabWatch.beginSave();
+}
+
+NotifyDocumentTabOnSave::~NotifyDocumentTabOnSave() {
+    tabWatch.endSave();
+}
+
 }  // namespace Ku

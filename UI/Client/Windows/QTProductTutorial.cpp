@@ -15,6 +15,7 @@
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
 #include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
@@ -133,8 +134,14 @@ private:
     std::vector<std::pair<const wchar_t*, QPushButton*>> steps_;
 };
 
-const AreaContents quickSetup{"QuickSetup",
-                              [](Area*, QWidget* parent) { return new QuickSetupPanel(parent); }};
+const AreaContents quickSetup{"QuickSetup", [](Area*, QWidget* parent) {
+                                  // It may share its side of the window with other panels.
+                                  auto* const scrolled = new QScrollArea(parent);
+                                  scrolled->setFrameShape(QFrame::NoFrame);
+                                  scrolled->setWidgetResizable(true);
+                                  scrolled->setWidget(new QuickSetupPanel(scrolled));
+                                  return scrolled;
+                              }};
 
 }  // namespace
 

@@ -1,11 +1,14 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/ExtendedInfoLoader.h"
 #include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Styles/IStyleCollector.h"
 #include "UI/Client/Toolbars/HUD.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
@@ -50,6 +53,9 @@ constexpr std::string_view order[] = {
     "CurrentlyOpenDocumentsCmdDef",
     "RecentDocumentsCmdDef",
     "CreateFromDesignCmdDef",
+    "ConvertToDMDesignCmdDef",
+    "ConvertToPMDesignCmdDef",
+    "SaveAsAndReplaceCmdDef",
     "ContinueDragFromDashboardCmdDef",
     "CyclonOpenAttachmentCmdDef",
     "CyclonFileImportCmdDef",
@@ -337,7 +343,14 @@ CommandsAddIn::~CommandsAddIn() {
         members_.pop_back();
 }
 
+struct KuCommandsStyleCollector : IStyleCollector {
+    const Ks::Resource* styleSheet() const override { return Resources::DefaultStyle(); }
+};
+const KuCommandsStyleCollector styleCollector;
+
 void CommandsAddIn::onPostLoad() {
+    ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands")
+        .load();
     // Without them the commands still work by shortcut, page and script.
     Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
     status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));

@@ -39,6 +39,8 @@ struct KTestWebLifeCycleController::Exchange {
     int request = 0;
     State state = inProgress;
     Ks::HString answer;
+    /// A last click may close the page before it can say that it has passed.
+    Ks::HString answerIfClosed;
     /// Pulses can't keep it going for ever.
     QDeadlineTimer end{std::chrono::minutes(10)};
 };
@@ -65,7 +67,7 @@ Ks::HString KTestWebLifeCycleController::sendEventToBrowserAndGetResult(SingleTa
         if (waitForPulseOrData(exchange) && isFinal(Ks::JSONNode(exchange.answer)))
             break;
     }
-    return exchange.answer;
+    return exchange.answer.empty() && !exchange.page ? exchange.answerIfClosed : exchange.answer;
 }
 
 bool KTestWebLifeCycleController::waitForPulseOrData(Exchange& exchange) const {
@@ -85,6 +87,8 @@ void KTestWebLifeCycleController::handleBrowserEvents(const Ks::JSONNode& messag
         exchange->state = message.exists("Pulse") ? Exchange::pulseReceived : Exchange::done;
         if (exchange->state == Exchange::done)
             exchange->answer = PageMessages::textOf(message);
+        else if (message.exists("answerIfClosed"))
+            exchange->answerIfClosed = message["answerIfClosed"].stringify();
     }
 }
 

@@ -54,6 +54,7 @@ const PageCommandList& offeredCommands() {
                                       L"TeamSwitcherCommand",
                                       L"TransferToTeamHubCommand",
                                       L"HistoryCommand",
+                                      L"SimpleSharingPublicLinkCommand",
                                       L"DashboardCreateMilestoneCommand",
                                       L"CreateVersionCommand"};
     return list;
@@ -275,10 +276,14 @@ void MainDashboardController::addDocumentMessages() {
     on("isUploading", [] { return CloudFileStore::get()->isUploading(); });
     on("isDocumentUploading",
        [](Arguments id) { return int(CloudFileStore::get()->isDocumentUploading(id.asHString())); });
-    // TODO(jobs): the keys "sim", "generativedesign" and "drawingautomation" choose their tabs.
-    on("expandProgress", [] {
+    on("expandProgress", [](Arguments arguments) {
+        static const std::map<HString, QTJobManagerDlg::eTab> tabs{
+            {"sim", QTJobManagerDlg::kSimulationTab},
+            {"generativedesign", QTJobManagerDlg::kGenerativeDesignTab},
+            {"drawingautomation", QTJobManagerDlg::kDrawingAutomationTab}};
+        const auto tab = tabs.find(arguments["key"].asHString());
         if (QTJobManagerDlg* const jobs = QTJobManagerDlg::get())
-            jobs->showNonModal(QTJobManagerDlg::kUploadsTab);
+            jobs->showNonModal(tab == tabs.end() ? QTJobManagerDlg::kUploadsTab : tab->second);
     });
     on("convertToVeltra", &convertToVeltra);
     on("saveCurrentDocument", [](Arguments arguments) {
@@ -342,10 +347,11 @@ std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Argume
     if (!pair(target, "l", "t") || !targetSize || !position || !size || !arrow || !browser())
         return {};
     auto& isDue = UIInternalOptionGroup::get()->option<bool>("PeopleDisplayCoachMarkOpt", true);
-    if (!isDue())
+    QWidget* const page = browser()->getQWidget();
+    // The page also loads behind the home tab, where the mark would point at nothing.
+    if (!isDue() || !page->isVisible())
         return true;
     isDue(false);
-    QWidget* const page = browser()->getQWidget();
     coachMarks_ = new QTCoachMarkContainer(page->window());
     QObject::connect(coachMarks_, &QDialog::finished, coachMarks_, &QObject::deleteLater);
     coachMarks_->addCoachMark(

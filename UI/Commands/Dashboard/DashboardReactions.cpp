@@ -97,27 +97,9 @@ void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, c
 
 }  // namespace
 
-void MainDashboardController::uploadsChanged(int finished, const IString& error) {
-    // A refused upload stays in the queue, but nothing happens to it any more.
-    const auto waiting = CloudFileStore::get()->getRunningUploadJobs().size();
-    finishedUploads_ = waiting ? finishedUploads_ + finished : 0;
-    DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1,
-                              "upload", error);
-}
-
-void MainDashboardController::documentQueued(Ks::CloudFileStoreEvent&) {
-    uploadsChanged(0);
-}
-
-void MainDashboardController::fileUploadProgress(Ks::CloudFileStoreEvent& event) {
-    if (JSONNode(Ks::ToHString(event.JSONParams()))["itemProgress"].asHString() == Browser::kFailed)
-        uploadsChanged(0);
-}
-
 void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
     if (!Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return;
-    uploadsChanged(1);
     // A new version of a listed design has no stand-in.
     const bool isNewVersion =
         event.workflowType == "save" && Ks::Store::numberOfVersion(Ks::ToHString(event.versionUri)) > 1;
@@ -126,8 +108,10 @@ void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    uploadsChanged(0, localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.",
-                                      event.displayName));
+    // The progress of the other uploads follows at once.
+    DataPanel::updateProgress(
+        1, "upload",
+        localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.", event.displayName));
     if (isDesignOrDrawing(event.queuedFilePath))
         announceEnd(event, event.filePath, Browser::kFailed);
 }

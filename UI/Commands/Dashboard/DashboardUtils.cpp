@@ -19,6 +19,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -210,8 +211,13 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
 bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
                                            const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {
-        return DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,
-                                             Ks::ToIString(description), {}, true, false, false);
+        const ReadOnlyKinds readOnly(document);
+        readOnly.set(false);
+        const bool saved = DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,
+                                                         Ks::ToIString(description), {}, true, false, false);
+        if (!saved)
+            readOnly.set(true);
+        return saved;
     });
 }
 

@@ -119,6 +119,13 @@ private:
         TeamHubService::get()->getRecommendedHubsAsync("InviteEventReceived");
     }
 
+    /// Whoever works in a hub has answered its invitation.
+    void hubSwitched(Ks::CloudFileStoreEvent& event) override {
+        PushController::hubSwitched(event);
+        Ks::NotificationStore::get()->deleteNotification(
+            Ks::ToIString(channelPrefix_ + Browser::get()->currentHubId()));
+    }
+
     /// Invitations that came while the application was offline or closed.
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         PushController::onlineStatusChanged(event);

@@ -277,7 +277,6 @@ void MainDashboardController::hubSwitched(Ks::CloudFileStoreEvent&) {
 
 void MainDashboardController::onSignOut(Ks::CloudFileStoreEvent&) {
     startupWorkDone_ = false;
-    finishedUploads_ = 0;
     closePage("SignOut");
     Browser::get()->joinThread();
 }

@@ -97,13 +97,10 @@ private:
 
     // What it is told.
     void sendOnlineStatus(bool online) const;
-    void uploadsChanged(int finished, const Ks::IString& error = {});
     void documentFullyOpened(Ks::DocumentEvent& event) override;
     void documentPreClose(Ks::DocumentEvent& event) override;
     void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent&) override;
-    void documentQueued(Ks::CloudFileStoreEvent&) override;
-    void fileUploadProgress(Ks::CloudFileStoreEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override;
     void downloadEvent(Ks::DownloadEvent& event) override;
@@ -123,8 +120,6 @@ private:
     bool startupWorkDone_ = false;
     bool testsRunning_ = false;
     bool waiting_ = false;
-    /// Since the upload queue was last empty.
-    int finishedUploads_ = 0;
     std::vector<std::pair<Ks::HString, Ks::HString>> pendingEvents_;
     QPointer<QTCustomToolTip> toolTip_;
     QPointer<QTCoachMarkContainer> coachMarks_;

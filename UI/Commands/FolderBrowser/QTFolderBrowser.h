@@ -72,6 +72,7 @@ public:
     void setTitle(QString title);
     /// What the next dialog proposes for drawings.
     static void changeIncludeDrawingsState(bool include) { s_bLastIncludeDrawings = include; }
+    static bool lastReplaceAllInstances() { return s_bLastReplaceAllInstances; }
     static bool lastIncludeDrawings() { return s_bLastIncludeDrawings; }
 
     /// The project and the folder that are open; null when there is none.

@@ -48,7 +48,7 @@ void dress(const QTextBlock& block) {
 
 ManualText::ManualText(std::function<void(const QUrl&)> follow, QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
-    setStyleSheet("QTextBrowser { border: none; border-radius: 0; padding: 0; }");
+    setProperty("look", "page");
     document()->setIndentWidth(20);
     connect(this, &QTextBrowser::anchorClicked, this,
             [follow = std::move(follow)](const QUrl& link) { follow(Manual::addressOf({}).resolved(link)); });

@@ -34,6 +34,21 @@ TEST_F(Preferences, ComeBackWhenTheirFileIsLost) {
     EXPECT_EQ(colour(), L"green");
 }
 
+TEST_F(Preferences, TakeWhatAnotherComputerHasChangedAndKeepTheRest) {
+    Ks::Option<int> size{"Size", 1, this};
+    Tests::run(L"Service.Preference PreferencesTest Size 7");
+    colour(L"red");
+    Ks::OptionMgr::get()->save();
+    uploads->forceUploadFiles();
+    ASSERT_TRUE(uploads->waitForUploadWithTimeout(10));
+    colour(L"blue");
+
+    Tests::run(L"Store.Answers slow 50 preferences");
+    Ku::OptionFileUtility::loadCloudFiles();
+    Tests::waitUntil([&] { return size() == 7; });
+    EXPECT_EQ(colour(), L"blue");
+}
+
 TEST_F(Preferences, AreWaitedForAsLongAsTheUserWants) {
     Tests::run(L"Store.Answers slow 60000 preferences");
     uploads->forceUploadFiles();

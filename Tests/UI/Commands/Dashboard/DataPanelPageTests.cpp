@@ -96,11 +96,12 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
 
 TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
     showProject();
-    run(L"Store.Answers slow 1500 upload");
+    run(L"Store.Answers slow 60000 upload");
     page->click("#saveHere");
     confirmName("Housing");
     page->see("#status", "Upload progress");
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    run(L"Store.Answers good");
     page->expect("texts('#status')", "");
     EXPECT_EQ(store.numQueuedFiles(), 1);
 }

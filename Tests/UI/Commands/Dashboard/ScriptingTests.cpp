@@ -200,6 +200,28 @@ TEST_F(PanelScripting, ChecksBackupsAndUploadsAfterOfflineWork) {
     EXPECT_EQ(outcome("Dashboard.checkUploadOfflineFile 2"), "1 Test Failed: Failed to go Offine");
 }
 
+TEST_F(PanelScripting, SwitchesOptionsAndOpensCachedFilesByName) {
+    open(bracket)->close();
+    const std::pair<const char*, const char*> steps[] = {
+        {"DataPanel.CollaborationAvatars /on /off", "1 It cant be both On and Off!"},
+        {"DataPanel.CollaborationAvatars /off /refresh", "0 Collaboration Avatars in DataPanel are Hidden"},
+        {"DataPanel.CollaborationAvatars /off", "0 "},
+        {"DataPanel.CollaborationAvatars /on",
+         "0 Please refresh the data panel to see the Collaboration Avatars."},
+        {"Dashboard.ToggleOfflineWorkflows", "0 Offline workflows are now disabled"},
+        {"Dashboard.ToggleOfflineWorkflows", "0 Offline workflows are now enabled"},
+        {"Dashboard.PageLoadTiming", "1 Can't find JavaScriptObject"},
+        {"Dashboard.OpenOfflineFile Bracket", "0 Switch to offline mode first"},
+        {"Dashboard.SimulateOfflineMode", "0 "},
+        {"Dashboard.OpenOfflineFile Lever.v3d", "0 Specified file does not exist in the offline cache"},
+        {"Dashboard.OpenOfflineFile \"Bracket <i>.v3d\"", "0 "}};
+    for (const auto& [line, expected] : steps)
+        EXPECT_THAT(outcome(line), testing::StartsWith(expected)) << line;
+    Tests::waitUntil([&] { return shown() && shown()->lineageUrl() == ToIString(bracket); });
+    // Users' installations load no other page.
+    EXPECT_THAT(outcome("DataPanel.url https://example.org/"), testing::EndsWith("/data_view_rel.html"));
+}
+
 TEST_F(PanelScripting, RunsThePanelsOwnSuitesAndWritesTheirReports) {
     newDesign(L"Housing");
     const auto folder = Tests::newFolder();

@@ -54,8 +54,10 @@ void showRecentErrors(const CommandContext&, Ks::Status& status) {
     // That folder is this user's alone, unlike the system's.
     const auto file = Ks::TemporaryFile::generate({}, {}).replace_filename("healthStatus.txt");
     status += Ks::FileUtil::writeFile(file, entries.join("\n\n").toStdString());
-    if (status.isOk())
-        Ks::OS::openFile(file);
+    if (status.isOk() && !Ks::OS::openFile(file))
+        status.addError(
+            localizedString("NoTextViewer", "No program on this computer shows the report. It is in ") +
+            Ks::ToIString(file.string()));
 }
 
 /// Counts the log's errors and warnings on the toolbar. Its colour says how fresh the last error is.

@@ -142,7 +142,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
         const bool isTranslation = description["newDesignFromLocalWithCloud"].asInt() == 1;
         if (isTranslation && !job->complete())
             translating.push_back(job);
-        else if (isTranslation && description["customPostCompleteStatus"].asHString() != "opened")
+        else if (isTranslation && job->status() == "complete" &&
+                 description["customPostCompleteStatus"].asHString() != "opened")
             unopened.push_back(job);
         else if (job->type() == Job::keepsArchiveName && !job->complete() && !runsElsewhere(*job))
             others.push_back(job);

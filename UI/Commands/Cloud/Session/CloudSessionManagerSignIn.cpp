@@ -133,6 +133,7 @@ void CloudSessionManager::takeOverUser() {
     auto* service = BaseAuth::globalInstance();
     service->getUserId(userId);
     OptionFileUtility::setUserId(userId);
+    OptionFileUtility::loadCloudFiles();
     Ks::HString token;
     if (BaseAuth::isCircuitBreakerEnabled() && !service->getAccessToken(token))
         forceOffline();

@@ -80,6 +80,9 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
 
     const auto finish = [this, reason, done](const ResultInfo& check) {
         ResultInfo result = check;
+        // The user may have chosen to work offline while the service was being asked.
+        if (Ks::NetworkOptionGroup::get()->workInManualOfflineMode())
+            result.set(ResultInfo::manuallyOffline, true);
         if (result.success())
             result = switchOnline(reason);
         if (!result.success())

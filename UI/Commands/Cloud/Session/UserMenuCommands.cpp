@@ -77,8 +77,11 @@ public:
         std::map<const QAction*, CommandDefinition*> commands;
         for (const wchar_t* id : userName().empty() ? std::vector{L"ShareCommand"} : signedIn) {
             auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            if (id == signedIn.back() || command->isVisible(&context))
-                commands[menu.addAction(Ks::toQString(command->info()->name()))] = command;
+            if (id != signedIn.back() && !command->isVisible(&context))
+                continue;
+            QAction* const action = menu.addAction(Ks::toQString(command->info()->name()));
+            action->setEnabled(command->isApplicable(&context));
+            commands[action] = command;
         }
         if (const QAction* action = Menus::showBelowButton(&menu))
             commands[action]->onClicked();

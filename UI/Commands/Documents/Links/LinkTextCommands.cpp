@@ -1,4 +1,5 @@
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -47,8 +48,15 @@ Ks::HString sourceNamed(const IString& text) {
     return {};
 }
 
+Ks::HString chooseSource() {
+    constexpr int selectDocument = 4;
+    const auto file = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->chooseFile(
+        L"Derive", "*", {}, selectDocument);
+    return file ? file->id() : Ks::HString();
+}
+
 Result derive(Document& design, const Parameters& parameters) {
-    const Ks::HString source = sourceNamed(parameters[0]);
+    const Ks::HString source = parameters[0].empty() ? chooseSource() : sourceNamed(parameters[0]);
     if (source.empty())
         return {1, L"There is no file \"" + parameters[0] + L"\""};
     const Ks::StrongRef<Document> kept = &design;
@@ -86,7 +94,7 @@ const DesignTextCommand documentCommands[] = {
     {"Document", "Derive",
      "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it. /open "
      "also opens the source.",
-     "Document.Derive <name or URN> [/open]", derive},
+     "Document.Derive [name or URN] [/open]", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
     {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",

@@ -52,8 +52,12 @@ Ks::IString formatted(const char* key, const char* english, const Ks::IString& p
 }
 
 void NewFromLocalCmd::onExecute(Ks::Status& status) {
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize(translators);
+    const auto filter =
+        OpenDocumentCmd::getFilterValues(recognizer, {Ks::DocumentMgr::get()->documentType("VeltraDocType")});
     Ks::IString path;
-    if (!FileDialog::getTranscriptableFilename(OpenDocumentCmd::getFilterValues(), path, commandContext()))
+    if (!FileDialog::getTranscriptableFilename(filter, path, commandContext()))
         return;
     std::error_code ignored;
     if (!std::filesystem::is_regular_file(Ks::toPath(path), ignored)) {
@@ -64,8 +68,6 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
     if (const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
         archive.isValid() && (path = archive.getRootAssemblyPath(status)).empty())
         return;
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);
     Ks::Document* const document = translator ? import(translator, path, status) : openCopy(path, status);
     if (document) {

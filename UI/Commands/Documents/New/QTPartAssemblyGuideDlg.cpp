@@ -46,6 +46,7 @@ QLayout* makeBody(const QWidget* dialog) {
         title->setProperty("look", "title");
         auto* const text = new QLabel(localizedQString(kind.key + Ks::HString("Guide"), kind.text));
         text->setWordWrap(true);
+        text->setFixedWidth(228);
         for (int row = 0; QLabel* const label : {picture, title, text}) {
             label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
             grid->addWidget(label, row++, column);

@@ -182,16 +182,15 @@ bool AttachmentOpening::isBlockedDesign() const {
 }
 
 eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params) {
-    if (askLatestNotYetAvailable()) {
-        Ks::RelationshipGraphParams previous = params;
-        previous.previousVersion = true;
-        graph = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous).first;
-    }
+    if (!askLatestNotYetAvailable())
+        return eDownloadStatus::refused;
+    Ks::RelationshipGraphParams previous = params;
+    previous.previousVersion = true;
+    graph = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous).first;
     if (graph && graph->getRootNode()->getDownloadError() == eDownloadStatus::rootFileOnDisk)
         return eDownloadStatus::rootFileOnDisk;
     graph.reset();
-    status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));
-    return eDownloadStatus::refused;
+    return eDownloadStatus::noContent;
 }
 
 /// Whether the user wants the version before the newest one.
@@ -204,7 +203,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         {L"ReloadAll", "ReloadAll_CNA",
          "Cannot open the latest version of <b>%1%</b> because it is not yet "
          "available.<br></br><br></br>Continue with "
-         "updating external references?<br></br><br></br>",
+         "updating external references?<br></br><br></br><a href='%2%'>Learn more</a>",
          "ReloadAll_CNA_ccy_1",
          "Cannot open the latest change to <b>%1%</b> because it is not yet "
          "available.<br></br><br></br>Continue with "
@@ -249,9 +248,13 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         box.addButton(MessageBox::cancel);
     hideProgress();
     const int answer = box.show();
+    if (offersPrevious && answer == 0)
+        return true;
     if (operation == L"ReloadAll" && answer != 0)
-        status.addError(L"CancelOperation");
-    return offersPrevious && answer == 0;
+        status.addError(L"CancelOperation", "CancelOperation");
+    status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));
+    status.reported(true);
+    return false;
 }
 
 /// The service is too busy: the copy on this computer has to do.

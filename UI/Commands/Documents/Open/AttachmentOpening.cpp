@@ -246,6 +246,22 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
         .setProperty(Ks::ToIString(file.localPath), "warning", L"OpenFileForEdit");
 }
 
+/// Before the download, which may fail: what a crash has left needs no service.
+Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
+    const Ks::IString path = opening.isNewDesign ? L"" : Ks::ToIString(opening.cachedPath());
+    if (path.empty() || Ks::DocumentMgr::get()->document(path))
+        return nullptr;
+    const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
+    OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
+    params.activate = visible;
+    params.commandContext = opening.context;
+    params.lineageUrn = opening.uri;
+    Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
+    opening.recoveryChecked = true;
+    opening.declinedRecoveryFile = params.declinedRecoveryFile;
+    return document;
+}
+
 Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     auto* store = CloudFileStore::get();
     const auto file = opening.isNewDesign ? nullptr : store->fileByPath(opening.path);
@@ -260,6 +276,8 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     OpenDocumentUtil::OpenDocumentParams params(path, name, file != nullptr);
     params.activate = visible;
     params.readOnly = opening.readOnly;
+    params.skipRecoveryCheck = opening.recoveryChecked;
+    params.declinedRecoveryFile = opening.declinedRecoveryFile;
     params.commandContext = opening.context;
     params.commandDefinition =
         CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key());
@@ -457,6 +475,13 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     tracker.start(lineageUri);
     const CloudFileStore::FilesOpening guard;
     AttachmentOpening opening(lineageUri, openArguments, context, status);
+    if (Ks::Document* const recovered = openRecoveryCopy(opening, visible);
+        recovered || Ks::LongWork::wasCancelled(status)) {
+        if (recovered)
+            completeOpening(opening, recovered);
+        tracker.end(lineageUri);
+        return recovered;
+    }
     std::error_code error;
     const bool offline = loadOffline || std::filesystem::exists(Ks::toPath(lineageUri), error);
 

@@ -47,6 +47,9 @@ struct AttachmentOpening {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;
     std::shared_ptr<Ks::RelationshipGraph> graph;
+    /// The user has been asked about a recovery copy, if there is one, and doesn't want this one.
+    bool recoveryChecked = false;
+    Ks::IString declinedRecoveryFile;
     /// Called before the user is asked something, so that nothing stands in front of it.
     std::function<void()> hideProgress = [] {};
 

@@ -70,9 +70,13 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
 }
 
 /// Ids differ wherever a recording is replayed; names stay.
-Ks::IString recordedPath(const Ks::IString& path) {
+void record(CommandContext& context, const Ks::IString& path) {
+    if (!Ks::TranscriptMgr::get()->recording())
+        return;
     const Ks::IString names = TranscriptObject::toPath(path);
-    return names.empty() ? path : names;
+    context.addArgument(CommandContext::pathArgumentName(), names.empty() ? path : names);
+    for (const char* name : {"fileUri", "extUrn", "versionedFileAndLineage"})
+        context.argumentTranscriptSupport(argumentName(name), false);
 }
 
 }  // namespace
@@ -97,7 +101,9 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* instance = selectedComponentInstance(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
-    if (!target)
+    // A file of another CAD system is no design, and one that was made in place has no file until it is
+    // saved.
+    if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk())
         return false;
     OpenAttachmentAllowEvent event(*target->asset()->document());
     OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);
@@ -129,7 +135,10 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     context.addArgument(argumentName("versionedFileAndLineage"), lineage);
     context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context);
+    context.executeImmediately(true);
+    // The user can try again.
+    if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
+        job->setCustomPostCompleteStatus({});
 }
 
 CyclonOpenAttachmentCmd::CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context)
@@ -138,10 +147,14 @@ CyclonOpenAttachmentCmd::CyclonOpenAttachmentCmd(CommandDefinition* definition, 
 }
 
 void CyclonOpenAttachmentCmd::onBegin() {
-    if (commandContext().hasArgument(argumentName("CancelOpenAttachmentCmd")))
-        cancelAndEndCommand();
-    else
-        Command::onBegin();
+    CommandContext& context = commandContext();
+    if (!context.hasArgument(argumentName("CancelOpenAttachmentCmd")))
+        return Command::onBegin();
+    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
+    record(context, path.empty() ? context.argumentAsString(CyclonOpenAttachmentCmdDef::fileUri()) : path);
+    // Whoever asked for it may have marked the item as being opened.
+    const CleanupCloudBrowserUtil busy(Ks::ToHString(context.argumentAsString(argumentName("extUrn"))));
+    cancelAndEndCommand();
 }
 
 void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
@@ -173,11 +186,7 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     }
     if (!item.empty() && !path.starts_with(L"urn:"))
         path = item;
-    if (Ks::TranscriptMgr::get()->recording()) {
-        context.addArgument(CommandContext::pathArgumentName(), recordedPath(path));
-        for (const char* name : {"fileUri", "extUrn", "versionedFileAndLineage"})
-            context.argumentTranscriptSupport(argumentName(name), false);
-    }
+    record(context, path);
 
     OpenAttachmentPreOpenEvent event(context, arguments["openVersion"].asHString() == "true", path);
     OpenAttachmentEventSource::get()->fireOpenAttachmentPreOpenEvent(event);

@@ -84,13 +84,21 @@ OpenDocumentCmd::OpenDocumentCmd(CommandDefinition* definition, const CommandCon
 Ks::IString OpenDocumentCmd::getFilterValues() {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
-    Ks::IString endings = recognizer.fileExtensions();
-    Ks::IString natives;
+    std::vector<const Ks::DocumentType*> types;
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documentTypes(); ++i) {
-        const Ks::DocumentType* const type = documents->documentType(i);
-        if (type->extension().empty())  // for files of other programs, which are kept but not opened
-            continue;
+        // Files of other programs are kept but not opened, and their type has no extension.
+        if (!documents->documentType(i)->extension().empty())
+            types.push_back(documents->documentType(i));
+    }
+    return getFilterValues(recognizer, types);
+}
+
+Ks::IString OpenDocumentCmd::getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
+                                             const std::vector<const Ks::DocumentType*>& types) {
+    Ks::IString endings = recognizer.fileExtensions();
+    Ks::IString natives;
+    for (const Ks::DocumentType* type : types) {
         endings += L" *" + type->extension();
         natives += type->name() + L" (*" + type->extension() + L");;";
     }

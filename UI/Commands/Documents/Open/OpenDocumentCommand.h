@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Framework/Command.h"
 
 namespace OpenDocumentUtil {
@@ -39,6 +40,9 @@ public:
     static Ks::Document* OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params, Ks::Status& status);
     /// Everything that can be opened, for file dialogs.
     static Ks::IString getFilterValues();
+    /// The same for some translators and some of our own types.
+    static Ks::IString getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
+                                       const std::vector<const Ks::DocumentType*>& types);
 
 protected:
     void onExecute(Ks::Status& status) override;

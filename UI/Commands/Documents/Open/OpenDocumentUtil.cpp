@@ -2,12 +2,14 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -16,16 +18,23 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Collaboration.h"
-#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
+#include <boost/uuid/uuid_io.hpp>
 
+using Ks::MissingXRefUtil::missingLinks;
 using Ku::CommandContext;
+using Ku::Message;
+using Ku::MessageBox;
+using Ku::MessageManager;
 using Ku::SessionMgr;
 using Ku::Commands::localizedString;
 
@@ -48,21 +57,6 @@ std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& docum
     return store && store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
 }
 
-/// Whether the design needs what the link leads to, and doesn't have it.
-bool isMissing(const Ks::LinkInfo& link) {
-    return link.status() != Ks::LinkInfo::resolved &&
-           (link.linkType() == Ks::LinkInfo::reference || link.linkType() == Ks::LinkInfo::optional);
-}
-
-std::vector<std::shared_ptr<Ks::LinkInfo>> missingLinks(Ks::Document* document) {
-    std::vector<std::shared_ptr<Ks::LinkInfo>> missing;
-    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
-        if (isMissing(*link))
-            missing.push_back(link);
-    }
-    return missing;
-}
-
 void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& status) {
     const auto text =
         localizedString("ErrorLoadingLinkInfo",
@@ -75,8 +69,8 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
 
 /// Lets the user say where the missing designs of a local file are. False when a required one can't be had.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
-    for (const auto& link : missingLinks(document)) {
-        Ku::MessageBox::information(
+    for (const auto& link : missingLinks(*document)) {
+        MessageBox::information(
             localizedString("LinkedFileNoLongerAvailable",
                             "Referenced Model is no longer accessible, please select a new Model"));
         Ks::IString replacement;
@@ -118,7 +112,7 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     if (!file)
         return params.isCloud || replaceMissing(document, status);
     // Drawings are nothing without their designs; others are shown with gaps.
-    const auto missing = missingLinks(document);
+    const auto missing = missingLinks(*document);
     if (file->assetType != Ks::drawingAssetType || missing.empty() ||
         !Ks::OfflineFileCache::get()->isOnline())
         return true;
@@ -201,28 +195,69 @@ void makeThumbnail(const Ks::IString& path) {
                                                                Ks::Strings::quote(Ks::ToIString(picture)));
 }
 
-void warnOfGaps(Ks::Document* document) {
-    const std::size_t missing = missingLinks(document).size();
-    if (missing == 0)
+/// A faulty program may have saved instances of components that aren't there. The rest can still be used.
+void validateReferences(const Ks::Document& document) {
+    if (!Ks::GeneralOptionGroup::get()->refValidationOn())
         return;
-    const auto text =
-        localizedString("MissingReferences", "%1% of the designs that %2% shows could not be found.");
-    Ks::NotificationInfo notice;
-    notice.type = Ks::NotificationInfo::warning;
-    notice.id = L"missingReferences" + document->lineageId();
-    notice.message =
-        (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
-    for (const auto& link : missingLinks(document)) {
-        const auto reason = link->lineageUrn().empty()
-                                ? std::nullopt
-                                : Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link->lineageUrn()));
-        if (reason)
-            notice.message +=
-                L"<br><b>" +
-                Ks::Strings::sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
-                L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+    const auto bad = std::ranges::count_if(document.activeAsset()->entities(), [](const auto& entry) {
+        const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(entry.second.get());
+        return instance && !instance->isXDocumentRef() && !instance->targetComponent();
+    });
+    if (bad > 0)
+        MessageManager::get()->addMessage(
+            Message::make(localizedString("BadReferences",
+                                          "<b>%1%</b> has instances of components that it doesn't contain: "
+                                          "%2%. Delete them, or open an earlier version.",
+                                          Ks::Strings::sanitizeName(document.displayName()), bad),
+                          L"opendoc_badreferences", MessageBox::warningIcon));
+}
+
+/// Only what is a file of its own, and will be there tomorrow.
+void noteAsRecent(const OpenDocumentParams& params) {
+    const Ks::Document& document = *params.document;
+    const bool isTemporary = !params.isCloud && (params.readOnly || cloudFile(document));
+    if (params.activate && document.isOnDisk() && !isTemporary && !isNewFromLocal(params.commandContext) &&
+        !Ks::EarlierVersions::isEarlierVersion(document))
+        Ku::RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document.identifier())), document.path(),
+                                          document.displayName(), params.isCloud);
+}
+
+/// False when the file didn't fail for being newer than the program.
+bool displayApplicationOutofDateMessage(const Ks::Status& status, const Ks::IString& name) {
+    if (!status.matchingError("TOO_NEW"))
+        return false;
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("ApplicationOutOfDateTitle", "Update Required"));
+    box.text(localizedString("ApplicationOutOfDate",
+                             "<b>%1%</b> was saved by a newer version of Veltra. Update Veltra to open it.",
+                             Ks::Strings::sanitizeName(name)));
+    const int update =
+        box.addButton(localizedString("ApplicationOutOfDateUpdate", "Check for Updates"), true);
+    box.addButton(MessageBox::cancel);
+    if (box.show() == update) {
+        CommandContext context = CommandContext::activeContext(CommandContext::menu);
+        context.executeImmediately(false);
+        context.postponeToDeferQueue(true);
+        Ku::CommandDefinitionMgr::get()->executeCommand(L"CheckUpdatesCommand", context);
     }
-    Ks::NotificationStore::get()->createNotification(notice);
+    return true;
+}
+
+Message makeOpenFailureMessage(const Ks::Status& status) {
+    Ks::IString title, advice;
+    if (status.matchingError("DAMAGED")) {
+        title = localizedString("OpenCorruptedTitle", "The design can't be read");
+        advice = localizedString("OpenCorrupted", "Open an earlier version or a copy of it.");
+    } else if (status.matchingError("FILE_LOCKED")) {
+        title = localizedString("OpenLockedTitle", "The file is locked");
+        advice = localizedString(
+            "OpenLocked",
+            "Close it in the program that uses it, or ask for the right to read it. Then try again.");
+    }
+    const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
+    return Message::make(advice.empty() ? text : text + L"<br>" + advice, L"opendoc_outofdateapp",
+                         status.isError() ? MessageBox::errorIcon : MessageBox::warningIcon, title);
 }
 
 void announce(const OpenDocumentParams& params) {
@@ -246,11 +281,10 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     }
     if (Ks::LongWork::wasCancelled(status))
         return nullptr;
-    Ks::NotificationInfo notice;
-    notice.type = status.isError() ? Ks::NotificationInfo::error : Ks::NotificationInfo::warning;
-    notice.id = L"opendoc_outofdateapp";
-    notice.message = status.toString();
-    Ks::NotificationStore::get()->createNotification(notice);
+    const Ks::IString name =
+        params.displayName.empty() ? Ks::ToIString(Ks::toPath(params.filePath).stem()) : params.displayName;
+    if (!displayApplicationOutofDateMessage(status, name))
+        MessageManager::get()->addMessage(makeOpenFailureMessage(status));
     status.reported(true);
     return nullptr;
 }
@@ -340,8 +374,14 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     makeThumbnail(params.filePath);
     if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
         params.commandDefinition->cacheCommandResult(params.document);
-    if (!params.alreadyOpen && !has(params.commandContext, "IsPullDerive"))
-        warnOfGaps(params.document);
+    noteAsRecent(params);
+    if (params.alreadyOpen)
+        return params.document;
+    validateReferences(*params.document);
+    Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
+    if (params.commandContext && !params.commandContext->runAPIMode() &&
+        !has(params.commandContext, "IsPullDerive"))
+        Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);
     return params.document;
 }
 

@@ -4,8 +4,6 @@
 #include "UI/Commands/Documents/Open/CurrentlyOpenDocumentsCommand.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <boost/uuid/uuid_io.hpp>
-
 namespace Ku::Commands {
 
 /// The list of open designs, the newest first. Choosing one shows it.
@@ -45,9 +43,9 @@ Ks::IString nameOf(const Ks::Document* document) {
     return name.empty() && document->activeAsset() ? document->activeAsset()->assetTypeName() : name;
 }
 
-/// Two new designs may have the same name, so their identifiers tell them apart.
+/// Two designs may have the same name, and two versions of one have the same identifier too.
 Ks::IString keyOf(const Ks::Document* document) {
-    return Ks::ToIString(to_string(document->identifier()));
+    return std::to_wstring(document->sessionWideID());
 }
 
 Ks::Document* documentWithKey(const Ks::IString& key) {
@@ -104,9 +102,10 @@ void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
     definition_->executeCommand(context);
 }
 
-static const auto registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
-    [](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
-        return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
-    });
+static const auto registered =
+    CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()
+        -> add([](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+            return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
+        });
 
 }  // namespace Ku::Commands

@@ -136,7 +136,7 @@ void QTFileRecovery::makeTable() {
     table_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
     table_->horizontalHeader()->setMaximumSectionSize(400);
     // With the view's own margin, cells begin where their headers do.
-    table_->setStyleSheet("QTableView::item { padding: 0 5px; }");
+    table_->setStyleSheet("QTableView::item { padding: 0 5px; border: none; }");
     table_->setWordWrap(false);
     table_->setHorizontalHeaderLabels({localizedQString("crashRecoveryFileColumn", "File Name"),
                                        localizedQString("crashRecoveryRecoveryDateColumn", "Recovered Date"),

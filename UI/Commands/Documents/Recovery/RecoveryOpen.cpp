@@ -94,7 +94,9 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    const int no = box.addButton(Ku::MessageBox::no);
+    // Not the standard button, which Escape would press: this one deletes the copy.
+    const int no = box.addButton(Ks::StringTable::getLocalizedString("KuClient", "No", "No"));
+    box.forceCloseButton(true);
     const int answer = box.show();
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }

@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -266,12 +267,29 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
         commandDefinition()->cacheCommandStatus(status);
 }
 
+/// A service may allow only one design to follow a file of another CAD system. Tells the user so.
+static bool blockSaveAsIfRequired(const Ks::Document& document) {
+    const auto isForeign = [](const auto& entry) { return entry.second->nonVeltraCADFile(); };
+    if (!document.isCloud() || !Ks::FlagsManager::get()->isOn("veltra-manyform-block-saveas", false) ||
+        std::ranges::none_of(document.linkMgr()->allLinkInfos(), isForeign))
+        return false;
+    MessageManager::get()->addMessage(
+        Message::make(localizedString("SaveAsDisabledMFText",
+                                      "Save As is unavailable since the design is linked to a file of "
+                                      "another CAD system. Remove the link first."),
+                      L"cyclonsave_nosavemf", MessageBox::warningIcon));
+    return true;
+}
+
 void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     sourceDocType_ = extensionOf(document);
     if (saveAs_ && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
         return explainCancel(status);
     if (saveAs_ && !canSaveAs(document, status))
         return;
+    if (saveAs_ && blockSaveAsIfRequired(*document))
+        return status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
+                                 "CANCELLED");
     if (!document->path().empty() && !document->isCloud())
         return saveLocally(document, status);
     if (!saveToProject(document, status) && status.isOk())

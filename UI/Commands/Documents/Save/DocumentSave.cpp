@@ -15,8 +15,10 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -222,6 +224,7 @@ OpCode saveInPlace(Save save) {
         save.info->isSaveAsNew = true;
     }
 
+    Ks::Presence::refreshPermissions();
     if (!checkStillInProject(document, save.status) ||
         (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status)))
         return OpCode::keepOpen;
@@ -252,6 +255,7 @@ OpCode saveInPlace(Save save) {
     if (save.description)
         *save.description = label.description;
 
+    const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // writing the file reports it
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);

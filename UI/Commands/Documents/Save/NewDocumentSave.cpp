@@ -28,8 +28,16 @@ namespace {
 
 using OpCode = DocumentUtils::OpCode;
 
+/// What the user typed for a save that then failed: the next attempt begins with it.
+struct FailedSave {
+    Ks::PassiveRef<Ks::Document> document;
+    Ks::IString name;
+} failedSave;
+
 /// A design that was never named goes by what its user called the root component.
 Ks::IString proposedName(const Ks::Document* document) {
+    if (failedSave.document.get() == document)
+        return failedSave.name;
     if (document->documentName() != localizedString("lclzDefaultDocumentName", "Untitled"))
         return document->displayName();
     const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
@@ -139,6 +147,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     }
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    if (place.show)
+        failedSave = {document, place.name};
     if (!place.folder) {
         appLog(Ks::LogType::error, "There is no folder to save to");
         notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
@@ -175,8 +185,10 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
                                  .info = save.info,
                                  .saveAs = save.saveAs,
                                  .context = save.context},
-                                status))
+                                status)) {
+        failedSave = {};
         return OpCode::done;
+    }
     Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
     if (save.status)
         *save.status += status;

@@ -2,6 +2,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
@@ -12,6 +13,11 @@ namespace Ku::Commands::Utils {
 using New = CyclonNewItemCmdDef;
 
 bool DocumentUtils::activateDocument(Ks::Document* document) {
+    // What a script has only read so far needs a tab first.
+    if (document && document->isNoUI() && !document->openedForReference() && document->isOnDisk()) {
+        Ks::DocumentEvent event(document, Ks::Event::before);
+        Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
+    }
     AssetSession* const session = document ? SessionMgr::assetSession(document->activeAsset()) : nullptr;
     if (!session)
         return false;

@@ -211,10 +211,15 @@ void QTSaveFileOptions::buildName() {
 }
 
 void QTSaveFileOptions::buildFileTypes() {
-    addLabel(localizedString("dlgSaveFileOptions_Type", "Type:"), "labelType");
+    QLabel* const label = addLabel(localizedString("dlgSaveFileOptions_Type", "Type:"), "labelType");
     m_comboType = new QComboBox(this);
     m_comboType->setObjectName("comboType");
     m_contentLayout->addWidget(m_comboType);
+    // The program that the design is sent to decides the type.
+    if (m_bExportMode && m_bShowSendToOptions) {
+        label->hide();
+        m_comboType->hide();
+    }
 
     auto* row = new QHBoxLayout;
     m_statusIcon = new QLabel(this);

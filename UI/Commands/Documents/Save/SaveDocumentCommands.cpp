@@ -17,6 +17,7 @@
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
+#include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -158,6 +159,7 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     bool asLatest = false;
     if (!Utils::checkNewerVersions(document.get(), asLatest, status))
         return;
+    const NotifyDocumentTabOnSave tabs;
     const bool wasRecovered = document->isRecoveredFile();
     Ks::Status outcome;
     bool saved = false;

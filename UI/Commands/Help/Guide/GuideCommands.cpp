@@ -396,7 +396,5 @@ const GuideTextCommand textCommands[] = {
     {"closeSurvey", "Close FeedbackSurvey", flagAndTest, closeSurvey},
 };
 
-// TODO(page automation): the validators of the HTML in the guide's and the survey's browser.
-
 }  // namespace
 }  // namespace Ku::Commands

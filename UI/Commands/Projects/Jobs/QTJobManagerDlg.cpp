@@ -1,368 +1,350 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
-#include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
-#include "Platform/Base/Paths.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
-#include "UI/Client/Framework/CommandMgr.h"
+#include "Platform/Data/Session/VeltraDMJobService.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
-#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Client/Windows/QTMainWindow.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Projects/Jobs/JobActions.h"
+#include "UI/Commands/Projects/Jobs/JobEvents.h"
+#include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtGui/QHideEvent>
+#include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QHBoxLayout>
-#include <QtWidgets/QHeaderView>
 #include <QtWidgets/QLabel>
-#include <QtWidgets/QProgressBar>
-#include <QtWidgets/QStackedLayout>
-#include <QtWidgets/QTabWidget>
-#include <QtWidgets/QTreeWidget>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QStackedWidget>
 
 namespace Ku {
 
-namespace {
-
-using Commands::Resources;
+using Commands::localizedQString;
 using Ks::JobManager::Job;
 using Ks::JobManager::Manager;
 
-enum Column { nameColumn, statusColumn, actionColumn };
-constexpr int idRole = Qt::UserRole, createdRole = Qt::UserRole + 1;
+namespace {
 
-/// A widget in a cell, in the middle of its height.
-QWidget* inCell(QWidget* widget, const QMargins& margins) {
-    auto* cell = new QWidget;
-    auto* row = new QHBoxLayout(cell);
-    row->setContentsMargins(margins);
-    row->addWidget(widget, 0, Qt::AlignVCenter);
-    return cell;
+constexpr Ks::Switch isProjectTransferEnabled("isProjectTransferEnabled");
+
+QTJobManagerDlg::eTab tabOf(const Job& job) {
+    return job.type() == Job::ProjectTransfer ? QTJobManagerDlg::kProjectTransferTab
+                                              : QTJobManagerDlg::kUploadsTab;
 }
 
-const char* pictureOf(JobRow::State state) {
-    switch (state) {
-        case JobRow::State::failed:
-            return "error";
-        case JobRow::State::delayed:
-            return "warning";
-        case JobRow::State::complete:
-            return "good";
-        default:
-            return nullptr;
-    }
+void announceShown(bool shown) {
+    JobManagerDlgShowEvent event(shown);
+    JobManagerDlgShowEventSource::get()->fireJobManagerDlgHidden(event);
 }
 
 }  // namespace
 
+ProgressManagerEventSource* ProgressManagerEventSource::get() {
+    static ProgressManagerEventSource instance;
+    return &instance;
+}
+
+JobManagerDlgShowEventSource* JobManagerDlgShowEventSource::get() {
+    static JobManagerDlgShowEventSource instance;
+    return &instance;
+}
+
 QTJobManagerDlg* QTJobManagerDlg::get() {
     static QPointer<QTJobManagerDlg> dialog;
     static bool made = false;
-    if (made)
+    QWidget* const window = made ? nullptr : Utility::UI::topLevelWidget();
+    if (!window)
         return dialog;
-    auto* const window = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
-    made = window;
-    dialog = window ? new QTJobManagerDlg(window) : nullptr;
+    made = true;
+    dialog = new QTJobManagerDlg(window);
+    ProgressManagerEvent event(dialog);
+    ProgressManagerEventSource::get()->fireOnProgressManagerCreated(event);
     return dialog;
 }
 
+// ---- the window
+
 QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
-    : QTFrameWindow(parent), tabs_(new QTabWidget(this)), uploads_(new QTreeWidget), nothing_(new QWidget) {
+    : QTFrameWindow(parent),
+      tabSwitcher_(new QHBoxLayout),
+      tabButtons_(new QButtonGroup(this)),
+      pages_(new QStackedWidget) {
     setObjectName("JobManagerDlg");
-    setWindowTitle(Commands::localizedQString("JMtitle", "Job Status"));
-    auto* column = new QVBoxLayout(this);
+    setWindowTitle(localizedQString("JMtitle", "Job Status"));
+    tabSwitcher_->setObjectName("tabSwitcher");
+    tabSwitcher_->setContentsMargins(12, 0, 12, 0);
+    tabSwitcher_->addStretch();
+    pages_->setObjectName("tabWidget");
+    auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
     column->addWidget(makeHeader());
     column->addWidget(makeUpdateStatus(this));
-    tabs_->setObjectName("tabWidget");
-    tabs_->addTab(makeUploads(), Commands::localizedQString("JMUploads", "Data"));
-    column->addWidget(tabs_, 1);
+    column->addLayout(tabSwitcher_);
+    column->addWidget(pages_, 1);
     column->addWidget(makeFooter());
+    addList(new QTJobManagerDlgTabItem({"uploadsTabFrame", "uploadsTable", "noUploadsLabel"},
+                                       localizedQString("NoUploads", "There are no data jobs in progress.")),
+            localizedQString("JMUploads", "Data"), "uploads", kUploadsTab);
+    setTab(kUploadsTab);
+    setSizeGripEnabled(true);
     setMinimumSize(640, 360);
     resize(920, 560);
     setupUI();
-    const auto dress = [this] {
-        setStyleSheet(QTStyleSheetMgr::compile(Resources::JobManagerStyle()->asHString(), "QTJobManagerDlg"));
-        if (filled_)
-            refill();
+
+    const auto styleDialog = [this] {
+        setStyleSheet(
+            QTStyleSheetMgr::compile(Commands::Resources::JobManagerStyle()->asHString(), "QTJobManagerDlg"));
     };
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
-            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, dress);
-    dress();
+            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, styleDialog);
+    styleDialog();
+    transferTimer_.setInterval(30'000);
+    transferTimer_.callOnTimeout(this, &QTJobManagerDlg::queryTransfers);
     Ks::JavaScriptEventSource::get()->subscribe(this);
+    SessionEventSource::get()->subscribe(this);
     OnlineStatusUIEventSource::get()->subscribe(this);
 }
 
 QWidget* QTJobManagerDlg::makeHeader() {
-    auto* header = new QFrame(this);
-    header->setObjectName("header");
-    auto* row = new QHBoxLayout(header);
-    row->setContentsMargins(16, 12, 12, 4);
-    auto* title = new QLabel(windowTitle(), header);
+    auto* const header = new QFrame(this);
+    auto* const row = new QHBoxLayout(header);
+    row->setContentsMargins(24, 12, 12, 4);
+    auto* const title = new QLabel(windowTitle(), header);
+    title->setObjectName("titleLabel");
     title->setProperty("look", "title");
     row->addWidget(title, 1);
-    auto* close = new QPushButton(Icons::named("close"), {}, header);
-    close->setObjectName("minimizeButton");
-    close->setFlat(true);
-    close->setAutoDefault(false);
-    close->setToolTip(Commands::localizedQString("JMCloseButton", "Close Job Status dialog"));
-    close->setAccessibleName(close->toolTip());
-    connect(close, &QPushButton::clicked, this, &QTJobManagerDlg::closeUI);
-    row->addWidget(close);
+    cross_ = new QPushButton(Icons::named("close"), {}, header);
+    cross_->setObjectName("minimizeButton");
+    cross_->setFlat(true);
+    cross_->setAutoDefault(false);
+    cross_->setToolTip(localizedQString("JMCloseButton", "Close Job Status dialog"));
+    cross_->setAccessibleName(cross_->toolTip());
+    connect(cross_, &QPushButton::clicked, this, &QTJobManagerDlg::closeUI);
+    row->addWidget(cross_);
     return header;
 }
 
-QWidget* QTJobManagerDlg::makeUploads() {
-    uploads_->setObjectName("uploadsTable");
-    uploads_->setHeaderLabels({Commands::localizedQString("JMname", "Name"),
-                               Commands::localizedQString("JMstatus", "Status"),
-                               Commands::localizedQString("JMaction", "Action")});
-    uploads_->setSelectionMode(QAbstractItemView::NoSelection);
-    uploads_->setFocusPolicy(Qt::NoFocus);
-    uploads_->setRootIsDecorated(false);
-    uploads_->setUniformRowHeights(true);
-    QHeaderView* const header = uploads_->header();
-    header->setSectionsMovable(false);
-    header->setStretchLastSection(false);
-    header->setSectionResizeMode(nameColumn, QHeaderView::Stretch);
-    header->resizeSection(statusColumn, 200);
-    header->resizeSection(actionColumn, 160);
-
-    nothing_->setObjectName("noUploads");
-    auto* middle = new QVBoxLayout(nothing_);
-    auto* picture = new QLabel(nothing_);
-    picture->setPixmap(Icons::named("Jobs").pixmap(QSize(48, 48), devicePixelRatioF()));
-    auto* text =
-        new QLabel(Commands::localizedQString("NoUploads", "There are no data jobs in progress."), nothing_);
-    text->setObjectName("noUploadsLabel");
-    text->setProperty("look", "caption");
-    middle->addStretch(2);
-    middle->addWidget(picture, 0, Qt::AlignHCenter);
-    middle->addSpacing(8);
-    middle->addWidget(text, 0, Qt::AlignHCenter);
-    middle->addStretch(3);
-
-    auto* page = new QWidget;
-    auto* pages = new QStackedLayout(page);
-    pages->addWidget(nothing_);
-    pages->addWidget(uploads_);
-    return page;
-}
-
 QWidget* QTJobManagerDlg::makeFooter() {
-    auto* footer = new QFrame(this);
-    footer->setObjectName("footer");
-    auto* row = new QHBoxLayout(footer);
-    row->setContentsMargins(16, 12, 16, 12);
+    auto* const footer = new QFrame(this);
+    footer->setObjectName("standardActionsFrame");
+    auto* const row = new QHBoxLayout(footer);
+    row->setContentsMargins(24, 12, 24, 12);
     row->addStretch();
-    close_ = new QPushButton(Commands::localizedQString("JMclose", "Close"), footer);
+    close_ = new QPushButton(localizedQString("JMclose", "Close"), footer);
     close_->setObjectName("bottomButton");
     connect(close_, &QPushButton::clicked, this, &QTJobManagerDlg::closeUI);
     row->addWidget(close_);
     return footer;
 }
 
-void QTJobManagerDlg::showNonModal(eTab tab) {
+QWidget* QTJobManagerDlg::getQWidget() {
+    return close_;
+}
+
+// ---- tabs
+
+void QTJobManagerDlg::addTab(QWidget* page, const QString& title, const QString& objectName, eTab tab) {
+    auto* const button = new QPushButton(title);
+    button->setObjectName(objectName);
+    button->setProperty("class", "tab");
+    button->setCheckable(true);
+    button->setAutoDefault(false);
+    button->setFocusPolicy(Qt::TabFocus);
+    const auto before = std::ranges::count_if(
+        tabButtons_->buttons(), [&](QAbstractButton* other) { return tabButtons_->id(other) < tab; });
+    tabSwitcher_->insertWidget(int(before), button);
+    tabButtons_->addButton(button, tab);
+    pages_->addWidget(page);
+    connect(button, &QPushButton::toggled, page, [this, page](bool isChosen) {
+        if (isChosen)
+            pages_->setCurrentWidget(page);
+    });
+}
+
+void QTJobManagerDlg::addList(QTJobManagerDlgTabItem* page, const QString& title, const QString& objectName,
+                              eTab tab) {
+    addTab(page, title, objectName, tab);
+    tables_[tab] = page->table;
+    connect(page->table, &QTreeWidgetEx::actionRequested, this, [this](const JobRow& row) {
+        if (runJobAction(row) == AfterJobAction::close)
+            closeUI();
+    });
+}
+
+void QTJobManagerDlg::addVeltraDmJobTabs() {
+    if (tables_.contains(kProjectTransferTab) ||
+        !(Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs") || isProjectTransferEnabled()))
+        return;
+    addList(new QTJobManagerDlgTabItem(
+                {"veltraDmTabFrame", "veltraDmTable", "veltraDmNoItemsLabel"},
+                localizedQString("NoProjectTransferJobsLabel", "There are no project transfer jobs.")),
+            localizedQString("JMProjectTransferTabName", "Project Transfer"), "projectTransfer",
+            kProjectTransferTab);
+}
+
+void QTJobManagerDlg::setTab(eTab tab) {
+    if (QAbstractButton* const button = tabButtons_->button(tab))
+        button->setChecked(true);
+}
+
+void QTJobManagerDlg::setTabVisible(eTab tab, bool visible) {
+    QAbstractButton* const button = tabButtons_->button(tab);
+    if (!button)
+        return;
+    button->setVisible(visible);
+    if (!visible && button->isChecked())
+        setTab(kUploadsTab);
+}
+
+// ---- showing and closing
+
+void QTJobManagerDlg::showModalOrNonmodal(bool modal, eTab tab) {
     if (Ks::JobManager::DontShowDialog::value() || Ks::TranscriptMgr::get()->replaying())
         return;
-    if (tab != kUnknownTab)
-        tabs_->setCurrentIndex(tab);
-    online_ = Ks::OnlineStatusController::get()->isOnline();
-    refill();
-    QTFrameWindow::show();
+    addVeltraDmJobTabs();
+    setTab(tab);
+    if (isVisible() && isModal() == modal)
+        return raise();
+    // Only a hidden window changes its modality.
+    if (isVisible())
+        hide();
+    else
+        move(parentWidget()->geometry().center() - rect().center());
+    initUI();
+    setModal(modal);
+    show();
     raise();
+    queryTransfers();
+    announceShown(true);
     activateWindow();
 }
 
+void QTJobManagerDlg::waitForModal() {
+    if (!isVisible() || !isModal() || modalLoop_.isRunning())
+        return;
+    WorkspaceMgr::get()->showOverlay(true, this);
+    modalLoop_.exec();
+    WorkspaceMgr::get()->showOverlay(false);
+}
+
 void QTJobManagerDlg::closeUI() {
-    hide();
+    if (!filled_ || close_->isEnabled())
+        hide();
+}
+
+void QTJobManagerDlg::enabledToClose(bool enabled) {
+    close_->setEnabled(enabled);
+    cross_->setEnabled(enabled);
+}
+
+void QTJobManagerDlg::hideEvent(QHideEvent* event) {
+    QTFrameWindow::hideEvent(event);
+    // It was only minimized with its window.
+    if (event->spontaneous())
+        return;
+    transferTimer_.stop();
+    modalLoop_.quit();
+    announceShown(false);
+}
+
+/// Again and again while transfers run, since more may be started elsewhere.
+void QTJobManagerDlg::queryTransfers() {
+    const auto follow = [dialog = QPointer(this)] {
+        if (!dialog)
+            return;
+        const bool areRunning = Ks::VeltraDMJobManager::get()->activeJobsOfType(Ks::JobType::transfer) > 0;
+        areRunning && dialog->isVisible() && !dialog->isModal() ? dialog->transferTimer_.start()
+                                                                : dialog->transferTimer_.stop();
+    };
+    Ks::VeltraDMJobService::get()->queryJobs(follow, true);
+}
+
+void QTJobManagerDlg::sessionPostActivateForAsset(SessionEvent&) {
+    if (isVisible() && !isModal())
+        raise();
 }
 
 // ---- rows
 
-void QTJobManagerDlg::refill() {
-    uploads_->clear();
-    filled_ = true;
+QTreeWidgetEx* QTJobManagerDlg::tableOf(const Job& job) {
+    if (!job.isListed() || job.onlineSave())
+        return nullptr;
+    if (tabOf(job) == kProjectTransferTab)
+        addVeltraDmJobTabs();
+    const auto found = tables_.find(tabOf(job));
+    return found == tables_.end() ? nullptr : found->second;
+}
+
+void QTJobManagerDlg::initUI() {
+    online_ = Ks::OnlineStatusController::get()->isOnline();
+    std::map<QTreeWidgetEx*, std::vector<JobRow>> rows;
     for (const auto& job : Manager::get()->jobs()) {
-        if (job->isListed() && !job->onlineSave())
-            add(*job);
+        if (QTreeWidgetEx* const table = tableOf(*job))
+            rows[table].push_back(JobRow::of(*job, online_));
     }
-    static_cast<QStackedLayout*>(nothing_->parentWidget()->layout())
-        ->setCurrentWidget(uploads_->topLevelItemCount() > 0 ? static_cast<QWidget*>(uploads_) : nothing_);
+    for (const auto& [tab, table] : tables_)
+        table->fill(std::move(rows[table]));
+    filled_ = true;
 }
-
-QTreeWidgetItem* QTJobManagerDlg::itemOf(const Ks::IString& id) const {
-    const QString wanted = Ks::toQString(id);
-    for (int i = 0; i < uploads_->topLevelItemCount(); ++i) {
-        QTreeWidgetItem* const item = uploads_->topLevelItem(i);
-        if (item->data(nameColumn, idRole).toString() == wanted)
-            return item;
-    }
-    return nullptr;
-}
-
-/// The newest job comes first.
-void QTJobManagerDlg::add(const Job& job) {
-    const Ks::JSONNode json("{}");
-    job.toJSON(json);
-    const QString created = Ks::toQString(json["createdTime"].asIString());
-    int place = 0;
-    while (place < uploads_->topLevelItemCount() &&
-           uploads_->topLevelItem(place)->data(nameColumn, createdRole).toString() > created)
-        ++place;
-    auto* const item = new QTreeWidgetItem;
-    item->setData(nameColumn, idRole, Ks::toQString(job.persistentId()));
-    item->setData(nameColumn, createdRole, created);
-    uploads_->insertTopLevelItem(place, item);
-    show(item, job);
-}
-
-void QTJobManagerDlg::show(QTreeWidgetItem* item, const Job& job) {
-    const JobRow row = JobRow::of(job, online_);
-    const QString details = Ks::toQString(row.details);
-    item->setText(nameColumn, Ks::toQString(row.name));
-    item->setToolTip(nameColumn, Ks::toQString(Ks::Strings::sanitizeName(row.name)));
-    if (item->childCount() == 0) {
-        for (const Ks::IString& file : row.files)
-            new QTreeWidgetItem(item, {Ks::toQString(file)});
-        uploads_->setRootIsDecorated(uploads_->rootIsDecorated() || item->childCount() > 0);
-    }
-    item->setSizeHint(nameColumn, QSize(0, 36));
-
-    const char* const picture = pictureOf(row.state);
-    item->setIcon(statusColumn, picture ? QIcon(Theme::get()->picture(picture, 16)) : QIcon());
-    item->setText(statusColumn, Ks::toQString(row.status));
-    item->setToolTip(statusColumn, details);
-    const bool isRunning = row.state == JobRow::State::running;
-    auto* bar = isRunning && uploads_->itemWidget(item, statusColumn)
-                    ? uploads_->itemWidget(item, statusColumn)->findChild<QProgressBar*>()
-                    : nullptr;
-    if (!isRunning) {
-        uploads_->removeItemWidget(item, statusColumn);
-    } else if (!bar) {
-        bar = new QProgressBar;
-        uploads_->setItemWidget(item, statusColumn, inCell(bar, {3, 0, 24, 0}));
-    }
-    if (bar) {
-        bar->setRange(0, row.progress == JobRow::unknown ? 0 : 100);
-        bar->setValue(row.progress);
-        bar->setToolTip(details);
-    }
-
-    // A button that stays the same keeps the keyboard.
-    const QString action = Ks::toQString(row.actionText);
-    if (item->data(actionColumn, idRole).toString() == action)
-        return;
-    item->setData(actionColumn, idRole, action);
-    uploads_->removeItemWidget(item, actionColumn);
-    if (row.action == JobRow::Action::none)
-        return;
-    auto* const button = new QPushButton(action);
-    button->setObjectName("jobAction");
-    button->setAutoDefault(false);
-    button->setToolTip(Ks::toQString(row.actionToolTip));
-    connect(button, &QPushButton::clicked, this,
-            [this, action = row.action, id = job.persistentId()] { act(action, id); });
-    uploads_->setItemWidget(item, actionColumn, inCell(button, {3, 0, 16, 0}));
-}
-
-// ---- news
 
 void QTJobManagerDlg::onSendJavaScriptEvent(Ks::JavaScriptEvent& event) {
     const Ks::IString& name = event.commandName();
-    const Ks::JSONNode arguments(Ks::ToHString(event.jsonArgs()));
+    const auto arguments = [&] { return Ks::JSONNode(Ks::ToHString(event.jsonArgs())); };
     if (name == L"jobManager.onJobModified") {
-        follow(arguments);
+        handleModifiedJob(arguments());
     } else if (name == L"jobManager.onJobDeleted") {
-        remove(arguments["id"].asIString());
-    } else if (name == L"jobManager.cancelJob") {
-        if (const auto job = Manager::get()->getJob(arguments["persistentId"].asIString()))
-            cancel(*job);
+        for (const auto& [tab, table] : tables_)
+            table->remove(arguments()["id"].asIString());
+    } else if (name == L"jobManager.updateProgressColumn") {
+        for (const auto& [tab, table] : tables_)
+            table->advance(arguments()["jobId"].asIString());
     } else if (name == L"jobManager.reload" && filled_) {
-        refill();
+        initUI();
     } else if (name == L"jobManager.logout") {
-        closeUI();
         filled_ = false;
+        closeUI();
     }
 }
 
-void QTJobManagerDlg::follow(const Ks::JSONNode& json) {
+void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
     const auto job = Manager::get()->getJob(json["id"].asIString());
-    if (!job || !job->isListed() || job->onlineSave())
+    QTreeWidgetEx* const table = job ? tableOf(*job) : nullptr;
+    if (!table)
         return;
-    QTreeWidgetItem* item = itemOf(job->persistentId());
     // The row may have been made before the job got its lasting id.
-    if (const Ks::IString earlier = json["tempId"].asIString();
-        !item && !earlier.empty() && (item = itemOf(earlier)))
-        item->setData(nameColumn, idRole, Ks::toQString(job->persistentId()));
-    if (item)
-        return show(item, *job);
+    const Ks::IString rowId =
+        table->row(job->persistentId()) ? job->persistentId() : json["tempId"].asIString();
+    const bool isNew = !filled_ || !table->row(rowId);
     if (filled_)
-        uploads_->topLevelItemCount() > 0 ? add(*job) : refill();
-    if (!json.exists("suppressUI") && !isVisible())
-        showNonModal(kUploadsTab);
+        table->put(JobRow::of(*job, online_), rowId);
+    if (isNew && !json.exists("suppressUI") && !isVisible())
+        showNonModal(tabOf(*job));
 }
 
-void QTJobManagerDlg::remove(const Ks::IString& id) {
-    if (itemOf(id))
-        refill();
-}
-
+/// It shows itself when new designs or exports pause or go on.
 void QTJobManagerDlg::iconStatusChanged(StatusIconChangeEvent& event) {
-    online_ = !event.isOffline();
-    if (filled_)
-        refill();
-}
-
-// ---- actions
-
-void QTJobManagerDlg::act(JobRow::Action action, const Ks::IString& id) {
-    const auto job = Manager::get()->getJob(id);
-    if (!job)
+    if (event.iconStatus() == StatusIconChangeEvent::none ||
+        std::exchange(online_, !event.isOffline()) == !event.isOffline() || !filled_)
         return;
-    const Ks::JSONNode json("{}");
-    job->toJSON(json);
-    switch (action) {
-        case JobRow::Action::none:
-            return;
-        case JobRow::Action::cancel:
-            return cancel(*job);
-        case JobRow::Action::open:
-            closeUI();
-            return Commands::CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(job.get());
-        case JobRow::Action::openDesign:
-            return openDesign(*job);
-        case JobRow::Action::showFile:
-            Ks::OS::openFile(Ks::toPath(json["location"].asIString()).parent_path());
-            return;
-        case JobRow::Action::download:
-            Ks::OS::platformShellOpen(json["downloadLink"].asIString());
+    bool hasNews = false;
+    for (const auto& job : Manager::get()->jobs()) {
+        QTreeWidgetEx* const table = tableOf(*job);
+        const JobRow* const shown = table ? table->row(job->persistentId()) : nullptr;
+        JobRow row = shown ? JobRow::of(*job, online_) : JobRow();
+        if (!shown || row == *shown)
+            continue;
+        hasNews |= job->type() == Job::fileImport || job->type() == Job::fileExport;
+        table->put(std::move(row), job->persistentId());
     }
-}
-
-void QTJobManagerDlg::cancel(Job& job) {
-    job.cancelling(true);
-    if (!Manager::get()->cancelJob(job.persistentId()))
-        job.cancelling(false);
-}
-
-void QTJobManagerDlg::openDesign(const Job& job) {
-    const Ks::JSONNode json("{}");
-    job.toJSON(json);
-    const Ks::IString lineage = json["attachment"]["lineageUri"].asIString();
-    if (lineage.empty())
-        return Ks::appLog(Ks::LogType::error, "Version urn not found for job data: " + json.stringify());
-    closeUI();
-    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument(Commands::CyclonOpenAttachmentCmdDef::fileUri(), lineage);
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(
-        Commands::CyclonOpenAttachmentCmdDef::info()->key(), context);
+    if (hasNews && !isVisible())
+        showNonModal(kUploadsTab);
 }
 
 }  // namespace Ku

@@ -74,6 +74,21 @@ void requestAccess(const Ks::HString& fileId) {
             localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
 }
 
+/// Then does again what the missing projects have hindered.
+void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileId) {
+    if (const Ks::Status status = Ks::CloudBrowser::BlockedReferences::join(fileId); status.isError())
+        return helper.showMessage(localizedString("JoinFailed", "The project could not be joined"),
+                                  sanitizeName(status.toString()));
+    helper.refreshDatapanel();
+    constexpr int openDesign = 1;
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(false);
+    context.postponeToDeferQueue(true);
+    context.addArgument("fileUri", Ks::ToIString(fileId));
+    CommandDefinitionMgr::get()->executeCommand(
+        kind == openDesign ? L"CyclonOpenAttachmentCommand" : L"VeltraComputeUnresolvedCommand", context);
+}
+
 void openOverview(const Ks::HString& fileId) {
     if (const auto file = Ks::CloudBrowser::Browser::get()->getFileById(fileId))
         Ks::OS::platformShellOpen(Ks::ToIString(file->webUrl()));
@@ -115,8 +130,12 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
     showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()),
                                      blocked.inaccessibleProjects, blocked.archivedProjects,
                                      blocked.deletedProjects, unreachable, blocked.joinable, overview, act);
-    if (act)
-        overview ? openOverview(fileId) : requestAccess(fileId);
+    if (act && overview)
+        openOverview(fileId);
+    else if (act && blocked.joinable)
+        joinProjects(*this, kind, fileId);
+    else if (act)
+        requestAccess(fileId);
     return true;
 }
 

@@ -13,7 +13,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "Platform/Data/Session/BaseAuth.h"
-#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -271,9 +270,6 @@ void UploadCmd::dispatch() {
         single.splice(single.end(), files_);
     else
         uploadAssembly(files_);
-    // Job Status would lay itself out again for each of many files. It opens with their next news.
-    constexpr std::size_t many = 50;
-    const Ks::JobManager::DontShowDialog quiet(single.size() > many);
     for (const UploadFile& file : single) {
         if (series && series->isCancelled())
             return;

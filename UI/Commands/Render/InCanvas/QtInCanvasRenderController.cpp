@@ -47,7 +47,6 @@ QtInCanvasRenderController::QtInCanvasRenderController(GraphicsCanvas* canvas, A
     indicator_->setIndeterminate(settings_.performanceMode != Settings::advanced);
     button_->setObjectName("PlayStopButton");
     button_->setFixedSize(24, 24);
-    button_->setStyleSheet("padding: 0; background: palette(base);");
     auto* const row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(4);

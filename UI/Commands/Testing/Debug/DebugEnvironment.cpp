@@ -3,6 +3,7 @@
 #include "UI/Client/Commands/ActivateEnvironmentCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
@@ -25,12 +26,11 @@ Result displayEnvironment(const Parameters& parameters) {
         return {1, L"Command not available"};
     const bool displayed = !parameters.hasFlag("off");
     UIBaseOptionGroupDI::get()->displayDebugEnvironment(displayed);
-    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    AssetSession* const session = SessionMgr::get()->activeAssetSession();
     const EnvironmentDefinition* const active = EnvironmentDefinitionMgr::activeEnvironment();
     if (!displayed && active && active->id() == debugEnvironment) {
-        context.addArgument("Environment",
-                            ActivateEnvironmentCmdDef::environments(context.assetSession()).at(0)->id());
-        CommandDefinitionMgr::get()->executeCommand(L"ActivateEnvironmentCommand", context);
+        PreferredEnvironmentEvent event(session, ActivateEnvironmentCmdDef::environments(session).at(0));
+        PreferredEnvironmentEventSource::get()->fireActivatePreferredEnvironment(event);
     }
     CommandDefinitionMgr::get()->updateInputControlById(L"ActivateEnvironmentCommand");
     CommandDefinitionMgr::get()->invalidate();

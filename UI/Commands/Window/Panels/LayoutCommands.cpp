@@ -1,5 +1,6 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -12,12 +13,18 @@ namespace Ku::Commands {
 
 namespace {
 
-void showSingleView() {
+void showSingleView(const Ks::Asset* asset) {
     SplitViewMgr* const views = SplitViewMgr::get(-1);
     const auto* const arrangement = views->getSplitViewArrangement();
     if (!arrangement || arrangement->arrangementFilter().empty())
         return;
     views->updateArrangement({});
+    // The next split, of any design, begins with these sizes.
+    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(asset);
+    const Ks::JSONNode sizes("[]");
+    for (const double part : settings ? settings->SplitViewPortdim() : std::vector<double>())
+        sizes.push_back(part);
+    Ks::Scene::GraphicsOptionGroup::get()->SplitViewportRects(sizes.stringify());
 }
 
 const Ks::Resource* layoutOfActiveShell() {
@@ -33,7 +40,7 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
     if (!arrangement || !layout)
         return status.addError(localizedString(
             "NoDefaultLayout", "The default layout can't be read. Install the application again."));
-    showSingleView();
+    showSingleView(context.asset());
     auto* const options = UIBaseOptionGroup::get();
     for (auto* option : {&options->tipsAndTricksFirstShow, &options->wantToShowBrowser,
                          &options->wantToShowNavigationToolbar, &options->wantToShowOrientix})

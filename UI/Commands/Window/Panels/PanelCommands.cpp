@@ -125,7 +125,7 @@ const Panel panels[] = {
     {"CommandPalette", "Hide Command Palette", "Show Command Palette", "QTCommandDialogContentPanel",
      Resources::FullScreen, wish<&Options::wantToShowCommandPalette>, commandHasDialog, showCommandDialog},
     {"QMLCommandPalette", "Hide Command Palette", "Show Command Palette", "QMLCommandDialog",
-     Resources::FullScreen, wish<&Options::wantToShowQMLCommandPalette>, commandHasDialog},
+     Resources::FullScreen, wish<&Options::wantToShowQMLCommandPalette>, commandHasDialog, showCommandDialog},
     {"QMLCommandPropertyPalette", "Hide Command Property Palette", "Show Property Command Palette",
      "QMLCommandDialogPropertyPanel", Resources::FullScreen, nullptr, nullptr},
     {"ActivityFeed", "Hide Comments", "Show Comments", "ActivityFeed", Resources::DeselectedListItem,
@@ -143,11 +143,14 @@ const Panel panels[] = {
      wish<&Options::wantToShowTextCommands>, textCommandsAllowed},
 };
 
-void showArea(const CommandContext& context, const char* area, bool show) {
+/// False when the layout has no such area.
+bool showArea(const CommandContext& context, const char* area, bool show) {
     auto* const workspaces = WorkspaceMgr::get();
     Workspace* const own = workspaces->workspace(context.assetSession());
-    LayoutUtil::setAreaVisibility(own ? own : workspaces->activeWorkspace(), Ks::UniqueString::find(area),
-                                  show);
+    Workspace* const workspace = own ? own : workspaces->activeWorkspace();
+    LayoutUtil::setAreaVisibility(workspace, Ks::UniqueString::find(area), show);
+    std::vector<Area*> found;
+    return LayoutUtil::findAreas(workspace, Ks::UniqueString::find(area), found);
 }
 
 CommandDeclaration switchPanel(const Panel& panel, bool show) {
@@ -165,8 +168,12 @@ CommandDeclaration switchPanel(const Panel& panel, bool show) {
                     return (!panel.allowed || panel.allowed(context)) && changes();
                 },
             .run =
-                [&panel, show](const CommandContext& context) {
-                    panel.change ? panel.change(show) : showArea(context, panel.area, show);
+                [&panel, show](const CommandContext& context, Ks::Status& status) {
+                    // A wish is noted for the next layout that has the panel.
+                    if (panel.change)
+                        panel.change(show);
+                    else if (!showArea(context, panel.area, show) && !panel.wish)
+                        status.addError(localizedString("NoSuchPanel", "This layout has no such panel."));
                     if (panel.wish)
                         panel.wish()->value(show);
                 }};

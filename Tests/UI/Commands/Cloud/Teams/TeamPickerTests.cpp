@@ -109,12 +109,14 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     expectBox(L"Bracket");
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
+    EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
 
     run(L"Test.Answer \"Don't Save\"");
     run(L"Commands.Start TeamSwitcherCommand");
     pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
     expectHub("berg-design");
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    waitUntil([] { return notices(L"HUB-INVITATION-").empty(); });
 
     run(L"Commands.Start TeamSwitcherCommand");
     pageIn("CDETeamSwitcherViewer")

@@ -6,6 +6,10 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
+#include <QtCore/QTimer>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+
 using namespace Ks;
 using CloudBrowser::Browser;
 using testing::HasSubstr;
@@ -78,6 +82,21 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
 }
 
+TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    run("Store.Colleague save Lever");
+    run("Store.Answers 503 0 download");
+    run("Test.Answer Yes");
+    run("Test.Answer OK");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+}
+
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());
@@ -132,6 +151,33 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
         ASSERT_TRUE(pinOf(design) && pinOf(design)->isOpen());
         EXPECT_EQ(PartNumbers::of(*pinOf(design)), L"P-2");
     }
+}
+
+TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    const auto openAndClose = [&] {
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        Tests::waitUntil([&] { return shown() != nullptr; });
+        closeAll();
+    };
+
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        if (QWidget* box = QApplication::activeModalWidget(); box && box->objectName() == "messageBox")
+            QTest::keyClick(box, Qt::Key_Escape);
+    });
+    user.start(10);
+    Ku::ScriptedAnswers::get()->automated(false);
+    openAndClose();
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+
+    Ku::ScriptedAnswers::get()->add(L"No");
+    openAndClose();
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
 }
 
 TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {

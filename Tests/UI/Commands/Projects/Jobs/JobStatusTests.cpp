@@ -1,10 +1,18 @@
-#include "Tests/UI/Commands/Support/OpenWindow.h"
-#include "UI/Client/Dialogs/DialogScript.h"
-#include "UI/Commands/Projects/Jobs/JobRow.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Commands/Cloud/Session/OptionsUpload.h"
+#include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
-#include <QtWidgets/QProgressBar>
-#include <QtWidgets/QTreeWidget>
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
 
 namespace {
 
@@ -14,6 +22,8 @@ using Ku::JobRow;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using Tests::waitUntil;
+using Dialog = Ku::QTJobManagerDlg;
 
 TEST(JobRows, TellWhatHasBecomeOfAJob) {
     struct Case {
@@ -31,8 +41,8 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
          Action::cancel},
         {R"({"status":"uploading","cancelling":true,"canCancel":true})", Job::upload, true, State::cancelled,
          L"Canceling", Action::none},
-        {R"({"status":"waiting","canCancel":true})", Job::cloudSave, false, State::paused, L"Paused",
-         Action::cancel},
+        {R"({"status":"waiting","canCancel":true,"attachment":{}})", Job::cloudSave, false, State::paused,
+         L"Paused", Action::cancel},
         {R"({"status":"waiting","stuck":true})", Job::upload, true, State::delayed, L"Delayed", Action::none},
         {R"({"status":"complete"})", Job::cloudSave, true, State::complete, L"Complete", Action::none},
         {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, true, State::complete,
@@ -45,6 +55,16 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
         {R"({"status":"cancelled"})", Job::cloudSave, true, State::failed, L"Failed", Action::openDesign},
         {R"({"status":"failed","workerLog":"UPLOAD_FAIL_REFERENCES"})", Job::upload, true, State::failed,
          L"Upload aborted", Action::none},
+        {R"({"status":"waiting","stuck":true})", Job::cloudSave, true, State::running, L"", Action::none},
+        {R"({"status":"waiting","reservedState":1,"canCancel":true})", Job::cloudSave, true, State::paused,
+         L"Save As Latest (Pending)", Action::cancel},
+        {R"({"status":"waiting","reservedState":4})", Job::cloudSave, true, State::running, L"",
+         Action::none},
+        {R"({"status":"cancelled","workerLog":"WIP_ACCESS_DENIED"})", Job::upload, true, State::cancelled,
+         L"Upload Cancelled", Action::none},
+        {R"({"status":"error","workerLog":"Can't read pdfReport.stl"})", Job::upload, true, State::failed,
+         L"Failed", Action::explain},
+        {R"({"status":"complete"})", Job::ProjectTransfer, false, State::complete, L"Complete", Action::none},
         {"{}", Job::upload, true, State::none, L"", Action::none},
     };
     for (const Case& each : cases) {
@@ -62,51 +82,347 @@ TEST(JobRows, NeverTakeNamesForMarkup) {
     EXPECT_THAT(Ks::ToHString(row.details), HasSubstr("&lt;b&gt;Arm&lt;/b&gt; failed"));
 }
 
-class JobStatus : public Tests::OpenWindow {
+class JobStatus : public Tests::Uploads, Ku::MessageBoxEventSite {
 protected:
-    ~JobStatus() override { Manager::get()->logOut(); }
+    JobStatus() {
+        Ku::MessageBoxEventSource::get()->subscribe(this);
+        Ks::OS::opener([this](const Ks::HString& address) { return opened.push_back(address), true; });
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+    }
+    ~JobStatus() override {
+        run("Store.Answers good");
+        Ks::OS::opener({});
+        Manager::get()->logOut();
+    }
 
-    static std::shared_ptr<Job> addJob(const char* id, const char* json) {
-        auto job = std::make_shared<Job>(Job::upload, id, Ks::JSONNode(json));
+    static std::shared_ptr<Job> addJob(const char* id, const char* json, Job::Type type = Job::upload) {
+        auto job = std::make_shared<Job>(type, id, Ks::JSONNode(json));
         Manager::get()->add(job);
         return job;
     }
-    static QTreeWidget* list() { return Ku::QTJobManagerDlg::get()->findChild<QTreeWidget*>("uploadsTable"); }
-    static std::vector<std::string> rows() {
+    void online(bool is) {
+        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online
+                                                      : Ks::OfflineFileCache::offline);
+        Ku::StatusIconChangeEvent event(is ? Ku::StatusIconChangeEvent::online
+                                           : Ku::StatusIconChangeEvent::offlineManual);
+        Ku::OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
+    }
+    /// What a restart leaves: the files, and nothing in memory.
+    void restart() {
+        auto* const store = Ks::CloudService::CloudFileStore::get();
+        store->logOut();
+        Manager::get()->logOut();
+        store->authenticate();
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+    }
+    void saveChange(Ks::Document* design, const wchar_t* body) {
+        activate(design);
+        addBody(design, body, 2);
+        design->markDirty(true);
+        run("Dashboard.SaveCmd Changed");
+    }
+
+    void showJobs() { dialog.showNonModal(Dialog::kUploadsTab); }
+    QTreeWidget* table(const char* name = "uploadsTable") const {
+        return dialog.findChild<QTreeWidget*>(name);
+    }
+    std::vector<std::string> rows(const char* name = "uploadsTable") const {
         std::vector<std::string> rows;
-        for (int i = 0; i < list()->topLevelItemCount(); ++i) {
-            const QTreeWidgetItem* const item = list()->topLevelItem(i);
+        for (int i = 0; i < table(name)->topLevelItemCount(); ++i) {
+            const QTreeWidgetItem* const item = table(name)->topLevelItem(i);
             rows.push_back((item->text(0) + ": " + item->text(1)).toStdString());
         }
         return rows;
     }
+    bool hasRow(const std::string& row, const char* name = "uploadsTable") const {
+        return std::ranges::count(rows(name), row) == 1;
+    }
+    /// The topmost action with this text.
+    static void press(const wchar_t* action, const wchar_t* table = L"uploadsTable") {
+        Ku::DialogScript::get()->add(table, action);
+    }
+    /// The texts of the next notices, which are closed with these buttons.
+    static std::string notices(QStringList buttons) {
+        std::string texts;
+        QTimer watch;
+        watch.callOnTimeout([&] {
+            const QWidget* const shown = QApplication::activeModalWidget();
+            if (!shown || buttons.isEmpty())
+                return;
+            for (const QLabel* label : shown->findChildren<QLabel*>())
+                texts += label->text().toStdString() + "\n";
+            shown->findChild<QPushButton*>(buttons.takeFirst())->click();
+        });
+        watch.start(10);
+        waitUntil([&] { return buttons.isEmpty(); });
+        return texts;
+    }
+
+    Dialog& dialog = *Dialog::get();
+    std::vector<Ks::HString> opened;
+    std::string message;
+
+private:
+    void messageBoxShown(Ku::MessageBoxEvent& event) override { message = Ks::ToHString(event.box->text()); }
 };
 
-TEST_F(JobStatus, FollowsTheJobsWhileItIsOpen) {
-    addJob("old", R"({"name":"Old","status":"complete","createdTime":"2026-01-01"})");
-    addJob("hidden", R"({"name":"Hidden","status":"complete","hidden":true})");
-    Tests::run(L"Commands.Start ShowJobManagerDlgCmd tab string::UploadsTab");
-    EXPECT_TRUE(Ku::QTJobManagerDlg::get()->isVisible());
-    EXPECT_THAT(rows(), ElementsAre("Old: Complete"));
+TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
+    addJob("old", R"({"name":"Old","status":"complete","createdTime":"2026-01-01","suppressUI":true})");
+    design("Saved online");
+    {
+        const Ks::JobManager::DontShowDialog quiet(true);
+        addJob("first", R"({"name":"First","status":"complete","createdTime":"2026-01-03"})");
+    }
+    EXPECT_FALSE(dialog.isVisible());
 
-    const auto job =
-        addJob("new", R"({"name":"New","status":"uploading","canCancel":true,"createdTime":"2026-01-02"})");
-    bool cancelled = false;
-    job->onCancel = [&] { return cancelled = true; };
-    EXPECT_THAT(rows(), ElementsAre("New: ", "Old: Complete")) << "the newest comes first";
-    job->update([](const Ks::JSONRef& json) { json["progress"] = 40; });
-    Tests::waitUntil([] {
-        const auto* const bar = list()->findChild<QProgressBar*>();
-        return bar && bar->value() == 40;
-    });
+    addJob("draft", R"({"name":"New","status":"uploading","createdTime":"2026-01-02"})");
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_THAT(rows(), ElementsAre("First: Complete", "New: ", "Old: Complete"));
+    dialog.closeUI();
+    const auto job = addJob("new", R"({"name":"New","status":"uploading","canCancel":true,"tempId":"draft",
+                                       "createdTime":"2026-01-02"})");
+    EXPECT_FALSE(dialog.isVisible()) << "the job is known under its former id";
 
-    Ku::DialogScript::get()->add(L"jobAction", L"click");
-    Tests::waitUntil([&] { return cancelled; });
+    showJobs();
+    job->onCancel = [] { return false; };
+    press(L"Cancel");
+    EXPECT_THAT(message, HasSubstr("too late"));
+    job->onCancel = [] { return true; };
+    table()->setCurrentItem(table()->topLevelItem(1));
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {});
+    QApplication::sendEvent(table(), &enter);
+    Manager::get()->remove(L"first");
     EXPECT_THAT(rows(), ElementsAre("New: Cancelled", "Old: Complete"));
-    Manager::get()->remove(L"new");
-    EXPECT_THAT(rows(), ElementsAre("Old: Complete"));
     Manager::get()->logOut();
-    EXPECT_FALSE(Ku::QTJobManagerDlg::get()->isVisible());
+    EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST_F(JobStatus, TwentyUploadsEndInTheirTrueStatesDespiteTroubleAndARestart) {
+    std::vector<Path> early, late;
+    std::vector<std::string> expected;
+    for (int i = 0; i < 20; ++i) {
+        const bool isDamaged = i % 5 == 0, isUnwanted = i == 11 || i == 17;
+        const std::string name = "File" + std::to_string(i) + (isDamaged ? ".stl" : ".txt");
+        (i < 8 ? early : late).push_back(file(name));
+        expected.push_back(name + (isDamaged ? ": Failed" : isUnwanted ? ": Cancelled" : ": Complete"));
+    }
+    upload(early);
+    run("Store.Answers 503 0 upload");
+    EXPECT_TRUE(start(late).isOk());
+    run("Store.Job cancel File11.txt");
+    waitUntil([&] { return hasRow("File12.txt: Delayed"); }, 20000);
+    online(false);
+    restart();
+    EXPECT_FALSE(dialog.isVisible());
+    showJobs();
+    online(false);
+    EXPECT_TRUE(hasRow("File12.txt: Paused"));
+    run("Store.Job cancel File17.txt");
+    run("Store.Answers good");
+    online(true);
+    waitForUploads();
+    EXPECT_THAT(rows(), testing::UnorderedElementsAreArray(expected));
+    EXPECT_EQ(names(inbox.id).size(), 14u);
+
+    restart();
+    showJobs();
+    EXPECT_THAT(rows(), testing::UnorderedElementsAreArray(expected));
+    press(L"Details");
+    EXPECT_THAT(message, HasSubstr("translation of this import"));
+}
+
+TEST_F(JobStatus, EachActionWorksOrExplainsItself) {
+    upload({file("Findings.pdf")});
+    const auto playAndPress = [&](const std::string& line, const wchar_t* action) {
+        opened.clear();
+        message.clear();
+        run("Store.Job " + line);
+        waitUntil([&] { return table()->topLevelItem(0)->text(2).toStdWString() == action; });
+        press(action);
+        waitUntil([&] { return !opened.empty() || !message.empty(); });
+        return opened.empty() ? message : opened.front();
+    };
+    EXPECT_EQ(playAndPress("download A https://example.org/a.step", L"Download File"),
+              "https://example.org/a.step");
+    EXPECT_THAT(playAndPress("download B mailto:a@example.org", L"Download File"),
+                HasSubstr("can't be opened"));
+    EXPECT_THAT(playAndPress("report C Findings", L"Translation report"), HasSubstr("/g/projects/"));
+    EXPECT_THAT(playAndPress("report D Unwritten", L"Translation report"), HasSubstr("isn't ready yet"));
+    EXPECT_EQ(playAndPress("references E \"<b> is missing\"", L"Details"), "&lt;b&gt; is missing");
+
+    const Ks::JSONNode exported(R"({"name":"Arm.stl","status":"complete","fileExport":true})");
+    exported["location"] = file("Arm.stl").string();
+    addJob("export", exported.stringify().c_str(), Job::fileExport);
+    press(L"Show in File Explorer");
+    EXPECT_THAT(opened, ElementsAre(HasSubstr(local.string())));
+    std::filesystem::remove(local / "Arm.stl");
+    press(L"Show in File Explorer");
+    EXPECT_THAT(message, HasSubstr("cannot be found"));
+}
+
+TEST_F(JobStatus, ANewDesignPausesOfflineAndCountsAsOpenedOnlyWhenItIs) {
+    const auto job = addJob("new", R"({"name":"Arm","status":"complete","newDesignFromLocalWithCloud":1,
+        "fileUri":"urn:varn.local:lineage:gone","versionedFileAndLineage":"gone"})",
+                            Job::fileImport);
+    online(false);
+    EXPECT_THAT(rows(), ElementsAre("Arm: Paused"));
+    dialog.closeUI();
+    online(true);
+    ASSERT_TRUE(dialog.isVisible());
+    press(L"Open");
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_EQ(table()->topLevelItem(0)->text(2), "Open");
+}
+
+TEST_F(JobStatus, ListsAConversionOnce) {
+    upload({file("Notes.txt")});
+    Ks::CloudService::convertToVeltra({item("Notes", inbox.id).tipVersionId(), home, L"Notes"});
+    EXPECT_TRUE(hasRow("Notes: "));
+    waitUntil([&] { return hasRow("Notes: Failed"); });
+
+    Ks::Store::Version stored;
+    const Path mesh = file("Wedge.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    ASSERT_TRUE(
+        service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored)
+            .isOk());
+    Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"});
+    waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
+    EXPECT_EQ(rows().size(), 3u);
+}
+
+TEST_F(JobStatus, TransfersHaveTheirOwnTabWhileTheFeatureIsOn) {
+    Ks::Store::Hub team;
+    Ks::Store::Project project;
+    ASSERT_TRUE(service.createHub("<Team>", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Moved v2", project).isOk());
+    const Ks::JSONNode json(
+        R"({"name":"Moved v2","projectName":"Moved","targetHubName":"<Team>","status":"failed"})");
+    json["targetHubId"] = team.id;
+    json["targetProjectId"] = project.id;
+    run("Service.Flag vt-retire-personal-hubs false");
+    Ks::Switch("isProjectTransferEnabled").set(false);
+    const auto job = addJob("transfer", json.stringify().c_str(), Job::ProjectTransfer);
+    EXPECT_FALSE(dialog.isVisible());
+
+    Ks::Switch("isProjectTransferEnabled").set(true);
+    job->update([](const Ks::JSONRef&) {});
+    ASSERT_TRUE(table("veltraDmTable")->isVisible());
+    EXPECT_THAT(rows(), IsEmpty());
+    press(L"Details", L"veltraDmTable");
+    EXPECT_THAT(message, HasSubstr("project <b>Moved</b> to <b>&lt;Team&gt;</b>"));
+    job->update([](const Ks::JSONRef& json) { json["status"] = "complete"; });
+    EXPECT_THAT(rows("veltraDmTable"), ElementsAre("Moved v2: Complete"));
+    press(L"Open Project", L"veltraDmTable");
+    EXPECT_FALSE(dialog.isVisible());
+    waitUntil([&] { return Ks::CloudBrowser::Browser::get()->getLastUsedProjectId() == project.id; });
+    EXPECT_EQ(Ks::CloudBrowser::Browser::get()->currentHubId(), team.id);
+}
+
+TEST_F(JobStatus, AModuleWaitsForItsJobOrBringsItsOwnTab) {
+    showJobs();
+    bool wasHeld = false;
+    Ks::Application::get()->idleTasks()->add([&] {
+        dialog.close();
+        wasHeld = dialog.isVisible() && dialog.isModal();
+    });
+    run("Store.Job modal Solve");
+    EXPECT_TRUE(wasHeld) << "idle work goes on, and the window can't be closed";
+    EXPECT_THAT(rows(), ElementsAre("Solve: Complete"));
+    EXPECT_FALSE(dialog.isModal());
+    dialog.waitForModal();
+
+    run("Store.Job simulation Stress");
+    EXPECT_TRUE(table("moduleTable")->isVisible());
+    waitUntil([&] { return hasRow("Stress: Complete", "moduleTable"); });
+    EXPECT_EQ(rows().size(), 1u);
+    restart();
+    dialog.showNonModal(Dialog::kSimulationTab);
+    EXPECT_TRUE(table()->isVisible()) << "the other tab went with its jobs";
+}
+
+TEST_F(JobStatus, OnlyABarThatIsSeenMoves) {
+    struct Frames : Ks::JavaScriptEventSite {
+        void onSendJavaScriptEvent(Ks::JavaScriptEvent&) override { ++count; }
+        int count = 0;
+    } frames;
+    addJob("busy", R"({"name":"Busy","status":"running","showIndeterminateProgressBar":true})");
+    Ks::JavaScriptEventSource::get()->subscribe(&frames);
+    waitUntil([&] { return frames.count > 3; });
+    dialog.closeUI();
+    frames.count = 0;
+    EXPECT_FALSE(Ks::waitFor([&] { return frames.count > 1; }, 300));
+}
+
+TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
+    Ks::Document *const arm = design("Arm"), *const leg = design("Leg");
+    const Ks::HString lineage = Ks::ToHString(arm->lineageId());
+    showJobs();
+    run("Store.Answers 503 0 upload");
+    saveChange(leg, L"Foot");
+    saveChange(arm, L"Elbow");
+    waitUntil([] { return job("Arm.v3d")["stuck"].asBool(); }, 20000);
+    run("Test.Answer Continue");
+    saveChange(arm, L"Hand");
+    waitUntil([&] { return !message.empty(); });
+    EXPECT_THAT(message, testing::StartsWith("Arm.v3d failed to upload"));
+    EXPECT_THAT(rows(), ElementsAre("Arm.v3d: Failed", "Arm.v3d: Failed", "Leg.v3d: "));
+    EXPECT_TRUE(arm->isDirty());
+
+    arm->close();
+    run("Store.Answers good");
+    press(L"Open design");
+    EXPECT_FALSE(dialog.isVisible());
+    ASSERT_EQ(Ks::ToHString(shown()->lineageId()), lineage);
+    EXPECT_EQ(root(shown())->bodies().size(), 3u) << "with the changes that never arrived";
+    saveChange(shown(), L"Finger");
+    online(true);
+    waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; }, 20000);
+}
+
+TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
+    Ku::OptionFileUtility::setUserId(L"ada");
+    Ks::OptionGroup group("JobsTest");
+    Ks::Option<Ks::IString> colour{"Colour", L"grey", &group};
+    colour(L"green");
+    run("Store.Answers slow 60000 preferences");
+    const auto signsOut = [](const char* seconds) {
+        Ks::Settings::get()->override("switches", "preferencesUploadDialog", Ks::JSONNode(seconds)[0]);
+        Ku::DialogScript::get()->clear();
+        click({L"stayButton"});
+        return Ku::Commands::showOptionsUploadSignoutDialog();
+    };
+    EXPECT_FALSE(signsOut("[0]"));
+    EXPECT_TRUE(signsOut("[1]")) << "it waits, and doesn't ask";
+    run("Service.Cable out");
+    EXPECT_TRUE(signsOut("[0]"));
+    run("Service.Cable in");
+    run("Store.Answers good");
+    EXPECT_TRUE(signsOut("[-1]"));
+    Ku::OptionFileUtility::setUserId({});
+}
+
+TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
+    const std::vector designs{design("<Arm>"), design("Leg"), design("Hip"), design("Toe")};
+    const Ks::HString hip = Ks::ToHString(designs[2]->lineageId());
+    online(false);
+    for (Ks::Document* each : designs)
+        saveChange(each, L"Mine");
+    saveChange(designs[2], L"More of mine");
+    for (const char* deed : {"save <Arm>", "save Leg", "convert Hip"})
+        run(Ks::HString("Store.Colleague ") + deed);
+    const int converted = service.item(hip)->tipVersion;
+    online(true);
+
+    const std::string told = notices({"OKButton", "jobStatusButton"});
+    EXPECT_THAT(told, HasSubstr("\n&lt;Arm&gt;<br>Leg\n"));
+    EXPECT_THAT(told, HasSubstr("\n<b>Hip</b> converted by <b>Robin Berg</b>\n"));
+    waitUntil([&] { return dialog.isVisible(); });
+    waitForUploads();
+    EXPECT_EQ(service.item(hip)->tipVersion, converted) << "the configuration is left alone";
+    const Ks::Store::Item copy = item("Hip (2)", home);
+    EXPECT_EQ(copy.tipVersion, 2);
+    EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
+    EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
 }
 
 }  // namespace

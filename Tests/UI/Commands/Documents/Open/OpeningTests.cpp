@@ -1,0 +1,231 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+using namespace Ks;
+using CloudService::CloudFileStore;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Opening : public Tests::DesignsInProject {
+protected:
+    static HString notices() {
+        IString all;
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            all += notice.heading + L": " + notice.message + L"\n";
+        return ToHString(all);
+    }
+    static bool allAnswered() {
+        IString left;
+        return !Ku::ScriptedAnswers::get()->take(left);
+    }
+    static bool isAvailable(const wchar_t* id) {
+        return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(id)->isAvailable(
+            Ku::CommandContext::activeContext(Ku::CommandContext::menu));
+    }
+    /// A file of this computer with the design as it is now.
+    static IString fileOf(Document* design) {
+        const IString path = ToIString(Tests::newFolder() / "Loose.v3d");
+        Status status;
+        EXPECT_TRUE(design->saveAs(path, status));
+        design->close();
+        return path;
+    }
+    static Document* openFile(const IString& path) {
+        Status status;
+        return OpenDocumentUtil::openDocument(path, {}, status, false);
+    }
+};
+
+}  // namespace
+
+TEST_F(Opening, OffersThePreviousVersionWhileTheNewestIsNotYetAvailable) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    run("Store.Colleague save Lever");
+    run("Store.Processing Lever");
+    run("Test.Answer OK");
+    EXPECT_EQ(attempt("Commands.Start CyclonRefreshDocumentCommand").code, 1);
+    EXPECT_TRUE(allAnswered());
+    ASSERT_TRUE(shown()) << "the design stays open";
+    closeAll();
+
+    run("Test.Answer Cancel");
+    EXPECT_FALSE(open(lever));
+    run("Test.Answer \"Open Previous\"");
+    const Document* const previous = open(lever);
+    ASSERT_TRUE(previous);
+    EXPECT_EQ(ToHString(previous->url()), Store::versionId(lever, 1));
+    EXPECT_FALSE(previous->isCloudTipVersion());
+    closeAll();
+
+    run("Store.Processing Lever /done");
+    EXPECT_EQ(ToHString(open(lever)->url()), Store::versionId(lever, 2));
+}
+
+TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    design("Pin");
+    closeAll();
+    open(lever);
+    EXPECT_EQ(Ku::RecentDocumentMgr::get()->recentDocuments(1).at(0)->displayName(), L"Lever");
+
+    auto* const browser = CloudBrowser::Browser::get();
+    const auto file = browser->getFileById(lever);
+    browser->setFileStatus(lever, CloudBrowser::File::opening);
+    attempt("Commands.Start CyclonOpenAttachmentCommand CancelOpenAttachmentCmd string::1 extUrn string::" +
+            lever);
+    EXPECT_EQ(file->status(), CloudBrowser::File::complete);
+}
+
+TEST_F(Opening, TellsDamagedFilesFromLockedOnes) {
+    const auto path = Tests::newFolder() / "Half.v3d";
+    FileUtil::writeFile(path, "PK half");
+    EXPECT_FALSE(openFile(ToIString(path)));
+    EXPECT_THAT(notices(), HasSubstr("The design can't be read"));
+
+    const int writer = ::open(path.c_str(), O_RDWR);
+    ::flock(writer, LOCK_EX);
+    EXPECT_FALSE(openFile(ToIString(path)));
+    ::close(writer);
+    EXPECT_THAT(notices(), HasSubstr("Close it in the program that uses it"));
+}
+
+TEST_F(Opening, WarnsOfInstancesWithoutComponentUnlessThatIsSwitchedOff) {
+    Document* const broken = newDesign(L"Broken");
+    broken->activeAsset()
+        ->create<Comp::ComponentInstance>(root(broken), L"Ghost:1")
+        ->set("target", std::int64_t(9999));
+    const IString path = fileOf(broken);
+    run("Document.RefsValidation /off");
+    openFile(path)->close();
+    EXPECT_THAT(notices(), Not(HasSubstr("doesn't contain")));
+    run("Document.RefsValidation /on");
+    EXPECT_TRUE(openFile(path));
+    EXPECT_THAT(notices(), HasSubstr("doesn't contain: 1"));
+}
+
+TEST_F(Opening, ShowsWhatAScriptHasOnlyReadWhenItIsActivated) {
+    run("Document.Open \"" + ToHString(fileOf(newDesign(L"Quiet"))) + "\" /NoUI");
+    Document* const quiet = documents->currentDocument();
+    run("Document.AssociateCurDocWithKey quiet");
+    EXPECT_NE(shown(), quiet);
+    run("Document.ActivateDocByKey quiet");
+    EXPECT_EQ(shown(), quiet);
+}
+
+TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
+    run("Store.OpenProject Commons");
+    const Store::Project commons =
+        service.joinableProjects(CloudBrowser::Browser::get()->currentHubId()).at(0);
+    ASSERT_TRUE(service.joinProject(commons.id).isOk());
+    Document* const pin = design("Pin");
+    const HString pinId = ToHString(pin->lineageId()),
+                  holder = ToHString(design("Holder", {pin})->lineageId());
+    closeAll();
+    ASSERT_TRUE(service.moveItem(pinId, commons.rootFolderId).isOk());
+    ASSERT_TRUE(service.removeMember(commons.id, service.currentUserId()).isOk());
+    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+
+    run("Test.Answer \"Join Project\"");
+    open(holder);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
+using Designs = Opening;
+
+TEST_F(Designs, KeepTheTypedNameWhenTheirSaveFails) {
+    Document* const lever = newDesign(L"Untitled");
+    addBody(lever, L"Block", 1);
+    const auto cache = CloudFileStore::get()->cacheDirectory();
+    std::filesystem::remove_all(cache);
+    FileUtil::writeFile(cache, "in the way");
+    run("Test.Dialog editName Lever");
+    click({L"SaveButton"});
+    EXPECT_EQ(attempt("Commands.Start CyclonSaveCommand").code, 1);
+
+    std::filesystem::remove(cache);
+    std::filesystem::create_directories(cache);
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::Contains("Lever"));
+}
+
+TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin, pin, pin});
+    const auto replace = [&](int instance, const char* name) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {LogicalSelection::make(ObjectPath(root(holder)->instances().at(instance)))});
+        run(HString("Test.Dialog editName ") + name);
+        click({L"SaveButton"});
+        run("Commands.Start SaveAsAndReplaceCommand");
+        waitForUploads();
+    };
+    const auto shownIn = [&](int instance) {
+        return root(holder)->instances().at(instance)->linkInfo()->toDocument()->documentName();
+    };
+    replace(0, "Short");
+    EXPECT_EQ(shownIn(0), L"Short");
+    EXPECT_EQ(shownIn(1), L"Pin");
+    click({L"ReplaceAllInstancesButton"});
+    replace(1, "Long");
+    EXPECT_EQ(shownIn(2), L"Long");
+    replace(1, "Longer");
+    EXPECT_EQ(shownIn(2), L"Longer") << "the choice is remembered";
+    EXPECT_THAT(names(home), testing::IsSupersetOf({"Pin", "Short", "Long", "Longer"}));
+    EXPECT_EQ(service.versions(ToHString(pin->lineageId())).size(), 1u);
+    EXPECT_EQ(shown(), holder);
+}
+
+TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
+    run("Commands.Start NewDocumentCommand " +
+        Ku::Commands::NewDocumentCmdDef::documentStructureType()->name() + " int::0");
+    const auto kind = [] { return Ku::ToolbarManager::get()->commandToolbar()->designSubType(); };
+    EXPECT_FALSE(shown()->isDirty());
+    EXPECT_EQ(kind(), 1);
+    run("Commands.Start ConvertToPMDesignCommand");
+    EXPECT_EQ(kind(), 2);
+    EXPECT_EQ(DesignExperience::find(shown())->getDocumentStructureType(), EDocumentStructureType::assembly);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(kind(), 1);
+    EXPECT_EQ(DesignExperience::find(shown())->getDocumentStructureType(), EDocumentStructureType::part);
+}
+
+TEST_F(Designs, HearOfTroubleWithTheService) {
+    Document* const lever = design("Lever");
+    run("Service.Dependent veltradm down");
+    Tests::waitUntil([] { return notices().find("impaired") != HString::npos; });
+    run("Service.Dependent veltradm good");
+    Tests::waitUntil([] { return notices().find("work again") != HString::npos; });
+
+    EXPECT_TRUE(isAvailable(L"NewDrawingFromDesignCommand"));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_FALSE(isAvailable(L"NewDrawingFromDesignCommand"));
+
+    addBody(lever, L"More", 2);
+    run("Dashboard.SaveCmd Offline");
+    closeAll();
+    BaseAuth::globalInstance()->logOut();
+    BaseAuth::globalInstance()->login(false);
+    EXPECT_THAT(notices(), HasSubstr("had not reached their project yet: 1"));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    Tests::waitUntil([] { return notices().find("had not reached") == HString::npos; });
+}

@@ -1,0 +1,70 @@
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
+
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Commands/ClientCommands.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::MissingXRefDIUtil {
+
+using Ks::MissingXRefUtil::missingLinks;
+using Ks::Strings::sanitizeName;
+
+static std::optional<Ks::MissingXRefUtil::MissingLinkData> whyMissing(const Ks::LinkInfo& link) {
+    if (link.lineageUrn().empty())
+        return {};
+    return Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link.lineageUrn()));
+}
+
+void showMissingXRefDialogs(const Ks::Document* document) {
+    using namespace Ks::CloudBrowser;
+    if (Ks::Test::TestMgr::testing() || !Browser::get()->isOnline())
+        return;
+    constexpr int resolveMissingXRef = 6;
+    auto* const questions = Aggregator::get()->getUIHelperInterface();
+    std::vector<Ks::HString> inaccessible;
+    for (const auto& link : missingLinks(*document)) {
+        const auto reason = whyMissing(*link).value_or(Ks::MissingXRefUtil::MissingLinkData()).getReason();
+        if (reason == Ks::LinkMgmtType::folderPermission) {
+            questions->showResolveComponentsDialog(resolveMissingXRef);
+            return;
+        }
+        if (reason == Ks::LinkMgmtType::projectPermission)
+            inaccessible.push_back(Ks::ToHString(link->lineageUrn()));
+    }
+    const Ks::HString lineage = Ks::ToHString(document->lineageId());
+    if (BlockedReferences blocked;
+        !inaccessible.empty() && BlockedReferences::find(lineage, blocked).isOk() && blocked.any())
+        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
+                                           document->linkMgr()->numLinks(), inaccessible, {}, "ACTUAL");
+}
+
+void showWarningForMissingXRefs(const Ks::Document* document) {
+    const auto missing = missingLinks(*document);
+    Ks::NotificationInfo notice;
+    notice.id = L"missingReferences" + document->lineageId();
+    if (missing.empty()) {
+        Ks::NotificationStore::get()->deleteNotification(notice.id);
+        return;
+    }
+    const auto text =
+        ClientCommands::text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    notice.type = Ks::NotificationInfo::warning;
+    notice.message = (boost::wformat(text) % missing.size() % sanitizeName(document->displayName())).str();
+    for (const auto& link : missing) {
+        if (const auto reason = whyMissing(*link))
+            notice.message += L"<br><b>" +
+                              sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
+                              L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+    }
+    notice.linkText = ClientCommands::text("VeltraComputeUnresolvedCommand", "Find References");
+    notice.linkUrl = L"executeCommand/VeltraComputeUnresolvedCommand";
+    Ks::NotificationStore::get()->createNotification(notice);
+}
+
+}  // namespace Ku::MissingXRefDIUtil

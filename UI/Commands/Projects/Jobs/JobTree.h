@@ -1,0 +1,64 @@
+#pragma once
+
+#include "UI/Commands/Projects/Jobs/JobRow.h"
+
+#include <QtWidgets/QTreeWidget>
+
+#include <unordered_map>
+
+namespace Ku {
+
+/// A list of jobs, the newest first. Its rows are painted and have no widgets, since a thousand may come at
+/// once. A click on an action, or Enter in its row, asks for it.
+class QTreeWidgetEx : public QTreeWidget {
+    Q_OBJECT
+public:
+    enum Column { nameColumn, statusColumn, actionColumn };
+
+    explicit QTreeWidgetEx(const char* name);
+
+    void fill(std::vector<JobRow> rows);
+    /// Null for a job that is not in this list.
+    const JobRow* row(const Ks::IString& id) const;
+    /// Shows the row in place of the one with `formerId`, or adds it.
+    void put(JobRow row, const Ks::IString& formerId);
+    void remove(const Ks::IString& id);
+    /// Moves the bar of work that can't be measured.
+    void advance(const Ks::IString& id);
+
+Q_SIGNALS:
+    void actionRequested(const Ku::JobRow& row);
+
+private:
+    class Item;
+    friend class JobTreeDelegate;
+
+    /// Null for the rows of a job's files.
+    const Item* jobAt(const QModelIndex& index) const;
+    Item* makeItem(JobRow row);
+    void trigger(QTreeWidgetItem* item, bool isOnAction);
+    void hover(const QModelIndex& index);
+
+    void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
+                 const QModelIndex& index) const override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+    std::unordered_map<Ks::IString, Item*> items_;
+    /// The action under the mouse.
+    QPersistentModelIndex hovered_;
+};
+
+/// The page of a tab: its list, or a remark while that is empty.
+class QTJobManagerDlgTabItem : public QFrame {
+public:
+    struct Names {
+        const char *page, *table, *label;
+    };
+    QTJobManagerDlgTabItem(const Names& names, const QString& emptyStateText);
+
+    QTreeWidgetEx* const table;
+};
+
+}  // namespace Ku

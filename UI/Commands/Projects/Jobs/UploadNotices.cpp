@@ -1,0 +1,274 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Widgets/DialogParts.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
+
+// What the user has to hear about jobs, whether or not their list is open.
+
+namespace Ku {
+
+using Commands::localizedQString;
+using Commands::localizedString;
+using Ks::JobManager::Job;
+using Ks::JobManager::Manager;
+using Ks::Strings::sanitizeName;
+
+namespace {
+
+/// A text that speaks of versions, or else of changes.
+Ks::IString worded(const Ks::HString& key, const char* versions, const char* changes) {
+    return Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", changes)
+                                                     : localizedString(key, versions);
+}
+
+/// A list of designs between two texts, with a way to Job Status.
+class UploadNotice : public QTFrameWindow {
+protected:
+    UploadNotice(const char* name, const Ks::IString& title)
+        : QTFrameWindow(Utility::UI::topLevelWidget()),
+          column_(DialogParts::addHeader(this, Ks::toQString(title), 452, "CloseButton")) {
+        setObjectName(name);
+    }
+
+    /// All are rich text.
+    void addBody(const Ks::IString& first, const QStringList& lines, const Ks::IString& second) {
+        DialogParts::addText(column_, Ks::toQString(first))->setObjectName("BodyLabel");
+        auto* const list = new QLabel(lines.join("<br>"));
+        list->setObjectName("designs");
+        list->setTextFormat(Qt::RichText);
+        list->setAlignment(Qt::AlignTop);
+        list->setMargin(8);
+        auto* const area = new QScrollArea;
+        area->setWidget(list);
+        area->setWidgetResizable(true);
+        area->setFixedHeight(std::clamp(list->sizeHint().height() + 16, 56, 160));
+        column_->addWidget(area);
+        DialogParts::addText(column_, Ks::toQString(second))->setObjectName("BodyLabel2");
+    }
+
+    QHBoxLayout* addButtons(const QString& jobStatus, const QString& ok) {
+        QHBoxLayout* const row = DialogParts::addButtonRow(column_);
+        connect(DialogParts::addButton(row, "jobStatusButton", jobStatus), &QPushButton::clicked, this,
+                [this] {
+                    accept();
+                    QTJobManagerDlg::showUploadsTabByCommand();
+                });
+        ok_ = DialogParts::addButton(row, "OKButton", ok, true);
+        connect(ok_, &QPushButton::clicked, this, &QDialog::accept);
+        setupUI();
+        return row;
+    }
+
+private:
+    QWidget* getQWidget() override { return ok_; }
+
+    QVBoxLayout* const column_;
+    QPushButton* ok_ = nullptr;
+};
+
+/// Designs that colleagues saved while the user changed them offline.
+struct QTUploadInfoDialog : UploadNotice {
+    explicit QTUploadInfoDialog(const std::vector<Ks::JSONNode>& designs)
+        : UploadNotice("QTUploadInfoDialog", localizedString("SaveAsLatestDialog", "Save As Latest")) {
+        QStringList lines;
+        for (const Ks::JSONNode& design : designs) {
+            lines << Ks::toQString(sanitizeName(design["name"].asIString()));
+            if (!Ks::Utility::isVersionRebrandingEnabled())
+                lines.last() += QString("&emsp;v%1").arg(design["version"].asInt());
+        }
+        addBody(
+            worded("SaveAsLatestDescFirst",
+                   "Project members created new versions of the following designs that you changed while "
+                   "offline:",
+                   "Project members created new changes of the following designs that you changed while "
+                   "offline:"),
+            lines,
+            worded(
+                "SaveAsLatestDescSecond",
+                "<p>Your changes are being uploaded and will be saved as the latest version as soon as each "
+                "design is editable.</p> <p>The new versions will not contain changes introduced by versions "
+                "created while you were offline.</p>",
+                "<p>Your edits are being uploaded and will be saved as the latest change as soon as each "
+                "design is editable.</p> <p>Changes do not include edits made while you were offline.</p>"));
+        addButtons(localizedQString("UploadInfoDlgJobStatusButton", "Check Job Status"),
+                   localizedQString("UploadInfoDlgOkButton", "OK"));
+    }
+};
+
+/// Designs that became configurations while the user changed them offline.
+struct QTFilesConvertedToConfigurationDlg : UploadNotice {
+    explicit QTFilesConvertedToConfigurationDlg(const std::vector<Ks::JSONNode>& designs)
+        : UploadNotice(
+              "QTFilesConvertedToCDDlg",
+              worded("FilesConvertedToCDDlg_Title", "Cannot save new versions", "Cannot save new changes")) {
+        QStringList lines;
+        for (const Ks::JSONNode& design : designs)
+            lines << localizedQString(
+                "FilesConvertedToCDDlg_ListFormat", "<b>%1%</b> converted by <b>%2%</b>",
+                sanitizeName(design["name"].asIString()), sanitizeName(design["by"].asIString()));
+        addBody(localizedString(
+                    "FilesConvertedToCDDlg_Desc1",
+                    "While you were offline the following designs were converted to Configured Designs:"),
+                lines,
+                localizedString("FilesConvertedToCDDlg_Desc2",
+                                "Your changes will be uploaded and saved as separate copies."));
+        const Ks::IString help = Ks::Utility::getLocalizedHelpWebSite(L"CFG-CONFIGURED-DESIGN");
+        auto* const learnMore =
+            new QLabel(localizedQString("FilesConvertedToCDDlg_LearnMore", "%1%Learn More",
+                                        L"<a href = \"" + sanitizeName(help) + L"\"> "));
+        learnMore->setObjectName("LearnMore");
+        learnMore->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+        connect(learnMore, &QLabel::linkActivated, this, [help] { Ks::OS::platformShellOpen(help); });
+        addButtons(localizedQString("FilesConvertedToCDDlg_ViewJobButton", "View Job Status"),
+                   localizedQString("FilesConvertedToCDDlg_OKButton", "OK"))
+            ->insertWidget(0, learnMore);
+    }
+};
+
+template <class Notice>
+void showNotice(const wchar_t* reportName, const std::vector<Ks::JSONNode>& designs) {
+    if (designs.empty() || !Ks::Utility::isImplicitReservationEnabled())
+        return;
+    Ks::Analytics::Report report(reportName);
+    report.setCount(0, std::ssize(designs), L"count");
+    Ks::Analytics::trackEvent(report);
+    Notice(designs).doModal();
+}
+
+/// Passes the job manager's news on to the pages, and gathers the notices that saves carry.
+class JobNews : Ks::JavaScriptEventSite {
+public:
+    JobNews() { Ks::JavaScriptEventSource::get()->subscribe(this); }
+
+private:
+    void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
+        const Ks::IString& name = event.commandName();
+        const auto arguments = [&] { return Ks::JSONNode(Ks::ToHString(event.jsonArgs())); };
+        if (name == L"jobManager.progressBar") {
+            Commands::DataPanel::updateProgress(float(arguments()["progress"].asDouble()), "upload");
+        } else if (name == L"jobManager.refreshDashboard") {
+            Ks::BrowserNotificationEvent news(event.jsonArgs());
+            Ks::BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(news);
+        } else if (name == L"jobManager.cancelJob") {
+            QTJobManagerDlg::handleCancelJob(arguments()["persistentId"].asIString());
+        } else if (name == L"jobManager.onJobModified") {
+            gather(arguments());
+        } else if (name == L"jobManager.logout") {
+            told_.clear();
+            waiting_ = {};
+        }
+    }
+
+    void gather(const Ks::JSONNode& job) {
+        const Ks::HString lineage = job["attachment"]["lineageUri"].asHString();
+        const auto isNews = [&](const Ks::HString& key, const Ks::HString& occasion) {
+            return job.exists(key) && told_.insert(key + occasion).second;
+        };
+        if (isNews("converted", lineage))
+            waiting_.converted.emplace_back(job["converted"]);
+        else if (isNews("saveAsLatest", lineage + job["saveAsLatest"].stringify()))
+            waiting_.latest.emplace_back(job["saveAsLatest"]);
+        else if (isNews("previousStalled", job["id"].asHString()))
+            waiting_.stalled.insert(job["name"].asIString());
+        else
+            return;
+        // Those of one return to online work come one after the other, and belong in one list.
+        due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+        if (!std::exchange(isQueued_, true))
+            Ks::Application::get()->tasks()->add(
+                Ks::LambdaTask::make([this] { return tell(); }, "Upload notices"));
+    }
+
+    bool tell() {
+        if (std::chrono::steady_clock::now() < due_ || QApplication::activeModalWidget() ||
+            Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit) ||
+            !Utility::UI::topLevelWidget())
+            return false;
+        isQueued_ = false;
+        const Notices notices = std::exchange(waiting_, {});
+        showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", notices.latest);
+        showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
+                                                       notices.converted);
+        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
+            {notices.stalled.begin(), notices.stalled.end()});
+        return true;
+    }
+
+    struct Notices {
+        std::vector<Ks::JSONNode> latest, converted;
+        std::set<Ks::IString> stalled;
+    };
+    Notices waiting_;
+    std::set<Ks::HString> told_;
+    std::chrono::steady_clock::time_point due_;
+    bool isQueued_ = false;
+};
+
+const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
+
+/// The saves of the named designs that can't go on.
+std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& designNames) {
+    auto saves = Manager::get()->jobsOfType(Job::cloudSave);
+    std::set<Ks::HString> lineages;
+    const auto lineageOf = [](const Job& job) {
+        return job.description()["attachment"]["lineageUri"].asHString();
+    };
+    for (const auto& job : saves) {
+        if (!job->complete() && job->description().exists("previousStalled") &&
+            std::ranges::count(designNames, job->displayName()) > 0)
+            lineages.insert(lineageOf(*job));
+    }
+    std::erase_if(saves,
+                  [&](const auto& job) { return job->complete() || !lineages.contains(lineageOf(*job)); });
+    return saves;
+}
+
+}  // namespace
+
+void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
+    const std::vector<Ks::IString>& designNames) {
+    if (stalledSaves(designNames).empty())
+        return;
+    Ks::IString names;
+    for (const Ks::IString& name : designNames)
+        names += (names.empty() ? L"" : L",") + sanitizeName(name);
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(worded("CancelStalledJobsVersionNotFoundTitle",
+                     "<b> Stop the data uploading of previous version </b>",
+                     "<b> Stop the data uploading of previous change </b>"));
+    box.text(Commands::withArguments(
+        worded("CancelStalledJobsVersionNotFoundText",
+               "%1% failed to upload because previous version have not finished. You can cancel all these "
+               "fail jobs including previous not finish version. Your changes have been cached so they can "
+               "open the document and try saving to the cloud again \n\nCancel all stalled upload jobs "
+               "including previous stalled jobs?",
+               "%1% failed to upload because of previous changes have not finished. You can cancel all these "
+               "fail jobs including previous not finished change. Your edits have been cached so they can "
+               "open the document and try saving to the cloud again\n\nCancel all stalled upload jobs "
+               "including previous stalled jobs?"),
+        {names}));
+    const int goOn =
+        box.addButton(localizedString("ContinueCancelStalledJobsVersionNotFoundText", "Continue"), true);
+    box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"));
+    if (box.show() != goOn)
+        return;
+    for (const auto& job : stalledSaves(designNames))
+        handleCancelJob(job->persistentId());
+}
+
+}  // namespace Ku
