@@ -21,6 +21,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
+#include <QtCore/QRegularExpression>
 #include <QtWidgets/QApplication>
 
 #include <iostream>
@@ -49,7 +50,10 @@ void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text
     if (type == QtFatalMsg)
         std::cerr << text.toStdString() << std::endl;
     const bool isTrouble = type != QtDebugMsg && type != QtInfoMsg;
-    Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail, "Qt: " + text.toStdString());
+    // Qt quotes an address that it can't open, and the query may hold the service's key.
+    static const QRegularExpression query(R"((https?://[^\s?']*)\?[^\s']*)");
+    Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail,
+               "Qt: " + QString(text).replace(query, "\\1").toStdString());
 }
 
 void prepareEnvironment(bool automated) {
@@ -61,8 +65,13 @@ void prepareEnvironment(bool automated) {
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     // Where there is no working graphics card, pages would stay white.
-    if (!qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
-        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
+    if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
+        return;
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
+    // Through an emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine that
+    // leaves no time for the page's messages, so the spinner would never end.
+    if (!qEnvironmentVariableIsSet("QT_QUICK_BACKEND"))
+        qputenv("QT_QUICK_BACKEND", "software");
 }
 
 std::vector<Ks::IString> linesToExecute() {
