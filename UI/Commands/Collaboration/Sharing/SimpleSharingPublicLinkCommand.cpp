@@ -85,7 +85,13 @@ private:
             reject();
     }
 
-    void fit(QSize size) { setFixedSize(size.expandedTo({320, 120}).boundedTo(screen()->availableSize())); }
+    /// It grows downwards, as far as the screen goes.
+    void fit(QSize size) {
+        const QRect room = screen()->availableGeometry();
+        setFixedSize(size.expandedTo({320, 120}).boundedTo(room.size()));
+        if (isVisible() && geometry().bottom() > room.bottom())
+            move(x(), room.bottom() - height() + 1);
+    }
 
     JSONNode getInformation() const {
         Ks::Document* const document = share_.isOpenedDoc ? ActiveAssetUtils::getActiveDocument() : nullptr;
