@@ -21,6 +21,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
+#include <QtCore/QRegularExpression>
 #include <QtWidgets/QApplication>
 
 #include <iostream>
@@ -36,12 +37,16 @@ const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty 
 const Ks::CommandLineOption serviceUtility("serviceUtil",
                                            "Opens only the tools for a program that does not start");
 
-/// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
-/// signs in.
+/// Removes what pages have kept, and pictures that are made or fetched again. Cached designs stay: somebody
+/// who works offline has no others.
 void clearCaches() {
+    if (!Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
+        return;
+    const std::filesystem::path local = Ks::PathInfo::userDataDirectoryLocal();
     std::error_code ignored;
-    if (Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
-        std::filesystem::remove_all(Ks::PathInfo::userDataDirectoryLocal() / "web", ignored);
+    for (const auto& folder :
+         {local / "web", local / "commentsOssImages", Ks::PathInfo::cloudCacheDirectory() / "Avatars"})
+        std::filesystem::remove_all(folder, ignored);
 }
 
 /// Standard error is for what scripts have to know. Qt's remarks go into the log, its last words to both.
@@ -49,7 +54,10 @@ void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text
     if (type == QtFatalMsg)
         std::cerr << text.toStdString() << std::endl;
     const bool isTrouble = type != QtDebugMsg && type != QtInfoMsg;
-    Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail, "Qt: " + text.toStdString());
+    // Qt quotes an address that it can't open, and the query may hold the service's key.
+    static const QRegularExpression query(R"((https?://[^\s?']*)\?[^\s']*)");
+    Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail,
+               "Qt: " + QString(text).replace(query, "\\1").toStdString());
 }
 
 void prepareEnvironment(bool automated) {
@@ -61,8 +69,13 @@ void prepareEnvironment(bool automated) {
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     // Where there is no working graphics card, pages would stay white.
-    if (!qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
-        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
+    if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
+        return;
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
+    // Through an emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine that
+    // leaves no time for the page's messages, so the spinner would never end.
+    if (!qEnvironmentVariableIsSet("QT_QUICK_BACKEND"))
+        qputenv("QT_QUICK_BACKEND", "software");
 }
 
 std::vector<Ks::IString> linesToExecute() {

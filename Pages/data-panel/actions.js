@@ -19,6 +19,8 @@ export async function openFile({ id, name }, version = id) {
 
 export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
 
+const shareLink = ({ versionUrn }) => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "DataPanelDashboard" });
+
 // ---- new things
 
 const create = (title, work) => askName({ title: text(title), label: text("NameValue"), confirm: text("Create"), work });
@@ -105,6 +107,7 @@ export function itemMenu(items) {
         [
             one("File") && entry("Document Details", () => showDetails(item), online),
             one("File") && entry("Show History", () => showHistory(item), online && item.versionUrn),
+            one("File") && entry("Share File Link", () => shareLink(item), mayChange && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
             one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), online), external: true },
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),

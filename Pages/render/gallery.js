@@ -39,7 +39,9 @@ function open(jobId, event) {
     const at = order.indexOf((selected = jobId));
     for (const tile of strip.querySelectorAll(".tile")) tile.ariaPressed = tile.dataset.job === jobId;
     strip.querySelector('[aria-pressed="true"]')?.scrollIntoView({ inline: "nearest" });
-    tell(event, { jobId, previousJobId: order[at - 1] ?? "", nextJobId: order[at + 1] ?? "", groupBy: grouping.value });
+    // The viewer may still show a rendering of the design that was active before. That has no neighbours here.
+    const neighbour = (step) => (at >= 0 && order[at + step]) || "";
+    tell(event, { jobId, previousJobId: neighbour(-1), nextJobId: neighbour(1), groupBy: grouping.value });
 }
 
 function contentOf(job) {

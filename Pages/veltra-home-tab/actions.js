@@ -129,6 +129,18 @@ async function moveToTrash(items) {
         warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
 }
 
+/** The people of the project, and beside them a public link for everybody else. */
+function share([{ name, projectId, versionUrn }], title) {
+    const onclick = () => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "AppHome" });
+    const introduction = make(
+        "span",
+        { className: "bar" },
+        make("span", { className: "grow" }, "Whoever has a role in its project can open it."),
+        versionUrn && make("button", { type: "button", className: "labelled", onclick }, "Share File Link..."),
+    );
+    return showMembers(`${title}: ${name}`, projectId, introduction);
+}
+
 const members = ([project], title) => showMembers(`${title}: ${project.name}`, project.id);
 const inspect = (tab) => (items) => announce("inspect", tab, items);
 
@@ -164,9 +176,7 @@ const actions = {
             projectId: file.projectId,
             fileName: file.name,
         }),
-    // TODO(sharing): a public link, beside the people of the project.
-    share: ([file], title) =>
-        showMembers(`${title}: ${file.name}`, file.projectId, "Whoever has a role in its project can open it."),
+    share,
     uploadNewVersion,
     uploadNewChange: uploadNewVersion,
     upload: async ([folder]) => {

@@ -11,8 +11,9 @@ int filesIn(const fs::path& folder) {
                                      [](const auto& entry) { return entry.is_regular_file(); }));
 }
 
-TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copies) {
+TEST(ServiceJourney, clearing_the_cache_keeps_designs_waiting_uploads_and_recovery_copies) {
     const fs::path data = Tests::newFolder();
+    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Lever", "Store.Tree"}, data);
     Tests::execute(
         {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"},
         data);
@@ -29,6 +30,9 @@ TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copie
     EXPECT_THAT(outcome.output, HasSubstr("agent is not installed"));
     EXPECT_FALSE(fs::exists(data / "local/web/stale"));
     EXPECT_TRUE(fs::exists(backup));
+    EXPECT_TRUE(std::ranges::any_of(fs::recursive_directory_iterator(data / "cloud"), [](const auto& entry) {
+        return entry.path().filename() == "Lever.v3d";
+    }));
 }
 
 TEST(ServiceJourney, an_update_chosen_for_the_next_session_is_downloaded_then) {

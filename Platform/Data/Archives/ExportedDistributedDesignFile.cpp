@@ -68,6 +68,14 @@ public:
         return status_;
     }
 
+    Status collectStored(const HString& urn) {
+        isService_ = true;
+        map_.rootId = addStored(urn);
+        if (!map_.rootId)
+            status_.addError(text("ArchiveDesignMissing", "The design can't be had now."));
+        return status_;
+    }
+
     Status write(const fs::path& file) {
         const auto package = ZipPackage::create(file);
         ZipFolder& root = *package->getRoot();
@@ -157,16 +165,16 @@ private:
         node.localPath = content;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
             node.subTypes = item->subType;
-        describeStored(node, false);
+        describeStored(node, isService_ && node.id == 1);
         for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
             follow(node, *link);
         return node.id;
     }
 
     /// Offline there is only what this computer has kept.
-    static fs::path contentOf(const HString& versionUrn) {
+    fs::path contentOf(const HString& versionUrn) const {
         const CloudFileStore& store = *CloudFileStore::get();
-        if (!store.isOffline())
+        if (isService_ || !store.isOffline())
             return service().content(versionUrn);
         const auto cached = store.fileById(versionUrn);
         return cached && !store.isLineageQueued(cached->lineageUrn) ? cached->localPath : fs::path();
@@ -232,6 +240,7 @@ private:
     std::set<QString> fileNames_;
     std::list<TemporaryFile> files_;
     Status status_;
+    bool isService_ = false;
 };
 
 }  // namespace
@@ -252,6 +261,12 @@ Status ExportedDistributedDesignFile::write(Document& design, const Options& opt
     if (status.isOk())
         LongWork::run(title, [&](Progress&) { status = collector.write(file_); });
     return status;
+}
+
+Status ExportedDistributedDesignFile::writeStored(const HString& urn) const {
+    Collector collector({});
+    const Status status = collector.collectStored(urn);
+    return status.isOk() ? collector.write(file_) : status;
 }
 
 IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const {

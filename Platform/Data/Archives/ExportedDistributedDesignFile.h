@@ -30,6 +30,8 @@ public:
     bool isValid() const;
     /// Writes the design as it is now, saved or not. It fails when a design that it shows can't be had.
     Status write(Document& design, const Options& options) const;
+    /// Writes a design as the service has it, whatever is open or cached. From any thread.
+    Status writeStored(const HString& urn) const;
     /// Unpacks the archive for as long as the program runs. Empty when it is refused.
     IString getRootAssemblyPath(Status& status) const;
 

@@ -131,10 +131,18 @@ Service::Answer Service::renew(const HString& documentUrn, const HString& reques
 }
 
 void Service::lookForNews(const HString& documentUrn) {
+    if (const std::lock_guard lock(staleMutex_); !stale_.insert(documentUrn).second)
+        return;
     const HString userId = service().currentUserId();
-    ThreadPool::sharedThreadPool()->push([this, userId, documentUrn] {
+    // Also taken back when the pool drops the work.
+    std::shared_ptr<void> mark(nullptr, [this, documentUrn](void*) {
+        const std::lock_guard lock(staleMutex_);
+        stale_.erase(documentUrn);
+    });
+    ThreadPool::sharedThreadPool()->push([this, userId, documentUrn, mark = std::move(mark)]() mutable {
         const LocalServiceActor actor(userId);
         const std::lock_guard lock(order_);
+        mark.reset();
         if (service().answersAtOnce("comments"))
             renew(documentUrn, {});
     });

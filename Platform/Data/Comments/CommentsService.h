@@ -91,6 +91,9 @@ private:
     std::shared_ptr<ServiceHelper> helper_;
     /// One request after the other, so that each change is told once.
     std::mutex order_;
+    /// The designs whose comments are about to be read again: a burst of changes needs one reading.
+    std::set<HString> stale_;
+    std::mutex staleMutex_;
 };
 
 class QueryCommentsEvent : public Event {

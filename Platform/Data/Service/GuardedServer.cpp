@@ -66,7 +66,8 @@ public:
     ssize_t write(const char* source, std::size_t size) override {
         for (std::size_t done = 0; done < size;) {
             const ssize_t sent =
-                isReady(POLLOUT) ? ::send(socket_, source + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT) : -1;
+                isReady(POLLOUT) ? ::send(socket_, source + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT)
+                                 : -1;
             if (sent < 0)
                 return -1;
             done += std::size_t(sent);
@@ -74,8 +75,12 @@ public:
         return ssize_t(size);
     }
 
-    void get_remote_ip_and_port(std::string& ip, int& port) const override { describe(::getpeername, ip, port); }
-    void get_local_ip_and_port(std::string& ip, int& port) const override { describe(::getsockname, ip, port); }
+    void get_remote_ip_and_port(std::string& ip, int& port) const override {
+        describe(::getpeername, ip, port);
+    }
+    void get_local_ip_and_port(std::string& ip, int& port) const override {
+        describe(::getsockname, ip, port);
+    }
     socket_t socket() const override { return socket_; }
 
 private:
@@ -108,8 +113,11 @@ thread_local GuardedServer::Connection* GuardedServer::current_ = nullptr;
 
 GuardedServer::GuardedServer(Admission admission) {
     new_task_queue = [] { return new NoQueue; };
-    // The library's default lets other sockets share the port.
-    set_socket_options([](socket_t) {});
+    // The library's default lets other sockets share the port. This only lets a restart have it back at once.
+    set_socket_options([](socket_t socket) {
+        const int yes = 1;
+        ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    });
     set_tcp_nodelay(true);
     set_payload_max_length(largestBody);
     set_pre_routing_handler([admission = std::move(admission)](const auto& request, auto& response) {
@@ -130,8 +138,8 @@ GuardedServer::~GuardedServer() {
     ended_.wait(lock, [this] { return connections_.empty(); });
 }
 
-int GuardedServer::start() {
-    const int port = bind_to_any_port(host);
+int GuardedServer::start(int wanted) {
+    const int port = wanted == 0 ? bind_to_any_port(host) : bind_to_port(host, wanted) ? wanted : 0;
     if (port <= 0)
         return 0;
     // The library's queue of five is too short for a page that loads all its files at once.

@@ -21,8 +21,8 @@ public:
     explicit GuardedServer(Admission admission);
     ~GuardedServer() override;
 
-    /// Starts to serve at a free port of this machine and returns it; 0 when there is none.
-    int start();
+    /// Starts to serve at this port of the machine, or at any free one, and returns it; 0 when it can't.
+    int start(int port = 0);
 
 private:
     class Connection;

@@ -108,15 +108,16 @@ bool LocalService::opensPublicLink(const HString& linkId, const HString& passwor
         const auto link = db.one<PublicLink>("WHERE id = ?", linkId);
         if (!link || (link->expires && link->expires < now()))
             return false;
+        // Also without the password: the caller can then ask for it.
+        versionId = link->versionId;
         if (link->passwordProtected) {
             const auto salt =
                 db.value<HString>("SELECT salt FROM linkPasswords WHERE version = ?", link->versionId);
             const auto hash =
                 db.value<HString>("SELECT hash FROM linkPasswords WHERE version = ?", link->versionId);
-            if (!salt || !hash || hashOfPassword(password, *salt) != *hash)
+            if (password.empty() || !salt || !hash || hashOfPassword(password, *salt) != *hash)
                 return false;
         }
-        versionId = link->versionId;
         return true;
     });
 }

@@ -9,6 +9,7 @@
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Service/PublicLinks.h"
 #include "Platform/Data/Service/ServiceRoute.h"
 #include "Platform/Data/Service/TeamSite.h"
 
@@ -181,11 +182,13 @@ HString ServiceServer::signedAddress(const HString& wanted) {
 }
 
 void ServiceServer::stop() {
-    // Destroyed after the lock is released, since it waits for requests that need the lock.
-    std::unique_ptr<GuardedServer> server;
-    const std::lock_guard lock(data_->mutex);
-    server = std::move(data_->server);
+    std::unique_lock lock(data_->mutex);
+    auto server = std::move(data_->server);
     data_->address.clear();
+    // The server waits for requests that need the lock.
+    lock.unlock();
+    server.reset();
+    PublicLinks::stop();
 }
 
 void ServiceServer::Data::start() {
@@ -202,6 +205,7 @@ void ServiceServer::Data::start() {
     server->Get("/pages/guide/version", answerGuideVersion);
     server->Post("/endpoint/data/v1/action/(find|deleteMany)", answerWithProfile);
     TeamSite::addPages(*server);
+    PublicLinks::start(*server);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();
     if (port <= 0) {

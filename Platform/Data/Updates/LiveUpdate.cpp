@@ -117,7 +117,8 @@ LiveUpdateBase::LiveUpdateBase() {
 }
 
 bool LiveUpdateBase::queryGlobal() {
-    return ApplicationOptions::tryGet(L"GlobalInstall") == L"true";
+    IString global;
+    return ApplicationOptions::tryGet(L"GlobalInstall", global) && global != L"0";
 }
 
 fs::path LiveUpdateBase::packageFolder() {

@@ -61,7 +61,7 @@ const std::pair<const wchar_t*, Status (*)()> plays[] = {
     {L"oldSystem", [] { return publish(nextVersion(true), R"({"minimumSystem":"9999"})"); }},
     {L"admin",
      [] {
-         setOption("GlobalInstall", "true");
+         setOption("GlobalInstall", "1");
          return publish(nextVersion(false));
      }},
     {L"proxy",

@@ -222,6 +222,8 @@ void BatchRenderManager::Data::run(const Job& copy) {
         status = produce(copy, advanced);
     } catch (const std::bad_alloc&) {
         status = error("RenderNoMemory", "There is not enough memory for an image of this size.");
+    } catch (const std::exception& problem) {
+        status = StatusCode::makeError(ToIString(problem.what()));
     }
     const std::lock_guard lock(mutex);
     Job* const job = find(copy.id);

@@ -125,6 +125,10 @@ HTTPResponse submit(const HString&, const HString& body) {
 }
 
 HTTPResponse handOutImage(const HString& id, const HString&) {
+    // Only for those who may see the design. Local jobs name no version, and are not the service's.
+    const JSONNode job(BatchRenderManager::get()->info(id));
+    if (const Status status = checkVersion(job["StoredVersion"].asHString()); status.isError())
+        return answer(status);
     const auto bytes = FileUtil::readTextFile(BatchRenderManager::get()->imageFile(id));
     const JSONNode result;
     result["Data"] = Base64::toBase64(bytes.value_or(""));

@@ -54,6 +54,7 @@ const PageCommandList& offeredCommands() {
                                       L"TeamSwitcherCommand",
                                       L"TransferToTeamHubCommand",
                                       L"HistoryCommand",
+                                      L"SimpleSharingPublicLinkCommand",
                                       L"DashboardCreateMilestoneCommand",
                                       L"CreateVersionCommand"};
     return list;
@@ -346,10 +347,11 @@ std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Argume
     if (!pair(target, "l", "t") || !targetSize || !position || !size || !arrow || !browser())
         return {};
     auto& isDue = UIInternalOptionGroup::get()->option<bool>("PeopleDisplayCoachMarkOpt", true);
-    if (!isDue())
+    QWidget* const page = browser()->getQWidget();
+    // The page also loads behind the home tab, where the mark would point at nothing.
+    if (!isDue() || !page->isVisible())
         return true;
     isDue(false);
-    QWidget* const page = browser()->getQWidget();
     coachMarks_ = new QTCoachMarkContainer(page->window());
     QObject::connect(coachMarks_, &QDialog::finished, coachMarks_, &QObject::deleteLater);
     coachMarks_->addCoachMark(

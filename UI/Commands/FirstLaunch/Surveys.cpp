@@ -7,6 +7,7 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -184,9 +185,7 @@ bool canShowSurveyNotification() {
 }
 
 bool isManagedInstallation() {
-    Ks::IString global;
-    return Ks::Utility::isAppStreamMachine() ||
-           (Ks::ApplicationOptions::tryGet(L"GlobalInstall", global) && global != L"0");
+    return Ks::Utility::isAppStreamMachine() || Ks::LiveUpdateBase::queryGlobal();
 }
 
 /// Offers one kind of survey, with the text commands that make it due.

@@ -29,8 +29,9 @@ void log(const Ks::HString& text) {
 
 /// The commands behind the page's buttons and menus.
 const PageCommandList& offered() {
-    static const PageCommandList list{L"NewDocumentCommand", L"OpenDocumentCommand", L"UploadCommand",
-                                      L"CyclonOpenAttachmentCommand", L"HistoryCommand"};
+    static const PageCommandList list{L"NewDocumentCommand", L"OpenDocumentCommand",
+                                      L"UploadCommand",      L"CyclonOpenAttachmentCommand",
+                                      L"HistoryCommand",     L"SimpleSharingPublicLinkCommand"};
     return list;
 }
 

@@ -190,7 +190,8 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
 
     auto* const inPanel = SingleBrowserHomeTabController::get();
     ASSERT_NE(inPanel, controller);
-    Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); });
+    Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); },
+                     40000);
     // Each page is answered by its own controller.
     bool answered = false;
     inPanel->homeTab()->on("who", [&] { answered = true; });

@@ -1,4 +1,5 @@
 #include "Platform/Base/Http.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
 #include "Tests/Support/PageDriver.h"
@@ -6,6 +7,7 @@
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/JavaScriptObject.h"
@@ -47,6 +49,9 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     SessionMgr::get()->activeAssetSession()->activateEnvironment(
         EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
     opened(L"Gallery.html");
+    const JSONNode oldest = renderJob(8, 8);
+    oldest["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["DesignId"] = bracket;
+    EXPECT_EQ(request("doLocalRender", oldest.stringify()), "ok");
 
     run(L"Commands.Start NimboRenderCommand");
     {
@@ -62,7 +67,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
     }
     const PageDriver gallery(opened(L"Gallery.html"));
-    gallery.expect("all('.tile img').map((e) => e.naturalWidth).join()", "48");
+    gallery.expect("all('.tile img').map((e) => e.naturalWidth).join()", "48,8");
 
     change(design);
     run(L"Commands.Start NimboRenderCommand");
@@ -78,7 +83,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         settings.click("button", "Render");
         waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
     }
-    gallery.expect("all('.tile img').length", "2");
+    gallery.expect("all('.tile img').length", "3");
     EXPECT_EQ(JSONNode(BatchRender::BatchRenderManager::get()->list(bracket))[0]["StoredVersion"].asHString(),
               Store::versionId(bracket, 2));
 
@@ -96,15 +101,44 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     viewer.click("button", "Delete");
     viewer.click("dialog button", "Delete");
     viewer.see(".caption", "This computer");
-    gallery.expect("all('.tile').length", "1");
+    gallery.expect("all('.tile').length", "2");
     ScriptedAnswers::get()->add(ToIString(folder / "here.png"));
     viewer.click("button", "Save");
     waitUntil([&] { return QImage(toQString((folder / "here.png").string())).width() == 48; });
-    viewer.press(Qt::Key_Escape);
-    waitUntil([] { return !browserOf(L"Viewer.html"); });
 
     newDesign(L"Another");
     waitUntil([] { return !browserOf(L"Gallery.html"); });
+    viewer.click("button", "Delete");
+    viewer.click("dialog button", "Delete");
+    viewer.expect("find('img').naturalHeight", "8");
+    viewer.press(Qt::Key_Escape);
+    waitUntil([] { return !browserOf(L"Viewer.html"); });
+}
+
+TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
+    open(bracket);
+    UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(false);
+    const auto script = newFolder() / "capture.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    DialogScript::get()->add(L"okButton", L"click");
+    DialogScript::get()->add(L"CancelButton", L"click");
+    run(L"Commands.Start SaveAsImageCommand");
+    DialogScript::get()->add(L"comboBoxSize", L"256 x 256 (1:1)");
+    DialogScript::get()->add(L"okButton", L"click");
+    DialogScript::get()->add(L"editName", L"Picture");
+    DialogScript::get()->add(L"comboType", L"JPG files (*.jpg)");
+    DialogScript::get()->add(L"SaveButton", L"click");
+    run(L"Commands.Start SaveAsImageCommand");
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+
+    const auto stored = [&] {
+        return service.itemByName(project.rootFolderId, "Picture", "jpg").value_or(Store::Item());
+    };
+    waitUntil([&] { return stored().tipVersion == 1; }, 20000);
+    EXPECT_EQ(QImage(toQString(service.content(stored().tipVersionId()).string()), "JPG").width(), 256);
+    EXPECT_EQ(toQString(FileUtil::readTextFile(script).value_or("")).count("SaveAsImageCommand"), 1);
+    run(L"Transcripting.Replay " + Strings::quote(ToIString(script)));
+    waitUntil([&] { return stored().tipVersion == 2; }, 20000);
 }
 
 TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
@@ -139,6 +173,14 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     EXPECT_FALSE(scene.solids.empty());
     std::filesystem::resize_file(file, 10);
     EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(bracket, 1), scene).isError());
+
+    Status status;
+    const HString local = dispatchRender(renderJob(8, 8), status);
+    waitUntil([&] { return renderStatus(local) == "Complete"; }, 60000);
+    HTTPRequest image;
+    image.setURL(BatchRender::RenderService::address() + "/render/image/" + local);
+    image.setAuthType(HTTPRequest::AuthType::user);
+    EXPECT_EQ(HTTPClient().Execute(image).getCode(), 400) << "it is not the service's";
 
     HTTPRequest stranger;
     stranger.setURL(BatchRender::RenderService::address() + "/storage/0123");

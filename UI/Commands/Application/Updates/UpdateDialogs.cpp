@@ -215,7 +215,8 @@ void UpdateProgressDialog::displayProgress(double fraction) {
 }
 
 void QTProxyLoginDialog::ProxyLogin(const IString& reason, IString& user, IString& password) {
-    QTFrameWindow dialog(QApplication::activeWindow());
+    // Not the active window: that may be the progress dialog, which is deleted when the download is stopped.
+    QTFrameWindow dialog(Utility::UI::topLevelWidget());
     dialog.setObjectName("ProxyLoginDialog");
     auto* const column =
         DialogParts::addHeader(&dialog, localizedQString("ProxyLoginTitle", "Proxy Login"), 380);

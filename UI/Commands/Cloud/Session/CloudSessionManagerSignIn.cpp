@@ -1,7 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
-#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
@@ -147,9 +146,6 @@ void CloudSessionManager::takeOverUser() {
     Ks::AppLogMgr::get()->refresh();
     Ks::OfflineFileCache::get()->reinitOfflineCache();
     initializeCloudFileStore();
-    static bool clearCache = Ks::CommandLineMgr::get()->optionInCommandLine("ClearUserCache");
-    if (std::exchange(clearCache, false))
-        Ks::CloudService::CloudFileStore::get()->clearCache();
     stampTime();
 }
 

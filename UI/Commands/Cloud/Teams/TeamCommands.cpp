@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
 #include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
@@ -156,8 +157,9 @@ void checkHubSwitch(const CommandContext& context) {
 
 void openSigned(const Ks::IString& address) {
     Ks::IString signedAddress;
-    if (!address.empty() && Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress))
-        Ks::OS::platformShellOpen(signedAddress);
+    if (!address.empty() && Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) &&
+        !Ks::OS::platformShellOpen(signedAddress))
+        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
 }
 
 CommandDeclaration userPage(const char* id, const char* name, const wchar_t* option) {

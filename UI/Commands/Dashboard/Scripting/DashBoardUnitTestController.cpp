@@ -54,7 +54,8 @@ void setOnline(bool online) {
 }
 
 /// One run of `Dashboard.RunUnitTests`. Its results stay until the next one begins.
-class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController> {
+class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController>,
+                                    private ApplicationEventSite {
 public:
     /// Null before the first run. Callers hold a copy, since whatever they set off may begin another run.
     static inline std::shared_ptr<DashBoardUnitTestController> current;
@@ -63,6 +64,9 @@ public:
         : resultFile_(Ks::toPath(parameters[0])), suiteSelector_(parameters[1]), startTime_(startTime) {
         for (int i = 4; i < parameters.parameters(); ++i)
             extraParameters_.push_back(parameters[i]);
+        ApplicationEventSource::get()->subscribe(this);
+        pause_.setSingleShot(true);
+        pause_.callOnTimeout([this] { std::invoke(nextStep_, shared_from_this()); });
         silence_.setSingleShot(true);
         silence_.setInterval(std::chrono::minutes(2));
         silence_.callOnTimeout([this] { shared_from_this()->abort("The data panel has not answered."); });
@@ -108,14 +112,20 @@ public:
     }
 
 private:
+    /// The next start must not find the offline mode that a suite has left.
+    void applicationClosing(ApplicationEvent&) override {
+        if (isRunning() && suite().worksOffline)
+            Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
+        if (!isFinished_)
+            finish();
+    }
+
     bool isRunning() const { return !isFinished_ && currentSuite_ < suites_.size(); }
     const TestSuite& suite() const { return *suites_[currentSuite_]; }
 
     void after(int milliseconds, void (DashBoardUnitTestController::*step)()) {
-        QTimer::singleShot(milliseconds, &silence_, [this, step] {
-            if (!isFinished_)
-                std::invoke(step, shared_from_this());
-        });
+        nextStep_ = step;
+        pause_.start(milliseconds);
     }
 
     void runUnitTests() {
@@ -200,6 +210,7 @@ private:
 
     void finish() {
         isFinished_ = true;
+        pause_.stop();
         silence_.stop();
         // A report must not look like a pass when its test was cut off.
         for (TestCase& test : tests_) {
@@ -220,7 +231,9 @@ private:
     int expectedCount_ = 0, coverageCount_ = 0;
     bool isFinished_ = false;
     Ks::Status problems_;
-    QTimer silence_;
+    void (DashBoardUnitTestController::*nextStep_)() = nullptr;
+    /// Members, since a timer that Qt owns would outlive this module's code.
+    QTimer pause_, silence_;
 };
 
 using Controller = DashBoardUnitTestController;

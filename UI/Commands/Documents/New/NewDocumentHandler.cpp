@@ -97,8 +97,11 @@ void NewDocumentHandler::showNonModalPromptIfNeeded() {
 bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const Ks::IString& assetType) {
     AssetSession* const session = SessionMgr::get()->currentAssetSession();
     const Ks::Document* const document = session ? session->asset()->document() : nullptr;
-    const bool adapted = kind->getAssetType() == assetType && document &&
-                         Ks::DocumentMgr::get()->isValid(document) && kind->updateDocument(document, session);
+    // A link may have opened one of the user's designs while the question was up.
+    const bool isFresh = document && Ks::DocumentMgr::get()->isValid(document) && !document->isOnDisk() &&
+                         !document->isDirty();
+    const bool adapted =
+        isFresh && kind->getAssetType() == assetType && kind->updateDocument(document, session);
 
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     kind->setCommandArguments(context);

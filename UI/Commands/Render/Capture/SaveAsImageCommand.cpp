@@ -10,8 +10,10 @@
 #include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Photo/Luxtrace.h"
 #include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Render/Capture/QTSaveAsImageOptionsDlg.h"
 #include "UI/Commands/Render/Capture/SnapshotEvents.h"
@@ -29,6 +31,8 @@ SnapshotEventSource* SnapshotEventSource::get() {
 namespace {
 
 constexpr const char* optionsArgument = "CaptureImageOptions";
+/// The ending of an image that a script saves to a project.
+constexpr const char* typeArgument = "CaptureImageType";
 constexpr int largestAntiAliasedSide = 4096;
 
 Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
@@ -86,6 +90,13 @@ Ks::IString withImageEnding(const Ks::IString& path) {
     return path + L".png";
 }
 
+/// So that a replay has nothing to ask. The dialog itself records a local path.
+void record(const SaveFileDialogCloud& place) {
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), place.name);
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(place.folder->id()));
+    CommandTranscript::addArgument(typeArgument, place.type);
+}
+
 class SaveAsImageCmd : public Command {
 public:
     SaveAsImageCmd(CommandDefinition* definition, const CommandContext& context)
@@ -98,7 +109,7 @@ protected:
     void onExecute(Ks::Status& status) override {
         const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
         if (!view || !takeOptions(view->size(), status))
-            return;
+            return CommandTranscript::drop();
         isOn("GetImageDataOnly") ? takeSnapshot(status) : save(status);
     }
 
@@ -183,13 +194,18 @@ private:
         question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
         question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
         question.local.checkedByDefault = wantsLocal();
+        question.cloud.checkedByDefault = !wantsLocal();
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
             (!question.local.enabled() && !question.cloud.enabled()))
-            return;
+            return CommandTranscript::drop();
         wantsLocal(question.local.enabled());
 
-        if (question.cloud.type.empty())
-            question.cloud.type = L"png";
+        if (question.cloud.type.empty()) {
+            const Ks::IString type = commandContext().argumentAsString(typeArgument);
+            question.cloud.type = type == L"jpg" || type == L"tif" ? type : L"png";
+        }
+        if (question.cloud.enabled())
+            record(question.cloud);
         const Ks::TemporaryFile temporary(Ks::ToHString(question.cloud.type));
         const Ks::IString path =
             capture(question.local.enabled() ? question.local.path : Ks::ToIString(temporary.path()), status);

@@ -130,6 +130,8 @@ void NimboThumbnailPreviewer::completeContext(Payload context) {
 void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload message) {
     if (event == "close" && message["sender"].asHString() == "viewer")
         requestClose();
+    else if (event == "navigate" && !gallery_.browser())
+        show(message);  // the viewer outlasts the render workspace
     else if (event == "navigate")
         gallery_.send("boardcast", message.stringify());
     else if (event != "sharetoveltra")

@@ -91,9 +91,10 @@ TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     run("Store.Answers 503 0 download");
     run("Test.Answer Yes");
     run("Test.Answer OK");
-    const Document* const back = open(id);
-    ASSERT_TRUE(back);
-    EXPECT_EQ(PartNumbers::of(*back), L"L-2");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
 }
 
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {

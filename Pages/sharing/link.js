@@ -1,0 +1,118 @@
+// The public link of one file. Every change is sent at once, and the page shows what the service answers.
+
+import { call, ticket } from "../common/bridge.js";
+import { iconButton, make, put } from "../common/dom.js";
+import { text, textsLoaded } from "../common/panel-texts.js";
+
+const [{ shareAPIURL, shareEncodedUrn, shareUrn, hasDerivedChildren }] = await Promise.all([call("getInformation"), textsLoaded]);
+
+const refusals = {
+    ERROR_NO_FULLACCESS:
+        "This assembly references files that you don't have permission to share. Request increased access to those files, then try sharing again.",
+    MESSAGE_SHARING_NOT_AUTHORISED: "You don't have permissions to share.",
+    SHARING_DISABLED: "You cannot share this item because sharing has been disabled by team administrator.",
+};
+
+/** As the service has it; undefined until it has answered. */
+let link;
+let isBusy = false;
+
+function show() {
+    retry.hidden = Boolean(link) || isBusy;
+    spinner.hidden = !isBusy;
+    shared.checked = Boolean(link?.shared);
+    shared.disabled = !link;
+    details.hidden = !shared.checked;
+    address.value = link?.url ?? "";
+    download.checked = Boolean(link?.downloadEnabled);
+    protect.checked = Boolean(link?.passwordProtected);
+    passwordForm.hidden = !protect.checked;
+    password.placeholder = text(protect.checked ? "New password" : "Password");
+}
+
+/** Returns whether the service agreed. */
+async function ask(workflow, payload, success = "") {
+    if (isBusy) return false;
+    isBusy = true;
+    spinner.hidden = false;
+    put(failure);
+    put(news);
+    try {
+        link = await ticket(workflow, {
+            url: payload ? shareAPIURL : `${shareAPIURL}?versionUrn=${shareEncodedUrn}`,
+            payload: payload && { versionUrn: shareUrn, ...payload },
+        });
+        put(news, link.shared && success);
+    } catch ({ message }) {
+        put(failure, text(refusals[message] ?? "%s", message));
+    }
+    isBusy = false;
+    show();
+    return !failure.textContent;
+}
+
+const readStatus = () => ask("getPublicLinkStatus");
+const update = (settings, success) => ask("updatePublicLink", settings, success);
+
+/** The link is protected only once there is a password, and the page says so until then. */
+function onProtect() {
+    passwordForm.hidden = !protect.checked;
+    if (!protect.checked) return link.passwordProtected ? update({ passwordProtected: false }) : put(failure);
+    put(news);
+    put(failure, text("The link has no password until you set one."));
+    password.focus();
+}
+
+async function setPassword(event) {
+    event.preventDefault();
+    if (await update({ passwordProtected: true, password: password.value }, text("The password is set."))) password.value = "";
+}
+
+async function copyAddress() {
+    await call("copy", { text: link.url });
+    put(news, text("The link is copied."));
+}
+
+const close = () => call("closeSelf");
+const checkBox = (name, onchange) => make("input", { type: "checkbox", name, onchange });
+const shared = checkBox("shared", () => (shared.checked ? ask("createPublicLink", {}) : ask("expirePublicLink")));
+const download = checkBox("download", () => update({ downloadEnabled: download.checked }));
+const protect = checkBox("protect", onProtect);
+const address = make("input", { className: "grow", name: "address", readOnly: true, "aria-label": text("Share"), onfocus: () => address.select() });
+const password = make("input", { className: "grow", type: "password", required: true, maxLength: 200, "aria-label": text("Password") });
+const passwordForm = make("form", { className: "bar", onsubmit: setPassword }, password, make("button", {}, text("Set Password")));
+const details = make(
+    "fieldset",
+    {},
+    make("div", { className: "bar" }, address, make("button", { className: "main", onclick: copyAddress }, text("Copy"))),
+    make("p", { className: "caption" }, text("The link works on this computer only, and while the application is running.")),
+    make("h2", {}, text("Privacy Settings")),
+    make("label", {}, download, text("Allow item to be downloaded")),
+    make("label", {}, protect, text("Require a password to access the link")),
+    passwordForm,
+);
+const failure = make("p", { className: "error", role: "alert" });
+const news = make("span", { className: "good grow", role: "status" });
+const spinner = make("span", { className: "spinner" });
+const retry = make("button", { onclick: readStatus }, text("Try again"));
+const warning =
+    "This design has references to one or more other designs. Sharing this design will also share the referenced designs. " +
+    "To avoid sharing referenced designs, perform a 'Break Link' on those references before sharing.";
+
+put(
+    document.body,
+    make("header", { className: "bar" }, make("h1", { className: "grow" }, text("Share")), spinner, iconButton("close", text("Close"), close)),
+    hasDerivedChildren === "true" && make("p", { className: "warning" }, text(warning)),
+    make("label", {}, shared, text("Share the latest version with anyone using this link:")),
+    details,
+    failure,
+    make("footer", { className: "bar" }, news, retry, make("button", { onclick: close }, text("Close"))),
+);
+// One change after the other.
+document.body.addEventListener("click", (event) => isBusy && event.target.type === "checkbox" && event.preventDefault());
+addEventListener("keydown", ({ key }) => key === "Escape" && close());
+// The dialog's frame is a pixel wide.
+new ResizeObserver(() => call("changeSize", { width: 550, height: document.body.offsetHeight + 3 })).observe(document.body);
+show();
+await readStatus();
+shared.focus();

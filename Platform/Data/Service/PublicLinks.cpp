@@ -1,0 +1,313 @@
+#include "Platform/Data/Service/PublicLinks.h"
+
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Service/GuardedServer.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <QtCore/QRandomGenerator>
+
+#include <fstream>
+
+namespace Ks::PublicLinks {
+
+namespace fs = std::filesystem;
+using httplib::Request;
+using httplib::Response;
+using namespace Store;
+
+namespace {
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+/// A file has one link for all its versions. It is kept with the first.
+HString keyOf(const Item& item) {
+    return versionId(item.id, 1);
+}
+
+bool isSwitchedOff(const Item& item) {
+    const auto hub = service().hub(service().project(item.projectId).value_or(Project()).hubId);
+    return !hub || hub->status == "READ_ONLY";
+}
+
+bool mayShare(const Item& item) {
+    return !item.trashed && service().role(item.folderId) >= Role::editor &&
+           !MissingXRefUtil::whyMissing(item.id);
+}
+
+// ---- what visitors see
+
+HString escaped(const HString& text) {
+    return toQString(text).toHtmlEscaped().toStdString();
+}
+
+HString word(const char* english) {
+    return escaped(
+        ToHString(StringTable::getLocalizedString("LocalService", "Link " + HString(english), english)));
+}
+
+void answerWithPage(Response& response, int status, const HString& title, const HString& body = {}) {
+    response.status = status;
+    response.set_content(
+        "<!doctype html><meta charset=\"utf-8\"><meta name=\"color-scheme\" content=\"light dark\">"
+        "<meta name=\"viewport\" content=\"width=device-width\"><title>" +
+            title +
+            "</title><style>body{font:15px/1.5 sans-serif;max-width:36em;margin:4em auto;padding:0 1em;"
+            "text-align:center;overflow-wrap:anywhere}h1{font-size:22px}img{max-width:100%}"
+            "input,button{font:inherit;padding:4px 12px;margin:4px}</style><h1>" +
+            title + "</h1>" + body,
+        "text/html; charset=utf-8");
+}
+
+void askForPassword(Response& response, bool wasWrong) {
+    answerWithPage(response, wasWrong ? 403 : 401, word("This link needs a password"),
+                   "<form method=\"post\"><input type=\"password\" name=\"password\" required autofocus "
+                   "aria-label=\"" +
+                       word("Password") + "\"><button>" + word("Open") + "</button></form>" +
+                       (wasWrong ? "<p role=\"alert\">" + word("That is not the password.") + "</p>" : ""));
+}
+
+void showFile(Response& response, const Item& item, const PublicLink& link, const HString& pass) {
+    HString body;
+    if (const auto picture = FileUtil::readTextFile(service().thumbnail(item.tipVersionId())))
+        body += "<img alt=\"\" src=\"data:image/png;base64," + Base64::toBase64(*picture) + "\">";
+    if (link.downloadEnabled)
+        body += "<p><a href=\"/s/" + link.id + "/download" + (pass.empty() ? "" : "?pass=" + pass) + "\">" +
+                word("Download") + "</a></p>";
+    answerWithPage(response, 200, escaped(item.name), body);
+}
+
+/// A design that refers to others is of no use alone, so it goes as an archive.
+void sendFile(Response& response, const Item& item) {
+    const bool isArchive =
+        CloudFileUtility::isNativeFile(item.mimeType) && !service().references(item.tipVersionId()).empty();
+    const TemporaryFile archive("v3z");
+    const fs::path path = isArchive ? archive.path() : service().content(item.tipVersionId());
+    const bool isWhole = !isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk();
+    // The open file outlives its name.
+    const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
+    if (!isWhole || !*file)
+        return answerWithPage(response, 409, word("This file can't be downloaded now"));
+    const HString name = item.name + "." + (isArchive ? "v3z" : item.extension);
+    response.set_header("Content-Disposition", "attachment; filename*=UTF-8''" + Uri::urlencode(name));
+    const auto size = std::size_t(file->tellg());
+    if (size == 0)
+        return response.set_content("", "application/octet-stream");
+    response.set_content_provider(
+        size, "application/octet-stream",
+        [file](std::size_t offset, std::size_t length, httplib::DataSink& sink) {
+            HString piece(std::min<std::size_t>(length, 1 << 20), 0);
+            return file->seekg(std::streamoff(offset)).read(piece.data(), std::streamsize(piece.size())) &&
+                   sink.write(piece.data(), piece.size());
+        });
+}
+
+/// The servers for visitors.
+class Site {
+public:
+    static Site& get() {
+        static auto* site = new Site;
+        return *site;
+    }
+
+    /// Listens wherever links have pointed to.
+    void resume() {
+        const std::lock_guard lock(serversMutex_);
+        std::istringstream ports(FileUtil::readTextFile(portsFile()).value_or(""));
+        for (int port = 0; ports >> port;) {
+            if (!listen(port))
+                appLog(LogType::warning, "The public links at port " + std::to_string(port) +
+                                             " don't work, since another program uses it");
+        }
+    }
+    void stop() {
+        const std::lock_guard lock(serversMutex_);
+        servers_.clear();
+    }
+
+    /// Empty when no port can be had and remembered.
+    HString addressOf(const PublicLink& link) {
+        const std::lock_guard lock(serversMutex_);
+        for (int tries = 0; servers_.empty() && tries < 20; ++tries) {
+            // Below the ports that the system hands out by itself.
+            const int port = QRandomGenerator::global()->bounded(20000, 32000);
+            const HString known = FileUtil::readTextFile(portsFile()).value_or("");
+            if (listen(port) &&
+                FileUtil::writeFile(portsFile(), known + std::to_string(port) + "\n").isError())
+                servers_.clear();
+        }
+        return servers_.empty()
+                   ? HString()
+                   : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
+    }
+
+    /// Those who knew the password have to show that they still do.
+    void forgetPass(const PublicLink& link) {
+        const std::lock_guard lock(passesMutex_);
+        passes_.erase(link.id);
+    }
+
+private:
+    static fs::path portsFile() { return PathInfo::userDataDirectory() / "service" / "link ports"; }
+
+    bool listen(int port) {
+        auto server = std::make_unique<GuardedServer>([](const Request& request, Response& response) {
+            const bool isLink = request.path.starts_with("/s/") && versionOf(request.path.substr(3, 32));
+            if (!isLink)
+                answerAsEnded(response);
+            return isLink;
+        });
+        server->set_payload_max_length(4096);
+        server->set_default_headers({{"Referrer-Policy", "no-referrer"},
+                                     {"Cache-Control", "no-store"},
+                                     {"X-Content-Type-Options", "nosniff"},
+                                     {"Content-Security-Policy",
+                                      "default-src 'none'; style-src 'unsafe-inline'; img-src data:; "
+                                      "form-action 'self'; frame-ancestors 'none'"}});
+        const auto serve = std::bind_front(&Site::visit, this);
+        server->Get("/s/([0-9a-f]{32})(/download)?", serve).Post("/s/([0-9a-f]{32})(/download)?", serve);
+        if (server->start(port) == 0)
+            return false;
+        servers_.emplace_back(port, std::move(server));
+        return true;
+    }
+
+    static void answerAsEnded(Response& response) {
+        answerWithPage(response, 404, word("This link does not work any more"));
+    }
+
+    /// The version that a link is kept with, whatever its password.
+    static std::optional<HString> versionOf(const HString& linkId) {
+        HString version;
+        service().opensPublicLink(linkId, {}, version);
+        return version.empty() ? std::nullopt : std::optional(version);
+    }
+
+    /// What stands for the password in the download's address. Empty when the visitor has neither.
+    HString passFor(const PublicLink& link, const Request& request) {
+        // One guess at a time, and each takes its while.
+        const std::lock_guard lock(passesMutex_);
+        const HString& pass = passes_.try_emplace(link.id, newId()).first->second;
+        HString version;
+        return request.get_param_value("pass") == pass ||
+                       (request.method == "POST" &&
+                        service().opensPublicLink(link.id, request.get_param_value("password"), version))
+                   ? pass
+                   : HString();
+    }
+
+    void visit(const Request& request, Response& response) {
+        const LocalServiceActor owner(service().localUserId());
+        const HString version = versionOf(request.matches[1]).value_or("");
+        const auto link = service().publicLink(version);
+        const auto item = service().item(lineageOfVersion(version));
+        if (!link || !item || !mayShare(*item) || isSwitchedOff(*item))
+            return answerAsEnded(response);
+        const HString pass = link->passwordProtected ? passFor(*link, request) : HString();
+        if (link->passwordProtected && pass.empty())
+            askForPassword(response, request.method == "POST");
+        else if (!request.matches[2].matched)
+            showFile(response, *item, *link, pass);
+        else if (link->downloadEnabled)
+            sendFile(response, *item);
+        else
+            answerWithPage(response, 403, word("Downloading is not allowed"));
+    }
+
+    std::mutex serversMutex_, passesMutex_;
+    std::vector<std::pair<int, std::unique_ptr<GuardedServer>>> servers_;
+    /// By the id of the link.
+    std::map<HString, HString> passes_;
+};
+
+// ---- what the application asks
+
+/// Pages know some of the codes, and have their own words for them.
+void refuse(Response& response, int status, const HString& code, const IString& message = {}) {
+    const JSONNode json;
+    json["code"] = code;
+    json["message"] = message;
+    response.status = status;
+    response.set_content(json.stringify(), "application/json");
+}
+
+bool reachesAllReferences(const Item& item, std::set<HString>& seen) {
+    return std::ranges::all_of(service().references(item.tipVersionId()), [&](const Reference& reference) {
+        const auto used = service().item(reference.toItemId);
+        return !used || !seen.insert(used->id).second ||
+               (service().role(used->folderId) != Role::none && reachesAllReferences(*used, seen));
+    });
+}
+
+/// Settings that the request leaves out stay as they are.
+Status save(PublicLink& link, const JSONNode& wanted) {
+    if (Site::get().addressOf(link).empty())
+        return StatusCode::makeError(StringTable::getLocalizedString(
+            "LocalService", "NoPortForLinks", "This computer can't take visitors now. Try again later."));
+    wanted["downloadEnabled"].get(link.downloadEnabled);
+    wanted["passwordProtected"].get(link.passwordProtected);
+    return service().savePublicLink(link, wanted["password"].asHString());
+}
+
+/// Answers the file's link as it is afterwards: {"shared", "url", "downloadEnabled", "passwordProtected"}.
+void manage(const Request& request, Response& response) {
+    if (const Status status = service().answer("shares"); status.isError())
+        return refuse(response, 503, "UNAVAILABLE", status.toString());
+    const JSONNode wanted(request.body);
+    const auto item = service().item(lineageOfVersion(
+        wanted["versionUrn"].asHString(Base64::decodeURLSafeBase64(request.get_param_value("versionUrn")))));
+    if (!item || !mayShare(*item))
+        return refuse(response, 403, "MESSAGE_SHARING_NOT_AUTHORISED");
+    if (isSwitchedOff(*item))
+        return refuse(response, 403, "SHARING_DISABLED");
+
+    auto link = service().publicLink(keyOf(*item));
+    if (request.method == "POST") {
+        if (std::set<HString> seen; !reachesAllReferences(*item, seen))
+            return refuse(response, 403, "ERROR_NO_FULLACCESS");
+        // Its download always has all configurations.
+        if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
+            !wanted["pimOptions"]["includePIM"].asBool())
+            return refuse(response, 400, "PIM_REQUIRED");
+        link = link.value_or(PublicLink{.versionId = keyOf(*item)});
+    }
+    if (link && request.method != "GET") {
+        const Status status =
+            request.method == "DELETE" ? service().removePublicLink(link->versionId) : save(*link, wanted);
+        if (status.isError())
+            return refuse(response, 400, "REFUSED", status.toString());
+        Site::get().forgetPass(*link);
+        link = service().publicLink(keyOf(*item));
+    }
+    const JSONNode json;
+    json["shared"] = link.has_value();
+    if (link) {
+        json["url"] = Site::get().addressOf(*link);
+        json["downloadEnabled"] = link->downloadEnabled;
+        json["passwordProtected"] = link->passwordProtected;
+    }
+    response.set_content(json.stringify(), "application/json");
+}
+
+}  // namespace
+
+void start(httplib::Server& service) {
+    const HString path = "/shares/(?:api|v2/hubs/[-0-9a-z]*)/shares";
+    service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
+    Site::get().resume();
+}
+
+void stop() {
+    Site::get().stop();
+}
+
+}  // namespace Ks::PublicLinks

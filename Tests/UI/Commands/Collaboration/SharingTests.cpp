@@ -1,0 +1,218 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Service/ServiceServer.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Commands/Collaboration/Sharing/PublicLinkWorkflows.h"
+#include "UI/Commands/Collaboration/Sharing/ShareSheets.h"
+
+#include <QtCore/QRegularExpression>
+#include <QtCore/QTimer>
+#include <QtGui/QClipboard>
+#include <QtGui/QGuiApplication>
+
+using namespace Ks;
+using namespace Ku;
+using namespace Ku::Commands;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Sharing : public Tests::DesignsInProject, private MessageBoxEventSite {
+protected:
+    Sharing() { MessageBoxEventSource::get()->subscribe(this); }
+    ~Sharing() override { ServiceServer::get()->stop(); }
+
+    /// The workflow's answer, or {"error_reason"}; not valid when it doesn't start.
+    static JSONNode ask(const HString& workflow, const Document* design, const HString& settings = {},
+                        HString url = {}) {
+        const HString version = Store::versionId(ToHString(design->lineageId()), 1);
+        if (url.empty())
+            url = createShareAPIURL(CloudBrowser::Browser::get()->currentHubId());
+        const JSONNode arguments;
+        arguments["url"] =
+            settings.empty() ? url + "?versionUrn=" + CloudBrowser::Browser::toBase64(version, true) : url;
+        if (!settings.empty())
+            (arguments["payload"] = JSONNode(settings))["versionUrn"] = version;
+        const auto answer = std::make_shared<HString>();
+        if (!CloudBrowser::Aggregator::get()->openTicket(
+                workflow, arguments.stringify(),
+                [answer](auto&, const HString& data, auto...) { *answer = data; }))
+            return JSONNode("");
+        // Hashing a password takes seconds under the sanitizers.
+        Tests::waitUntil([&] { return !answer->empty(); }, 60000);
+        return JSONNode(*answer);
+    }
+
+    /// As a stranger's browser would.
+    static HTTPResponse visit(const HString& url, const HString& password = {}) {
+        HTTPRequest request;
+        request.setURL(url);
+        if (!password.empty()) {
+            request.setMethod(HTTPRequest::Method::post);
+            request.setHeader("Content-Type", "application/x-www-form-urlencoded");
+            request.setData("password=" + password);
+        }
+        return HTTPClient().Execute(request);
+    }
+    static HString siteOf(const HString& url) { return url.substr(0, url.find("/s/")); }
+    static HString downloadOn(const HString& url, const HTTPResponse& page) {
+        return siteOf(url) + QRegularExpression("href=\"([^\"]*)")
+                                 .match(toQString(page.getData()))
+                                 .captured(1)
+                                 .toStdString();
+    }
+
+    Document* const bracket = design("Bracket <b>");
+    const HString lineage = ToHString(bracket->lineageId());
+    IString boxes;
+
+private:
+    void messageBoxShown(MessageBoxEvent& event) override { boxes += event.box->text(); }
+};
+
+TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
+    EXPECT_EQ(ask("getPublicLinkStatus", bracket).stringify(), R"({"shared":false})");
+    const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    const HTTPResponse page = visit(url);
+    EXPECT_THAT(page.getData(), testing::AllOf(HasSubstr("<h1>Bracket &lt;b&gt;<"), HasSubstr("<img"),
+                                               Not(HasSubstr("urn:"))));
+
+    // It follows the design's saves, and outlasts the run.
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    ServiceServer::get()->stop();
+    EXPECT_NE(visit(url).getError(), 0);
+    ServiceServer::get()->address();
+    EXPECT_TRUE(visit(downloadOn(url, page)).getData() ==
+                FileUtil::readTextFile(service.content(Store::versionId(lineage, 2))));
+    for (const HString& other : {siteOf(url) + "/api/hubs", siteOf(url) + "/s/" + Store::newId(), url + "/x"})
+        EXPECT_EQ(visit(other).getCode(), 404) << other;
+    EXPECT_EQ(visit(createShareAPIURL({})).getCode(), 401);
+
+    ask("updatePublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})");
+    for (const auto& [address, password, code] : {std::tuple(url, "", 401),
+                                                  {url, "Sesame", 403},
+                                                  {url + "/download", "", 401},
+                                                  {url + "/download?pass=", "", 401},
+                                                  {url + "?password=sesame", "", 401}}) {
+        const HTTPResponse refused = visit(address, password);
+        EXPECT_EQ(refused.getCode(), code) << address;
+        EXPECT_THAT(refused.getData(), Not(HasSubstr("Bracket")));
+    }
+    const HString download = downloadOn(url, visit(url, "sesame"));
+    EXPECT_EQ(visit(download).getCode(), 200);
+    ask("updatePublicLink", bracket, R"({"downloadEnabled": false})");
+    EXPECT_EQ(visit(download).getCode(), 401);
+    ask("updatePublicLink", bracket, R"({"passwordProtected": false})");
+    EXPECT_THAT(visit(url).getData(), testing::AllOf(HasSubstr("Bracket"), Not(HasSubstr("href"))));
+    EXPECT_EQ(visit(url + "/download").getCode(), 403);
+
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    EXPECT_EQ(visit(url).getCode(), 404);
+    ASSERT_TRUE(service.trashItem(lineage, false).isOk());
+    ask("expirePublicLink", bracket);
+    EXPECT_FALSE(ask("updatePublicLink", bracket, "{}")["shared"].asBool(true));
+    EXPECT_NE(ask("createPublicLink", bracket, "{}")["url"].asHString(url), url);
+    EXPECT_EQ(visit(url).getCode(), 404);
+}
+
+TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
+    Utility::isVeltraTeamGatewayAPIsEnabled.set(true);
+    const HString url = ask("createPublicLink", design("Frame", {bracket}), "{}")["url"].asHString();
+    Settings::get()->removeOverrides();
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const HTTPResponse download = visit(url + "/download");
+    EXPECT_THAT(download.getHeaders().at("Content-Disposition"), HasSubstr("Frame.v3z"));
+    const auto file = Tests::newFolder() / "Frame.v3z";
+    ASSERT_TRUE(FileUtil::writeFile(file, download.getData()).isOk());
+    ArchiveImport archive;
+    ASSERT_TRUE(archive.unpack(file).isOk());
+    EXPECT_EQ(archive.designs().size(), 2u);
+}
+
+TEST_F(Sharing, WhoMayNotShareIsToldSo) {
+    EXPECT_FALSE(
+        ask("getPublicLinkStatus", bracket, {}, ServiceServer::get()->address() + "/api/hubs").isValid());
+    EXPECT_FALSE(ask("createPublicLink", bracket).isValid());
+    const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    EXPECT_EQ(ask("updatePublicLink", bracket, R"({"passwordProtected": true})")["error_reason"].asHString(),
+              "Enter a password for the link.");
+    EXPECT_TRUE(isOffered(L"SimpleSharingPublicLinkCommand"));
+
+    run("Store.Colleague role \"Bracket <b>\" reader");
+    Tests::waitUntil([] { return !isOffered(L"SimpleSharingPublicLinkCommand"); });
+    run("KuCommands.SimpleSharingPublicLinkCmd");
+    EXPECT_THAT(ToHString(boxes), HasSubstr("Cannot share <b>Bracket &lt;b&gt;</b>"));
+    EXPECT_EQ(ask("getPublicLinkStatus", bracket)["error_reason"].asHString(),
+              "MESSAGE_SHARING_NOT_AUTHORISED");
+    EXPECT_EQ(visit(url).getCode(), 404);
+    newDesign(L"Unsaved");
+    EXPECT_FALSE(isOffered(L"SimpleSharingPublicLinkCommand"));
+}
+
+TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
+    ScriptedAnswers::get()->automated(false);
+    run("Store.Answers 503 0 shares");
+    bool wasShown = false;
+    QTimer::singleShot(0, [&] {
+        const Tests::PageDriver page(WebBrowser::all().back());
+        page.see(".error");
+        run("Store.Answers good");
+        page.click("button", "Try again");
+        page.expect("find('[name=shared]').disabled", "false");
+        page.click("[name=shared]");
+        page.click("button", "Copy");
+        page.see(".good", "copied");
+        const HString url = QGuiApplication::clipboard()->text().toStdString();
+        EXPECT_EQ(visit(url).getCode(), 200);
+
+        page.click("[name=protect]");
+        page.see(".error", "no password until");
+        page.expect("find('[type=password]').value = 'sesame'", "sesame");
+        page.click("button", "Set Password");
+        page.see(".good", "password is set");
+        page.click("[name=download]");
+        page.expect("all('.spinner').length", "0");
+        EXPECT_EQ(visit(url).getCode(), 401);
+        EXPECT_FALSE(ask("getPublicLinkStatus", bracket)["downloadEnabled"].asBool(true));
+
+        page.click("[name=shared]");
+        page.expect("all('fieldset').length", "0");
+        EXPECT_EQ(visit(url).getCode(), 404);
+        wasShown = true;
+        page.click("footer button", "Close");
+    });
+    run("KuCommands.SimpleSharingPublicLinkCmd");
+    EXPECT_TRUE(wasShown);
+}
+
+TEST_F(Sharing, AScreenshotGoesWhereAHandlerCanTakeIt) {
+    CommandDefinition& definition = *command(L"ShareSheetsCommand");
+    EXPECT_FALSE(definition.isVisible());
+    EXPECT_FALSE(definition.ownInputControl());
+
+    struct Desktop : IShareSheetsHandler {
+        bool onIsApplicable(const CommandContext&) const override { return true; }
+        bool onIsVisible(const CommandContext&) const override { return true; }
+        bool canShareImage(Target target) const override { return target == email || target == twitter; }
+        void shareImage(Target target, const IString& path) override {
+            shared.emplace_back(target, !QImage(toQString(path)).isNull());
+        }
+        std::vector<std::pair<Target, bool>> shared;
+    } desktop;
+    EXPECT_TRUE(isOffered(L"ShareSheetsCommand"));
+    auto& list = dynamic_cast<ListControl&>(*definition.ownInputControl());
+    ASSERT_EQ(list.items().size(), 2u);
+    EXPECT_EQ(list.items()[0]->name(), L"To Email");
+    list.choose(list.items()[1]);
+    run("Commands.Start ShareSheetsCommand ShareSheetsInfo string::ShareSheetsImageToFlickr");
+    EXPECT_EQ(desktop.shared, (std::vector{std::pair(Desktop::twitter, true)}));
+}
+
+}  // namespace
