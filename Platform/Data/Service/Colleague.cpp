@@ -242,7 +242,8 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
     "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
-    "replies to its newest comment or deletes her own last one; makes it a milestone, a revision or a configured design; or "
+    "replies to its newest comment or deletes her own last one; makes it a milestone, a revision or a "
+    "configured design; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
     "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
