@@ -15,8 +15,9 @@ namespace {
 
 QDir folder() {
     QDir inbox(Ks::toQString((Ks::PathInfo::userDataDirectory() / "inbox").string()));
-    inbox.mkpath(".");
-    QFile::setPermissions(inbox.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    // Setting the permissions counts as a change, so doing it each time would wake the watcher without end.
+    if (!inbox.exists() && inbox.mkpath("."))
+        QFile::setPermissions(inbox.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     return inbox;
 }
 
