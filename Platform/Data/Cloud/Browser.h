@@ -47,7 +47,6 @@ public:
     virtual std::shared_ptr<Tenant> getTenantByHubUrl(std::string_view url);
     virtual std::shared_ptr<Tenant> getPersonalHub();
     virtual std::shared_ptr<Tenant> getFallbackTenant();
-    std::shared_ptr<Tenant> getFirstCompatibleTenant() { return getFallbackTenant(); }
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
     /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
     virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr);
