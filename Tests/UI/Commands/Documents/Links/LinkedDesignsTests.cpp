@@ -180,6 +180,7 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_NE(attempt("Document.SaveDrawingTemplate A3").code, 0);
     click({L"SaveButton"});
     run("Document.SaveDrawingTemplate A3");
+    EXPECT_EQ(shown()->documentName(), L"A3");
     run("Document.SaveDrawingTemplate \"\" Again");
     waitForUploads();
     EXPECT_TRUE(drawing->isDirty() && !drawing->isOnDisk());
