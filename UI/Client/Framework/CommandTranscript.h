@@ -3,8 +3,9 @@
 #include "UI/Client/Framework/CommandContext.h"
 
 namespace Ks {
+class JSONRef;
 class Selection;
-}
+}  // namespace Ks
 
 namespace Ku {
 
@@ -27,6 +28,9 @@ void write(const Ks::IString& line);
 Ks::IString typed(const CommandContext::Argument& value);
 /// Has a replay make the project or folder that the user has just made in a dialog.
 void noteNewPlace(const Ks::IString& path);
+
+/// The line that opens one of the aggregator's tickets as it is opened now, before names and places change.
+Ks::IString ticket(const Ks::HString& name, const Ks::JSONRef& arguments);
 
 void inputChanged(const CommandInputEvent& event);
 

@@ -61,16 +61,20 @@ Result workflow(const Parameters& parameters) {
     return status.isError() && status.toString().empty() ? Result(1, L"Worklow failed") : Result(status);
 }
 
-/// A copy without its dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
-Status copyWorkflow(const JSONRef& arguments, const JSONRef&) {
+/// Copies or moves without the dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
+template <bool moves>
+Status copyMoveWorkflow(const JSONRef& arguments, const JSONRef&) {
     const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());
     if (!folder || arguments["sourceData"].size() == 0)
-        return Ks::StatusCode::makeError(L"Failed to copy");
-    return Browser::get()->doCopyMove(false, arguments["sourceData"].stringify(),
+        return Ks::StatusCode::makeError(moves ? L"Failed to move" : L"Failed to copy");
+    return Browser::get()->doCopyMove(moves, arguments["sourceData"].stringify(),
                                       folder->mergedProjectJson().toIString());
 }
 
-const Ks::Initializer offerCopy([] { Aggregator::get()->registerTicket("copy", copyWorkflow, true); });
+const Ks::Initializer offerWorkflows([] {
+    Aggregator::get()->registerTicket("copy", copyMoveWorkflow<false>, true);
+    Aggregator::get()->registerTicket("move", copyMoveWorkflow<true>, true);
+});
 
 /// Notes how the copies end that are made while it lives.
 struct CopyWatch : Ks::AddInFileEventSite {
@@ -107,7 +111,9 @@ Result copyUI(const Parameters& parameters) {
     // The copy is over when the command returns.
     const CopyWatch copy;
     CommandMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
-    const bool isMissing = !cancels && !copy.finished && Ks::TranscriptMgr::get()->replaying();
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    const bool isMissing =
+        !cancels && !copy.finished && (transcripts->replaying() || transcripts->isDebugging());
     return copy.failed || isMissing ? Result(1, L"Failed to copy") : Result(0, L"Done");
 }
 
