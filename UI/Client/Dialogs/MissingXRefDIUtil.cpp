@@ -40,9 +40,8 @@ void showMissingXRefDialogs(const Ks::Document* document) {
             unreachable.push_back(Ks::ToHString(link->lineageUrn()));
     }
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
-    if (BlockedReferences blocked;
-        !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
-        (blocked.any() || inTrash))
+    if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
+                                   (blocked.any() || inTrash))
         questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
                                            document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
 }

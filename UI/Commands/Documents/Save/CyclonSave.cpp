@@ -355,9 +355,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     if (!path.empty() && !path.has_parent_path()) {
         name = Ks::ToIString(std::exchange(path, {}).stem());
     } else if (path.is_relative() && !path.empty()) {
-        status.addError(localizedString("SaveNeedsFullPath",
-                                        "%1% is neither a name nor the full path of a file.",
-                                        Ks::ToIString(path)));
+        status.addError(localizedString(
+            "SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", Ks::ToIString(path)));
         return false;
     }
     // What was said already is not asked again when the design has to get its place first.
