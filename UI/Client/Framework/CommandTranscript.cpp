@@ -1,6 +1,6 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
@@ -17,7 +17,6 @@ namespace Ku {
 
 namespace {
 
-using Ks::CloudBrowser::Transcript::Object;
 using Ks::Strings::quote;
 
 class Line : public Ks::TranscriptTrigger {
@@ -155,14 +154,20 @@ void CommandTranscript::drop() {
 }
 
 void CommandTranscript::write(const Ks::IString& line) {
-    if (!line.empty())
-        Line{line};
+    Line{line};
+}
+
+Ks::IString CommandTranscript::workflow(const Ks::HString& name, const Ks::JSONRef& arguments) {
+    const Ks::JSONNode copy(arguments);
+    Ks::CloudBrowser::Transcript::Object::toPaths(copy);
+    return Ks::ToIString("CloudBrowser.Workflow " + name +
+                         " B64:ARGS=" + Ks::Base64::toBase64(copy.stringify()));
 }
 
 Ks::IString CommandTranscript::typed(const CommandContext::Argument& value) {
     if (const auto* const text = std::get_if<Ks::IString>(&value)) {
         // Ids differ wherever a recording is replayed; names stay.
-        const Ks::IString place = Object::toPath(*text);
+        const Ks::IString place = Ks::CloudBrowser::Transcript::Object::toPath(*text);
         return place.empty() ? L"string::" + *text : L"item::" + place;
     }
     if (const auto* const whole = std::get_if<std::int64_t>(&value))
@@ -183,25 +188,6 @@ void CommandTranscript::noteNewPlace(const Ks::IString& path) {
     // Before the line of the command whose dialog this is.
     if (!path.empty() && !Ks::TranscriptMgr::get()->replaying())
         Ks::TranscriptMgr::get()->write(L"Transcripting.CreateFolder " + quote(path));
-}
-
-static void replaceIds(const Ks::JSONRef& value) {
-    for (const Ks::JSONRef& child : value.children())
-        replaceIds(child);
-    Ks::IString place = Object::toPath(value.asIString());
-    if (place.empty() && value.isString())
-        place = Object::toPath(value.asHString(), Object::project);
-    if (!place.empty())
-        value = place;
-}
-
-Ks::IString CommandTranscript::ticket(const Ks::HString& name, const Ks::JSONRef& arguments) {
-    if (!Ks::TranscriptMgr::get()->recording())
-        return {};
-    const Ks::JSONNode portable(arguments);
-    replaceIds(portable);
-    const QByteArray text = QByteArray::fromStdString(portable.stringify()).toBase64();
-    return Ks::ToIString("CloudBrowser.Workflow " + name + " B64:ARGS=" + text.toStdString());
 }
 
 void CommandTranscript::inputChanged(const CommandInputEvent& event) {

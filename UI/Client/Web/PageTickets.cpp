@@ -1,3 +1,4 @@
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
@@ -9,34 +10,39 @@ namespace Ku {
 
 namespace {
 
-/// Whether a recording has to hold this ticket for a replay to end in the same projects.
-bool changesProjects(const Ks::HString& ticket) {
-    static const std::set<Ks::HString> changes{"create_folder", "create_milestone", "create_project",
-                                               "delete_items",  "describe_version", "rename_item"};
-    return changes.contains(ticket);
+/// Changes that recordings keep. Their arguments say everything.
+constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
+                                           "create_milestone", "delete_items",  "deactivate_project"};
+
+Ks::IString lineOf(const Ks::JSONNode& request) {
+    const Ks::HString name = request["name"].asHString();
+    if (!Ks::TranscriptMgr::get()->recording() || std::ranges::count(recordedTickets, name) == 0)
+        return {};
+    const Ks::JSONNode arguments(request["arguments"]);
+    // A replay has nobody to ask.
+    arguments["confirmed"] = true;
+    return CommandTranscript::workflow(name, arguments);
 }
 
-/// The user may have refused, or something have stood in the way.
-bool hasChanged(const Ks::JSONNode& answer) {
+/// Whether the user has let it happen.
+bool isDone(const Ks::JSONNode& answer) {
     return !answer.exists("canceled") && !answer.exists("openDesigns");
 }
 
 /// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the
 /// id.
 bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
-    const Ks::HString name = request["name"].asHString();
-    const Ks::IString line =
-        changesProjects(name) ? CommandTranscript::ticket(name, request["arguments"]) : Ks::IString();
-    const auto answer = [page = QPointer(page), id = request["id"].asHString(), line](
+    const auto answer = [page = QPointer(page), id = request["id"].asHString(), line = lineOf(request)](
                             const Ks::HString&, const Ks::HString& data, bool complete, bool flag,
                             bool failed) {
-        if (complete && hasChanged(Ks::JSONNode(data)))
+        if (complete && !line.empty() && isDone(Ks::JSONNode(data)))
             CommandTranscript::write(line);
         const Ks::CloudBrowser::AggregatorEventPackage package(id, data, complete, flag, failed);
         if (page)
             page->sendJavascriptEvent("AGG_EVENT", package.serialize());
     };
-    return Ks::CloudBrowser::Aggregator::get()->openTicket(name, request["arguments"].stringify(), answer);
+    return Ks::CloudBrowser::Aggregator::get()->openTicket(request["name"].asHString(),
+                                                           request["arguments"].stringify(), answer);
 }
 
 const bool registered = (FrameworkJavaScriptHandler::get()->on("openTicket", openTicket), true);

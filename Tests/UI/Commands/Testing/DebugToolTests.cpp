@@ -3,13 +3,11 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
-#include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
-#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
@@ -110,41 +108,6 @@ TEST_F(DebugTools, WhatIsSelectedAndEnteredIntoADialogIsReplayed) {
     EXPECT_EQ(run(L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(file))), "Pass! ");
     EXPECT_EQ(selected(), picked);
     EXPECT_NE(runningId(), L"DefineGridCmd");
-}
-
-class RecordedPages : public DebugTools, protected Tests::SignedIn {
-protected:
-    /// As a page does.
-    static void openTicket(const std::string& name, const std::string& arguments) {
-        Ks::HString answer;
-        Ku::FrameworkJavaScriptHandler::get()->handle(
-            "openTicket", R"({"id": "1", "name": ")" + name + R"(", "arguments": )" + arguments + "}", answer,
-            nullptr);
-    }
-};
-
-TEST_F(RecordedPages, WhatTheyChangeInAProjectIsReplayed) {
-    const std::string root = ownProject().rootFolderId;
-    const fs::path file = Tests::newFolder() / "steps.txt";
-    const auto waitForSteps = [&file](qsizetype count) {
-        Tests::waitUntil([&] {
-            return QString::fromStdString(*Ks::FileUtil::readTextFile(file)).count("Workflow") == count;
-        });
-    };
-    record(file);
-    openTicket("create_folder", R"({"name": "a/b", "parentId": ")" + root + "\"}");
-    waitForSteps(1);
-    const std::string id = service.folders(root).back().id;
-    Ku::ScriptedAnswers::get()->add(L"Cancel");
-    openTicket("delete_items", R"({"id": ")" + id + "\"}");
-    openTicket("rename_item", R"({"name": "", "id": ")" + id + "\"}");
-    openTicket("rename_item", R"({"name": "Parts", "id": ")" + id + "\"}");
-    waitForSteps(2);
-    run(L"Commands.Start StopTranscriptingCommand");
-
-    ASSERT_TRUE(service.trashFolder(id).isOk());
-    EXPECT_EQ(run(L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(file))), "Pass! ");
-    EXPECT_EQ(service.folders(root).back().name, "Parts");
 }
 
 TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {

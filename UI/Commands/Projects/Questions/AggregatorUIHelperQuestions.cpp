@@ -102,11 +102,6 @@ bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IS
     return box.show() == agreed;
 }
 
-/// Recordings hold only those deletions to which the user has agreed.
-bool isReplayed() {
-    return Ks::TranscriptMgr::get()->replaying();
-}
-
 /// Opens a design from its file on this computer.
 Ks::Status openLocally(const Ks::IString& path) {
     auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -142,7 +137,7 @@ bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confir
         title = localizedString("MDDeleteDocumentsFoldersQ", "Delete documents and folders ?");
         subject = localizedString("MDSelectedDocumentsAndFolders", "selected documents and folders");
     }
-    if (subject.empty() || confirmed || isReplayed())
+    if (subject.empty() || confirmed)
         return !subject.empty();
     const Ks::IString question =
         Ks::Utility::RecycleBin::enabled()
@@ -155,8 +150,8 @@ bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confir
 
 bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {
     const std::size_t count = files.size() + folders.size();
-    if (count == 0 || isReplayed())
-        return count > 0;
+    if (count == 0)
+        return false;
     Ks::IString question;
     if (!files.empty() && !folders.empty()) {
         question = fill(filesAndFolders, count);

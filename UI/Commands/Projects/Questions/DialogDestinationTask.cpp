@@ -150,10 +150,10 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
     if (withPartNumbers)
         request[0]["includes"].push_back("PART_NUMBERS");
     const bool moves = actionType == QTDestinationsDlg::eMove;
-    const Ks::JSONNode move;
-    move["sourceData"] = request;
-    move["folderId"] = Ks::JSONNode(Ks::ToHString(destination))["rootFolder"]["fd"].asHString();
-    const Ks::IString line = CommandTranscript::ticket("move", move);
+    const Ks::JSONNode step;
+    step["sourceData"] = request;
+    step["folderId"] = Ks::JSONNode(Ks::ToHString(destination))["rootFolder"]["fd"];
+    const Ks::IString line = CommandTranscript::workflow("move", step);
     const Ks::Status status =
         Ks::CloudBrowser::Browser::get()->doCopyMove(moves, request.stringify(), destination);
     if (moves && status.isOk())
