@@ -79,8 +79,8 @@ TEST_F(Assistant, deletes_only_a_source_inside_the_temporary_folder) {
 TEST_F(Assistant, saves_the_bytes_of_the_source_and_never_loses_a_file) {
     const auto bytes = readTextFile(picture(temporary / "a.png"));
     preview(temporary / "a.png");
-    Ks::FileUtil::writeFile(own / "no folder", "");
-    willSaveTo(own / "no folder" / "copy.png");
+    willSaveTo("/proc/copy.png");
+    Ku::ScriptedAnswers::get()->add(L"OK");
     willSaveTo(own / "copy.png");
     end(Ku::CommandBase::completed);
     EXPECT_THAT(boxes, ElementsAre(L"Failed to save image"));
