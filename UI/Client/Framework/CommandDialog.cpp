@@ -418,7 +418,7 @@ private:
     }
 
     /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
-    /// They share their height with the panels below.
+    /// Of the height, they leave what the panels below need.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
         const bool hadDialog = std::exchange(hasShownDialog_, true);
