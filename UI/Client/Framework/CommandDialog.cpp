@@ -420,6 +420,7 @@ private:
     }
 
     /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    /// Of the height, they leave what the panels below need.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
         const bool hadDialog = std::exchange(hasShownDialog_, true);
@@ -430,9 +431,12 @@ private:
             widths_[former] = dock->width();
         const int width = widths_.try_emplace(category_, looks.size().width).first->second;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, width] {
-            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
-                window->resizeDocks({dock}, {width}, Qt::Horizontal);
+        QTimer::singleShot(0, dock, [dock, width, height = looks.size().height] {
+            auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
+            if (!window)
+                return;
+            window->resizeDocks({dock}, {width}, Qt::Horizontal);
+            window->resizeDocks({dock}, {height}, Qt::Vertical);
         });
     }
 
