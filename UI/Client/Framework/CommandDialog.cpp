@@ -435,7 +435,8 @@ private:
             auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
             if (!window)
                 return;
-            window->resizeDocks({dock}, {width}, Qt::Horizontal);
+            // A narrow window still shows its design.
+            window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
             window->resizeDocks({dock}, {height}, Qt::Vertical);
         });
     }
