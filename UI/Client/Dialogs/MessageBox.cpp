@@ -76,8 +76,10 @@ public:
             title->setProperty("look", "title");
             columns->addWidget(title, 0, 1);
         }
-        auto* message = new QLabel(text(box.text_), this);
+        // Left to itself, a label shows the escaped characters of a text without tags as they stand.
+        auto* message = new QLabel(text(box.text_).replace('\n', "<br>"), this);
         message->setObjectName("message");
+        message->setTextFormat(Qt::RichText);
         message->setWordWrap(true);
         message->setMinimumWidth(340);
         message->setMaximumWidth(520);
@@ -143,7 +145,9 @@ private:
                 accept();
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
-            if (button.standard == cancel || (harmless && refusing_ < 0))
+            // Many questions bring a text of their own for it.
+            const bool cancels = button.standard == cancel || button.text == standardText(cancel);
+            if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
             if (!main && (button.isDefault || count == 1))
                 main = widget;
