@@ -117,9 +117,14 @@ void CommandDialog::closeEvent(QCloseEvent*) {
 }
 
 void CommandDialog::keyPressEvent(QKeyEvent* event) {
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    // Return presses the button that has the focus. A check box has no use for it.
+    auto* const button = qobject_cast<QAbstractButton*>(QApplication::focusWidget());
     if (event->key() == Qt::Key_Escape && command_)
         command_->cancelAndEndCommand();
-    else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && ok_ && ok_->isEnabled())
+    else if (isReturn && button && !button->isCheckable())
+        button->click();
+    else if (isReturn && ok_)
         ok_->click();
     else
         QWidget::keyPressEvent(event);
@@ -237,7 +242,7 @@ void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
     if (hasLabel(input)) {
         auto* label = new QLabel(nameOf(input), whole);
         label->setTextFormat(Qt::PlainText);
-        label->setFixedWidth(112);
+        label->setFixedWidth(120);
         label->setWordWrap(true);
         const bool isHigh = dynamic_cast<const TextAreaCommandInput*>(input) ||
                             dynamic_cast<const RadioButtonGroupCommandInput*>(input);
@@ -354,6 +359,8 @@ private:
         return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
     }
 
+    /// Another design is shown, with a running command of its own or none.
+    void commandManagerActivated(CommandManagerEvent&) override { showActive(); }
     void commandBegin(CommandEvent& event) override {
         InteractiveCommandBase* command = nullptr;
         if (!hasDialog(event.command(), command) ||
