@@ -395,8 +395,10 @@ private:
         Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
         static const auto* const name = Ks::UniqueString::find("QTCommandDialogContentPanel", true);
         std::vector<Area*> areas;
-        if (command && LayoutUtil::findAreas(workspace, name, areas))
+        if (command && LayoutUtil::findAreas(workspace, name, areas)) {
             areas.front()->parent()->setParameter(L"Title", command->commandDefinition()->info()->name());
+            areas.front()->parent()->update();
+        }
         LayoutUtil::setAreaVisibility(workspace, name, wanted);
         if (!command || dialog_)
             return;
@@ -418,6 +420,7 @@ private:
     }
 
     /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    /// Of the height, they leave what the panels below need.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
         const bool hadDialog = std::exchange(hasShownDialog_, true);
@@ -428,9 +431,13 @@ private:
             widths_[former] = dock->width();
         const int width = widths_.try_emplace(category_, looks.size().width).first->second;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, width] {
-            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
-                window->resizeDocks({dock}, {width}, Qt::Horizontal);
+        QTimer::singleShot(0, dock, [dock, width, height = looks.size().height] {
+            auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
+            if (!window)
+                return;
+            // A narrow window still shows its design.
+            window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
+            window->resizeDocks({dock}, {height}, Qt::Vertical);
         });
     }
 

@@ -99,7 +99,7 @@ bool runsWithoutPages() {
 
 HomeTabBaseController* getHomeTabController() {
     if (!HomeTabSelectionUtility::isOnSingleBrowser()) {
-        Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating HomeTabController.");
+        Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating MultiBrowserHomeTabController.");
         return &HomeTabController::get();
     }
     Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating SingleBrowserHomeTabController.");
@@ -160,6 +160,15 @@ void HomeTabSelectionUtility::launchUDAHomeTab() {
 void HomeTabSelectionUtility::reloadUDAHomeTab() {
     HomeTabSimpleFactory::destroyHomeTab();
     launchUDAHomeTab();
+}
+
+bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
+    HomeTabBaseController* const controller = HomeTabSimpleFactory::getActiveHomeTab();
+    const auto project = Ks::CloudBrowser::Browser::get()->getGroupByIdAsync(projectId);
+    if (!controller || !isHomeTabShown() || !project || !project->rootFolder())
+        return false;
+    controller->openProject(*project);
+    return true;
 }
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {
