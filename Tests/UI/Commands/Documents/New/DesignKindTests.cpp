@@ -7,7 +7,8 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 
-#include <QtWidgets/QWidget>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 
 #include <fstream>
 
@@ -79,6 +80,29 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
+}
+
+TEST_F(DesignKinds, arrows_choose_and_return_presses_what_has_the_focus) {
+    add(1, true);
+    add(2);
+    const auto press = [&](const QString& widget, std::initializer_list<Qt::Key> keys) {
+        Ku::ScriptedAnswers::get()->automated(false);
+        Ks::Application::get()->tasks(0)->add(
+            [&] {
+                QWidget* const dialog = QApplication::activeModalWidget();
+                if (!dialog || !QTest::qWaitForWindowActive(dialog))
+                    return ADD_FAILURE() << "no dialog";
+                dialog->findChild<QWidget*>(widget)->setFocus();
+                for (const Qt::Key key : keys)
+                    QTest::keyClick(QApplication::focusWidget(), key);
+            },
+            "Press");
+        const Ks::IString command = choose({});
+        Ku::ScriptedAnswers::get()->automated(true);
+        return command;
+    };
+    EXPECT_EQ(press("DynamicButton_1", {Qt::Key_Right, Qt::Key_Return}), L"Make2");
+    EXPECT_EQ(press("CancelButton", {Qt::Key_Return}), L"");
 }
 
 TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
