@@ -249,6 +249,10 @@ TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
     EXPECT_TRUE(std::filesystem::is_empty(run("Comments.OssCacheLocation")));
     ASSERT_TRUE(pictures->downloadFile(kept["image"]["originalUrn"].asHString(), file));
     EXPECT_THAT(imageDataUrl(file), testing::StartsWith("data:image/png;base64,iVBOR"));
+    say("Comments.deleteComment", R"({"lineageUri": "", "id": ")" + service.comments(lineage)[0].id + "\"}");
+    waitUntil([&] { return service.comments(lineage).empty(); });
+    ThreadPool::stopSharedThreadPool();
+    EXPECT_FALSE(pictures->downloadFile(kept["image"]["originalUrn"].asHString(), file));
 
     closeAll();
     EXPECT_EQ(say("Comments.refresh"), "-");
