@@ -166,9 +166,12 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->click(".reply [name=delete]");
     page->click("dialog .main");
     page->expect("texts('.body')", "Keep me");
+    page->click("article .body");
+    page->see("article[aria-current]");
     page->click("[name=delete]");
     page->click("dialog .main");
     page->see(".state", "No comments yet");
+    waitUntil([] { return !isRunning(L"ViewCommentCmd"); });
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
