@@ -366,6 +366,8 @@ class ReorderList : public QListWidget {
 public:
     explicit ReorderList(SelectionReorderCommandInput* input) : input_(input) {
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        // Names often differ only at their ends.
+        setTextElideMode(Qt::ElideMiddle);
     }
     void showItems() {
         while (count() > int(input_->items().size()))
