@@ -180,6 +180,7 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_NE(attempt("Document.SaveDrawingTemplate A3").code, 0);
     click({L"SaveButton"});
     run("Document.SaveDrawingTemplate A3");
+    EXPECT_EQ(shown()->documentName(), L"A3");
     run("Document.SaveDrawingTemplate \"\" Again");
     waitForUploads();
     EXPECT_TRUE(drawing->isDirty() && !drawing->isOnDisk());
@@ -399,6 +400,36 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
     start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
     run("Commands.Start CancelCommand");
     EXPECT_TRUE(showsPin());
+}
+
+TEST_F(LinkedDesignsTest, ADesignIsNoLongerUsedOnceItsComponentsAreDeleted) {
+    const HString block = ToHString(design("Block")->lineageId());
+    Document* const pin = design("Pin");
+    Document* const holder = newDesign(L"Holder");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter());
+    run("Document.Derive Block");
+    for (int i = 0; i < 2; ++i)
+        adapter->insert(pin, root(holder), {});
+    const HString id = save(holder, "Holder");
+    const auto deleteFirst = [&] {
+        const ObjectPath path(root(holder)->instances().at(0));
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(path)});
+        run("Commands.Start DeleteCommand");
+    };
+    deleteFirst();
+    deleteFirst();
+    EXPECT_EQ(holder->linkMgr()->numLinks(), 1) << "one Pin is left";
+    deleteFirst();
+    EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    ASSERT_TRUE(holder->transactionMgr()->undo(3));
+    EXPECT_EQ(holder->linkMgr()->numLinks(), 2);
+    EXPECT_EQ(root(holder)->instances().at(1)->targetComponent(), root(pin));
+    ASSERT_TRUE(holder->transactionMgr()->redo(3));
+    save(holder);
+    EXPECT_TRUE(service.references(Store::versionId(id, 2)).empty());
+    run("Store.Colleague save Block");
+    EXPECT_EQ(service.item(block)->tipVersion, 2);
+    EXPECT_FALSE(notice(L"outOfDate"));
 }
 
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
