@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -9,6 +10,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -346,6 +348,32 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights().first, 8);
     EXPECT_GT(heights().second, before.second);
+}
+
+TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
+    const HString part = ToHString(design("Part")->lineageId());
+    const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
+    closeAll();
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    // As on a computer that has never shown it.
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    const Document* const document = open(whole);
+    ASSERT_TRUE(document);
+    ASSERT_TRUE(notice(L"missingReferences"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("in the trash"));
+    EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
+    // Where somebody sits at the window, a page is offered that restores it.
+    int opened = 0;
+    OS::opener([&](const HString&) { return ++opened; });
+    click({L"detailsBtn"});
+    Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
+    OS::opener({});
+    EXPECT_EQ(opened, 1);
+
+    ASSERT_TRUE(service.trashItem(part, false).isOk());
+    run("Commands.Start VeltraComputeUnresolvedCommand");
+    EXPECT_TRUE(root(document)->instances().at(0)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
 }
 
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
