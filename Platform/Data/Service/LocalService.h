@@ -75,6 +75,8 @@ public:
     Status moveFolder(const HString& id, const HString& parentId);
     /// Into the trash and back, with everything inside.
     Status trashFolder(const HString& id, bool trashed = true);
+    /// What was thrown away itself, and can come back to where it was.
+    std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
     /// What the user may do in a folder or project.
     Store::Role role(const HString& placeId) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);

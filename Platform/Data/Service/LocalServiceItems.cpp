@@ -148,7 +148,12 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
 
 std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
     return data_->read([&](Database& db) {
-        return db.all<Item>("WHERE project = ? AND trashed = 1 ORDER BY modified DESC", projectId);
+        auto found = db.all<Item>(
+            "WHERE project = ? AND trashed = 1 AND folder IN (SELECT id FROM folders WHERE trashed = 0) "
+            "ORDER BY modified DESC",
+            projectId);
+        std::erase_if(found, [](const Item& item) { return isConfigurationFolder(item.folderId); });
+        return found;
     });
 }
 

@@ -356,8 +356,12 @@ Field field(RadioButtonGroupCommandInput* input) {
         buttons.push_back(button);
     }
     return {place->parentWidget(), [buttons, input] {
-                if (const auto index = std::size_t(input->radioButtonChecked()); index < buttons.size())
-                    buttons[index]->setChecked(true);
+                for (std::size_t i = 0; i < buttons.size(); ++i) {
+                    const bool isChecked = int(i) == input->radioButtonChecked();
+                    buttons[i]->setChecked(isChecked);
+                    // The tab key enters the group here; from here the arrow keys choose.
+                    buttons[i]->setFocusPolicy(isChecked ? Qt::StrongFocus : Qt::ClickFocus);
+                }
             }};
 }
 

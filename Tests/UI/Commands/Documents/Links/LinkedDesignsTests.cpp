@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -9,6 +10,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -59,10 +61,9 @@ TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     inner->activeAsset()->remove(way);
 }
 
-TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
+TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) {
     // Each holds 1,024 of what lies at its bottom, and is within the limits by itself.
-    const auto multiplied = [this](const char* name, Document* bottom) {
-        Document* const made = newDesign(ToIString(name));
+    const auto multiply = [](Document* made) {
         const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
         Comp::Component* holder = root(made);
         for (int level = 0; level < 10; ++level) {
@@ -71,15 +72,25 @@ TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
                 adapter->insert(inner, holder, {})->isVisible(false);
             holder = inner;
         }
-        if (bottom)
-            adapter->insert(bottom, holder, {});
-        save(made, name);
-        return made;
+        return holder;
     };
-    Document* const inner = multiplied("Inner", nullptr);
+    Document* const inner = newDesign(L"Inner");
+    save(inner, "Inner");
+    Document* const outer = newDesign(L"Outer");
+    query<Comp::ComponentAssetAdapter>(outer->activeAsset()->adapter())->insert(inner, multiply(outer), {});
+    for (const auto& [name, link] : outer->linkMgr()->allLinkInfos())
+        link->versionUrn({});  // the newest
+    save(outer, "Outer");
+    multiply(inner);
+    save(inner, "Inner");
     EXPECT_TRUE(StoredDesign().load(ToHString(inner->lineageId())).isOk());
-    EXPECT_TRUE(
-        StoredDesign().load(ToHString(multiplied("Outer", inner)->lineageId())).matchingError("LIMIT"));
+    EXPECT_TRUE(StoredDesign().load(ToHString(outer->lineageId())).matchingError("LIMIT"));
+
+    outer->markDirty(false);
+    Status status;
+    EXPECT_FALSE(outer->save(status));
+    EXPECT_TRUE(status.matchingError("LIMIT"));
+    EXPECT_TRUE(outer->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
@@ -205,6 +216,8 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
+    Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });
+    EXPECT_FALSE(service.thumbnail(item("Full", members).tipVersionId()).empty());
     EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());
     EXPECT_EQ(DocumentUtils::getConfigDesignDrawingCounts(rack, true).memberRelationshipCount, 1);
 
@@ -346,6 +359,32 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights().first, 8);
     EXPECT_GT(heights().second, before.second);
+}
+
+TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
+    const HString part = ToHString(design("Part")->lineageId());
+    const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
+    closeAll();
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    // As on a computer that has never shown it.
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    const Document* const document = open(whole);
+    ASSERT_TRUE(document);
+    ASSERT_TRUE(notice(L"missingReferences"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("in the trash"));
+    EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
+    // Where somebody sits at the window, a page is offered that restores it.
+    int opened = 0;
+    OS::opener([&](const HString&) { return ++opened; });
+    click({L"detailsBtn"});
+    Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
+    OS::opener({});
+    EXPECT_EQ(opened, 1);
+
+    ASSERT_TRUE(service.trashItem(part, false).isOk());
+    run("Commands.Start VeltraComputeUnresolvedCommand");
+    EXPECT_TRUE(root(document)->instances().at(0)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
 }
 
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
