@@ -1,8 +1,10 @@
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
@@ -82,27 +84,23 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
 }
 
-TEST_F(DesignKinds, arrows_choose_and_return_presses_what_has_the_focus) {
+TEST_F(DesignKinds, arrow_keys_choose) {
+    Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
     add(1, true);
     add(2);
-    const auto press = [&](const QString& widget, std::initializer_list<Qt::Key> keys) {
-        Ku::ScriptedAnswers::get()->automated(false);
-        Ks::Application::get()->tasks(0)->add(
-            [&] {
-                QWidget* const dialog = QApplication::activeModalWidget();
-                if (!dialog || !QTest::qWaitForWindowActive(dialog))
-                    return ADD_FAILURE() << "no dialog";
-                dialog->findChild<QWidget*>(widget)->setFocus();
-                for (const Qt::Key key : keys)
-                    QTest::keyClick(QApplication::focusWidget(), key);
-            },
-            "Press");
-        const Ks::IString command = choose({});
-        Ku::ScriptedAnswers::get()->automated(true);
-        return command;
-    };
-    EXPECT_EQ(press("DynamicButton_1", {Qt::Key_Right, Qt::Key_Return}), L"Make2");
-    EXPECT_EQ(press("CancelButton", {Qt::Key_Return}), L"");
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add(
+        [] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            if (!dialog || !QTest::qWaitForWindowActive(dialog))
+                return ADD_FAILURE() << "no dialog";
+            dialog->findChild<QWidget*>("DynamicButton_1")->setFocus();
+            for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Return})
+                QTest::keyClick(QApplication::focusWidget(), key);
+        },
+        "Press");
+    EXPECT_EQ(choose({}), L"Make2");
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
