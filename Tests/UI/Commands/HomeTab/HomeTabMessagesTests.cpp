@@ -294,7 +294,11 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     upload("Late.pdf");
     service.trashFolder(zeta.id);
     service.answers("good");
-    EXPECT_EQ(page->next("FileUploadCancelEvent")["parentId"].asHString(), zeta.id);
+    // It leaves the queue, and only then the user hears that it failed.
+    EXPECT_FALSE(page->next("FileUploadCancelEvent").exists("failed"));
+    const JSONRef failure = page->next("FileUploadCancelEvent");
+    EXPECT_EQ(failure["parentId"].asHString(), zeta.id);
+    EXPECT_TRUE(failure["failed"].asBool());
     EXPECT_FALSE(page->gets("FileUploadCompleteEvent"));
 }
 
