@@ -1,5 +1,4 @@
 #include "UI/Client/Dialogs/Message.h"
-#include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -68,19 +67,6 @@ void showFullScreen(bool fullScreen) {
         {L"ShowWorkspaceFullScreenCommand", L"ShowWorkspaceNormalCommand"});
 }
 
-/// A window that was left in full screen comes back so, and needs the hint again.
-class LastFullScreen : private ApplicationEventSite {
-public:
-    LastFullScreen() { ApplicationEventSource::get()->subscribe(this); }
-
-private:
-    void applicationUIReady(ApplicationEvent&) override {
-        if (window() && window()->fullScreen() && !UIBaseOptionGroup::get()->wantToShowApplicationBar())
-            showFullScreen(true);
-    }
-};
-const LastFullScreen lastFullScreen;
-
 /// Entering and leaving full screen share a key: only one of them can be used at a time.
 class FullScreenCmdDef : public SimpleCommand, private WorkspaceWindow::Observer {
 public:
@@ -105,7 +91,12 @@ public:
     }
 
 private:
-    void resized() override { invalidate(); }
+    void resized() override {
+        // The window manager can end it too.
+        if (window() && !window()->fullScreen() && !UIBaseOptionGroup::get()->wantToShowApplicationBar())
+            showFullScreen(false);
+        invalidate();
+    }
 };
 
 }  // namespace
