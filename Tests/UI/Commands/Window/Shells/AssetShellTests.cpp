@@ -44,6 +44,7 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
+    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340) << "it has never been open";
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
 
