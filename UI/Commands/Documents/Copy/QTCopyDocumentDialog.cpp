@@ -203,6 +203,9 @@ void QTCopyDocumentDialog::addDestination(QVBoxLayout* column) {
     m_destinationText = new QLineEdit;
     m_destinationText->setReadOnly(true);
     m_destinationText->setFocusPolicy(Qt::NoFocus);
+    // None is proposed where the user can't write.
+    m_destinationText->setPlaceholderText(
+        localizedQString("DeepCopyDialog_NoDestination", "Choose a folder"));
     auto* const row = new QHBoxLayout;
     row->addWidget(new QLabel(localizedQString("DeepCopyDialog_Destination", "Destination")));
     row->addWidget(m_destinationText, 1);
