@@ -45,6 +45,7 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
+    EXPECT_EQ(area("RenderingGalleryPalette")->size().height(), 168) << "though it was never open";
 
     const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
     area("BrowserPalette")->collapsed(false);
@@ -119,6 +120,19 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    const auto height = [this](const char* name) { return area(name)->widget()->height(); };
+    Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
