@@ -50,12 +50,11 @@ void write(const Area& area, const Ks::XMLDocument& document, const Ks::XMLNode&
         node["visible"] = false;
     if (area.collapsed())
         node["collapsed"] = true;
-    // A panel that was never open may have only one of them.
-    const QSize size = area.size();
-    if (size.width() > 0)
-        node["width"] = size.width();
-    if (size.height() > 0)
-        node["height"] = size.height();
+    // Most panels say only how wide they are.
+    if (area.size().isValid() && !area.size().isNull()) {
+        node["width"] = area.size().width();
+        node["height"] = area.size().height();
+    }
     for (const auto& [name, value] : area.parameters())
         node[Ks::ToHString(name)] = value;
     for (const Area* child : area.children())

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -43,9 +44,9 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
+    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340) << "it has never been open";
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
-    EXPECT_EQ(area("RenderingGalleryPalette")->size().height(), 168) << "though it was never open";
 
     const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
     area("BrowserPalette")->collapsed(false);
@@ -107,6 +108,17 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
 }
 
+TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 450);
+    frame->show();
+    for (const bool isShown : {true, false}) {
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+        EXPECT_EQ(area("BrowserPalette")->collapsed(), isShown);
+    }
+}
+
 TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
@@ -133,6 +145,27 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
+}
+
+TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::error, .heading = L"Part", .message = L"It was not saved."});
+    const auto* const notice = frame->findChild<QWidget*>("notice");
+    ASSERT_TRUE(notice);
+    const QWidget* const canvas = area("GraphicsCanvases")->widget();
+    const auto isOnCanvas = [&] {
+        return QRect(canvas->mapTo(frame, QPoint()), canvas->size()).contains(notice->geometry());
+    };
+    Tests::waitUntil(isOnCanvas);
+    const auto left = [&] { return canvas->mapTo(frame, QPoint()).x(); };
+    const int before = left();
+    shell()->arrangement()->window()->addDockWidget(
+        Qt::RightDockWidgetArea, qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()));
+    Tests::waitUntil([&] { return left() < before && isOnCanvas(); });
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
