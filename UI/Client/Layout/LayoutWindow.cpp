@@ -273,8 +273,12 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     // Panels that share a side share its width, which is not their own.
     const bool closes = !panel->area()->visible() || panel->area()->collapsed();
     for (PanelWindow* each : {closes || panel->isFloating() ? panel : nullptr, onlyPanelOn(side)}) {
-        if (each && each->isOpen() && each->isVisible() && !wantedSizes_.contains(each))
-            openSizes_[each->area()] = each->size();
+        if (!each || !each->isOpen() || !each->isVisible() || wantedSizes_.contains(each))
+            continue;
+        QSize& size = openSizes_[each->area()];
+        // The height of one that stands alone at the side of the window is not its own either.
+        const bool hasWholeSide = isUpright(side) && onlyPanelOn(side) == each;
+        size = QSize(each->width(), hasWholeSide ? size.height() : each->height());
     }
     panel->follow();
     foldPanels();
@@ -284,7 +288,10 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
     if (opened && opened->isOpen() && !opened->isFloating()) {
-        wantedSizes_[opened] = openSizes_[opened->area()];
+        QSize& wanted = wantedSizes_[opened] = openSizes_[opened->area()];
+        // Beside others, Qt leaves hardly any height to a web page.
+        if (isVisible() && wanted.height() <= 0)
+            wanted.setHeight(height() / 2);
         // The window has a place for it only after the next layout.
         if (isVisible())
             QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
