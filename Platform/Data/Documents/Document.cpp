@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -354,6 +355,15 @@ bool Document::saveCopyAs(const IString& path, Status& status) {
 }
 
 bool Document::write(const IString& path, Status& status) {
+    // Who saves and closes a design that can't be opened again has lost it.
+    if (const Status limits = DesignLimits::check(*activeAsset(), displayName()); limits.isError()) {
+        status.addError(text("DesignBeyondLimits",
+                             "Nothing was saved, since the file could not be opened again. Undo your last "
+                             "steps or remove components, then save. ") +
+                            limits.toString(),
+                        "LIMIT");
+        return false;
+    }
     documentSaving(true);
     for (const auto& asset : assets_) {
         AssetEvent event(asset.get(), Event::before);
