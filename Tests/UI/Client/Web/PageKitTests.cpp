@@ -93,9 +93,9 @@ TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
     page.type("Taken");
     page.press(Qt::Key_Return);
     page.see("dialog [role=alert]", "This name is taken.");
-    page.type(" 2 ");
+    page.type("Free ");  // in place of the refused name, which is selected
     page.press(Qt::Key_Return);
-    page.expect("done", "Taken 2,true");
+    page.expect("done", "Free,true");
 
     page.value(
         "kit.confirm({ title: 'Delete', text: 'Sure?', confirm: 'Yes' }).then((answer) => done = [answer])");
