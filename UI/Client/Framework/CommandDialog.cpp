@@ -419,31 +419,41 @@ private:
         dialog_->setVisible(wanted);
     }
 
-    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
-    /// Of the height, they leave what the panels below need.
+    /// Whether another panel stands above or below.
+    static bool sharesColumn(const QDockWidget* dock) {
+        const auto docks =
+            dock->parentWidget()->findChildren<QDockWidget*>(QString(), Qt::FindDirectChildrenOnly);
+        return std::ranges::any_of(docks, [dock](const QDockWidget* other) {
+            return other != dock && other->isVisible() && !other->isFloating() && other->x() == dock->x();
+        });
+    }
+
+    /// Dialogs of one category share a size: their own at first, then the one that the user gave the panel.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
-        const bool hadDialog = std::exchange(hasShownDialog_, true);
-        if (!dock || looks.category() == category_)
+        if (!dock || (!sizes_.empty() && looks.category() == category_))
             return;
-        const Ks::UniqueString* const former = std::exchange(category_, looks.category());
-        if (hadDialog)
-            widths_[former] = dock->width();
-        const int width = widths_.try_emplace(category_, looks.size().width).first->second;
+        if (const auto former = sizes_.find(category_); former != sizes_.end()) {
+            former->second.setWidth(dock->width());
+            if (sharesColumn(dock))
+                former->second.setHeight(dock->height());
+        }
+        category_ = looks.category();
+        const QSize own(looks.size().width, looks.size().height);
+        const QSize size = sizes_.try_emplace(category_, own).first->second;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, width, height = looks.size().height] {
+        QTimer::singleShot(0, dock, [dock, size] {
             auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
             if (!window)
                 return;
             // A narrow window still shows its design.
-            window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
-            window->resizeDocks({dock}, {height}, Qt::Vertical);
+            window->resizeDocks({dock}, {std::min(size.width(), window->width() / 2)}, Qt::Horizontal);
+            window->resizeDocks({dock}, {size.height()}, Qt::Vertical);
         });
     }
 
     const Ks::UniqueString* category_ = nullptr;
-    std::map<const Ks::UniqueString*, int> widths_;
-    bool hasShownDialog_ = false;
+    std::map<const Ks::UniqueString*, QSize> sizes_;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

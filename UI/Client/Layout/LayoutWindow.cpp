@@ -274,10 +274,13 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         if (each && each->isOpen() && each->isVisible() && !wantedSizes_.contains(each))
             openSizes_[each->area()] = each->size();
     }
+    PanelWindow* const neighbour = neighbourOf(panel);
     panel->follow();
     foldPanels();
     if (wasOpen == panel->isOpen())
         return;
+    if (!wasOpen)
+        widthsBefore_[panel] = neighbour ? neighbour->width() : 0;
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
     if (opened && opened->isOpen() && !opened->isFloating()) {
@@ -285,10 +288,24 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         // The window has a place for it only after the next layout.
         if (isVisible())
             QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+    } else if (const int width = wasOpen && neighbour ? widthsBefore_[panel] : 0;
+               width > 0 && width < neighbour->width()) {
+        // Several are left, which were made wider for this one.
+        wantedSizes_[neighbour] = {width, 0};
+        QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
     }
     // Last, since it leads back here.
     if (wasOpen)
         panel->area()->setSize(openSizes_[panel->area()]);
+}
+
+PanelWindow* LayoutWindow::neighbourOf(const PanelWindow* panel) const {
+    for (PanelWindow* each : findChildren<PanelWindow*>()) {
+        if (each != panel && each->isOpen() && each->isVisible() && !each->isFloating() &&
+            dockWidgetArea(each) == dockWidgetArea(panel))
+            return each;
+    }
+    return nullptr;
 }
 
 PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side, bool countFolded) const {

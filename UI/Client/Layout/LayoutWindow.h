@@ -91,6 +91,8 @@ private:
     void showFloatingPanels(bool shown);
     /// Null when there are none, or several.
     PanelWindow* onlyPanelOn(Qt::DockWidgetArea side, bool countFolded = true) const;
+    /// Another panel that is open on the same side, if any.
+    PanelWindow* neighbourOf(const PanelWindow* panel) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;
@@ -100,6 +102,8 @@ private:
     /// How large panels are while they are open, and those that have yet to get that size.
     std::map<const Area*, QSize> openSizes_;
     std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
+    /// How wide a panel's neighbours were when it opened.
+    std::map<const PanelWindow*, int> widthsBefore_;
     bool building_ = false;
 };
 
