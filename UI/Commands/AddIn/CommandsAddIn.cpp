@@ -269,7 +269,6 @@ constexpr std::string_view order[] = {
     "MockLoginCmdDef",
     "HealthStatusCmdDef",
     "SimpleSharingPublicLinkCmdDef",
-    "BrowserExpandCmdDef",
     "NimboRenderCmdDef",
     "CopyDocumentsCmdDef",
     "MoveDocumentsCmdDef",
@@ -331,6 +330,8 @@ CommandsAddIn::CommandsAddIn() {
     for (const std::string_view name : order) {
         if (const auto maker = makers().find(name); maker != makers().end())
             members_.push_back(maker->second());
+        else
+            KS_BUG("Nothing makes " + std::string(name) + ", a member of the add-in");
     }
     for (const auto& [name, maker] : makers()) {
         if (std::ranges::find(order, name) == std::end(order))

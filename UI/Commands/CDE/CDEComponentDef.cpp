@@ -137,8 +137,7 @@ void CDEComponentDef::readConfig() {
     setCommonConfig("veltradm-endpoint", Ks::Utility::VeltraDM::getVeltraDMUrl() + "/v2");
     setCommonConfig("wipdm-endpoint", Ks::ToHString(Ks::LoquoUtilities::baseWipServiceUri(L"")));
     if (Ks::IString api; Ks::ApplicationOptions::tryGet(L"combrelAPI", api))
-        setCommonConfig("combrel-endpoint",
-                        Ks::ToHString(api) + "community/articles/");
+        setCommonConfig("combrel-endpoint", Ks::ToHString(api) + "community/articles/");
     const auto language = Ks::BootstrapOptionGroup::get()->userLanguage();
     setCommonConfig("combrel-locale",
                     Ks::ToHString(Ks::Utility::korvaneLocaleToServiceLocale(language, "CLC")));

@@ -2,7 +2,8 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
-TEST(CommandsAddIn, can_be_built_again_after_it_was_shut_down) {
+TEST(CommandsAddIn, has_every_member_of_its_list_and_can_be_built_again) {
+    const Tests::LoggedLines log;
     const auto commands = [] { return Ku::CommandDefinitionMgr::get()->commandDefinitions().size(); };
     const auto before = commands();
     std::size_t first = 0;
@@ -16,4 +17,5 @@ TEST(CommandsAddIn, can_be_built_again_after_it_was_shut_down) {
         addIn.reset();
         EXPECT_EQ(commands(), before);
     }
+    EXPECT_THAT(log.lines, testing::Not(testing::HasSubstr("Unexpected")));
 }

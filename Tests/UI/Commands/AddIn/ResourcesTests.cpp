@@ -6,7 +6,7 @@
 
 using Ku::Commands::Resources;
 
-TEST(Resources, show_a_picture_for_every_name) {
+TEST(Resources, have_a_picture_or_file_for_every_name) {
     std::vector<std::string> missing;
     const auto check = [&](const char* name, const Ks::ImageResource* image) {
         if (image->image().isNull())
@@ -17,7 +17,9 @@ TEST(Resources, show_a_picture_for_every_name) {
         check(#name, Resources::name()->image(size));
 #define IMAGE(name, path) check(#name, Resources::name());
 #define CURSOR(name, path, x, y) check(#name, Resources::name());
-#define RESOURCE_FILE(name, path)
+#define RESOURCE_FILE(name, path)                \
+    if (!exists(Resources::name()->localPath())) \
+        missing.emplace_back(#name);
 #include "UI/Commands/Support/ResourceCatalogue.inc"
     check("MilestoneFlag", Resources::MilestoneFlag()->image(16));
     check("RevisionMilestoneFlag", Resources::RevisionMilestoneFlag()->image(16));
