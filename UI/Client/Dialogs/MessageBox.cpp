@@ -29,6 +29,10 @@ Ks::IString standardText(int button) {
     return Ks::StringTable::getLocalizedString("KuClient", texts[index], texts[index]);
 }
 
+Ks::IString closeText() {
+    return Ks::StringTable::getLocalizedString("KuClient", "Close", "Close");
+}
+
 /// The boxes that the user does not want to see again.
 class HiddenMessagesOptionGroup : public Ks::OptionGroup {
 public:
@@ -142,8 +146,7 @@ private:
         const bool hasCancel = std::ranges::any_of(
             box_.buttons_, [](const Button& button) { return button.standard == cancel; });
         if (box_.closeButton_ && !hasCancel) {
-            auto* close = new QPushButton(
-                text(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")), this);
+            auto* close = new QPushButton(text(closeText()), this);
             connect(close, &QPushButton::clicked, this, &QDialog::reject);
             row->addWidget(close);
         }
@@ -159,7 +162,8 @@ private:
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
             // Many questions bring a text of their own for it.
-            const bool cancels = button.standard == cancel || button.text == standardText(cancel);
+            const bool cancels = button.standard == cancel || button.text == standardText(cancel) ||
+                                 (button.isDefault && button.text == closeText());
             if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
             if (!main && (button.isDefault || count == 1))

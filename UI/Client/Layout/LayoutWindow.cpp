@@ -299,7 +299,7 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         panel->area()->setSize(openSizes_[panel->area()]);
 }
 
-PanelWindow* LayoutWindow::neighbourOf(const PanelWindow* panel) const {
+PanelWindow* LayoutWindow::neighbourOf(PanelWindow* panel) const {
     for (PanelWindow* each : findChildren<PanelWindow*>()) {
         if (each != panel && each->isOpen() && each->isVisible() && !each->isFloating() &&
             dockWidgetArea(each) == dockWidgetArea(panel))

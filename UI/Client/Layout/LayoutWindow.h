@@ -92,7 +92,7 @@ private:
     /// Null when there are none, or several.
     PanelWindow* onlyPanelOn(Qt::DockWidgetArea side, bool countFolded = true) const;
     /// Another panel that is open on the same side, if any.
-    PanelWindow* neighbourOf(const PanelWindow* panel) const;
+    PanelWindow* neighbourOf(PanelWindow* panel) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;

@@ -156,8 +156,8 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
         return false;
     // Whoever opens the text commands wants to type one, as soon as the menu has closed.
     QWidget* const panel = found.front()->widget();
-    if (QWidget* const line = show && panel ? panel->findChild<QWidget*>("textCommands") : nullptr)
-        QTimer::singleShot(0, line, [line] { line->setFocus(); });
+    if (show && panel && panel->objectName() == "textCommands")
+        QTimer::singleShot(0, panel, [panel] { panel->setFocus(); });
     return true;
 }
 
