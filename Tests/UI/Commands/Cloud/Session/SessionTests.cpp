@@ -16,6 +16,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -159,6 +160,7 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
     EXPECT_EQ(browser->currentHubId(), team.id);
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(team.url()));
+    EXPECT_TRUE(workspace->window()->mainWindow1()->windowTitle().startsWith("Local"));
 
     Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
     finishTasks();
