@@ -55,8 +55,10 @@ TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
     record(file);
     run(activate);
     EXPECT_TRUE(isOffered(L"KTestExcMetaCommand"));
+    run(L"Commands.Start DashboardModeSwitchCommand");
     run(L"Commands.Start StopTranscriptingCommand");
-    EXPECT_EQ(*Ks::FileUtil::readTextFile(file), "") << "a replay may not be offered it";
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(file), "Commands.Start \"DashboardModeOpenCommand\"\n")
+        << "a replay may be offered no such workspace";
     run(L"Options.DisplayDebugEnvironment /off");
     EXPECT_EQ(Ku::EnvironmentDefinitionMgr::activeEnvironment()->id(), L"VeltraSolidEnvironment");
 }
