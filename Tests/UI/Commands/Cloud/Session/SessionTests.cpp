@@ -61,10 +61,19 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
     finishTasks();
     heard.clear();
+    const auto errors = [] {
+        std::vector<Ks::Notification*> notices;
+        Ks::OldNotificationCenter::get()->notificationsByClientID(
+            Ks::CloudService::CloudFileStore::notificationErrorClientID(), notices);
+        return notices.size();
+    };
+    Ks::TextCommandMgr::get()->executeCommand(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:any");
+    EXPECT_EQ(errors(), 1u) << "nobody is signed in";
 
     ASSERT_TRUE(session->startSessionUntilHubReady());
     ASSERT_TRUE(isSignedIn());
     finishTasks();
+    EXPECT_EQ(errors(), 0u);
     EXPECT_EQ(heard, (std::vector<std::string>{"hub", "session"}));
     EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub());
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -119,6 +120,27 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::error, .heading = L"Part", .message = L"It was not saved."});
+    const auto* const notice = frame->findChild<QWidget*>("notice");
+    ASSERT_TRUE(notice);
+    const QWidget* const canvas = area("GraphicsCanvases")->widget();
+    const auto isOnCanvas = [&] {
+        return QRect(canvas->mapTo(frame, QPoint()), canvas->size()).contains(notice->geometry());
+    };
+    Tests::waitUntil(isOnCanvas);
+    const auto left = [&] { return canvas->mapTo(frame, QPoint()).x(); };
+    const int before = left();
+    shell()->arrangement()->window()->addDockWidget(
+        Qt::RightDockWidgetArea, qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()));
+    Tests::waitUntil([&] { return left() < before && isOnCanvas(); });
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
