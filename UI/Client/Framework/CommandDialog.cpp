@@ -386,6 +386,7 @@ private:
                 command = interactive;
         }
         if (dialog_ && command != dialog_->command()) {
+            keepSize();
             // Its own button may have ended the command.
             dialog_->hide();
             dialog_->deleteLater();
@@ -431,29 +432,37 @@ private:
     /// Dialogs of one category share a size: their own at first, then the one that the user gave the panel.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
-        if (!dock || (!sizes_.empty() && looks.category() == category_))
+        if (!dock)
             return;
-        if (const auto former = sizes_.find(category_); former != sizes_.end()) {
-            former->second.setWidth(dock->width());
-            if (sharesColumn(dock))
-                former->second.setHeight(dock->height());
-        }
         category_ = looks.category();
+        fitted_ = nullptr;
         const QSize own(looks.size().width, looks.size().height);
         const QSize size = sizes_.try_emplace(category_, own).first->second;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, size] {
+        QTimer::singleShot(0, dock, [this, dock, size] {
             auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
             if (!window)
                 return;
             // A narrow window still shows its design.
             window->resizeDocks({dock}, {std::min(size.width(), window->width() / 2)}, Qt::Horizontal);
             window->resizeDocks({dock}, {size.height()}, Qt::Vertical);
+            fitted_ = dock;
         });
+    }
+
+    void keepSize() {
+        if (!fitted_ || !fitted_->isVisible())
+            return;
+        QSize& size = sizes_[category_];
+        size.setWidth(fitted_->width());
+        if (sharesColumn(fitted_))
+            size.setHeight(fitted_->height());
     }
 
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, QSize> sizes_;
+    /// The panel, once it has the size of its dialog.
+    QPointer<QDockWidget> fitted_;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

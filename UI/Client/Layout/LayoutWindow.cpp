@@ -275,12 +275,13 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
             openSizes_[each->area()] = each->size();
     }
     PanelWindow* const neighbour = neighbourOf(panel);
+    const int widthBefore = neighbour ? neighbour->width() : 0;
     panel->follow();
     foldPanels();
     if (wasOpen == panel->isOpen())
         return;
     if (!wasOpen)
-        widthsBefore_[panel] = neighbour ? neighbour->width() : 0;
+        widthsBefore_[panel] = widthBefore;
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
     if (opened && opened->isOpen() && !opened->isFloating()) {

@@ -154,12 +154,13 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     for (const std::wstring neighbour : {L"", L"LearningPaletteCommand"}) {
         if (!neighbour.empty())
             start(neighbour);
-        Tests::waitUntil([&] { return width() == 320; });
+        settle();
+        const int own = width();
         start(L"PreviewImageCommand");
         Tests::waitUntil([&] { return width() > 400; });
         say("newInsight");
         start(L"CancelCommand");
-        Tests::waitUntil([&] { return width() == 320; });
+        Tests::waitUntil([&] { return width() == own; });
     }
     start(L"HideLearningPaletteCommand");
 
