@@ -386,7 +386,6 @@ private:
                 command = interactive;
         }
         if (dialog_ && command != dialog_->command()) {
-            keepSize();
             // Its own button may have ended the command.
             dialog_->hide();
             dialog_->deleteLater();
@@ -420,49 +419,43 @@ private:
         dialog_->setVisible(wanted);
     }
 
-    /// Whether another panel stands above or below.
-    static bool sharesColumn(const QDockWidget* dock) {
-        const auto docks =
-            dock->parentWidget()->findChildren<QDockWidget*>(QString(), Qt::FindDirectChildrenOnly);
-        return std::ranges::any_of(docks, [dock](const QDockWidget* other) {
-            return other != dock && other->isVisible() && !other->isFloating() && other->x() == dock->x();
-        });
-    }
-
-    /// Dialogs of one category share a size: their own at first, then the one that the user gave the panel.
+    /// A dialog is as high as its fields, and leaves the rest to the panels below.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
-        auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
+        auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
         if (!dock)
             return;
-        category_ = looks.category();
-        fitted_ = nullptr;
-        const QSize own(looks.size().width, looks.size().height);
-        const QSize size = sizes_.try_emplace(category_, own).first->second;
+        fitWidth(dock, looks);
+        // Fields may still appear in a small dialog.
+        constexpr int usual = 280;
+        const int least = looks.category() ? looks.size().height : usual;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [this, dock, size] {
-            auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
-            if (!window)
-                return;
-            // A narrow window still shows its design.
-            window->resizeDocks({dock}, {std::min(size.width(), window->width() / 2)}, Qt::Horizontal);
-            window->resizeDocks({dock}, {size.height()}, Qt::Vertical);
-            fitted_ = dock;
+        QTimer::singleShot(0, dock, [this, dock, least] {
+            auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
+            if (window && dialog_)
+                window->panelHeight(
+                    dock, std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height()));
         });
     }
 
-    void keepSize() {
-        if (!fitted_ || !fitted_->isVisible())
+    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
+        const bool hadDialog = std::exchange(hasShownDialog_, true);
+        if (looks.category() == category_)
             return;
-        QSize& size = sizes_[category_];
-        size.setWidth(fitted_->width());
-        if (sharesColumn(fitted_))
-            size.setHeight(fitted_->height());
+        const Ks::UniqueString* const former = std::exchange(category_, looks.category());
+        if (hadDialog)
+            widths_[former] = dock->width();
+        const int width = widths_.try_emplace(category_, looks.size().width).first->second;
+        QTimer::singleShot(0, dock, [dock, width] {
+            // A narrow window still shows its design.
+            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
+                window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
+        });
     }
 
     const Ks::UniqueString* category_ = nullptr;
-    std::map<const Ks::UniqueString*, QSize> sizes_;
-    /// The panel, once it has the size of its dialog.
-    QPointer<QDockWidget> fitted_;
+    std::map<const Ks::UniqueString*, int> widths_;
+    bool hasShownDialog_ = false;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

@@ -71,6 +71,8 @@ public:
     void fill();
     void closePanel(PanelWindow* panel);
     Ks::IString panelState() const;
+    /// The panels above and below share what is left.
+    void panelHeight(PanelWindow* panel, int height);
     /// Whether the centre keeps enough room when this panel opens beside it.
     bool canPanelExpand(const Area* area) const;
     /// Folds the open panels on one side. False when there are none.
@@ -87,12 +89,16 @@ private:
     /// Gives panels that have opened the sizes that they had.
     void resizePanels();
     void foldPanels();
+    /// Folds others at the side of the window until all that are open there have room, and opens those again
+    /// when the panel closes that they made way for.
+    void makeWayFor(PanelWindow* opened);
+    void takeBackFrom(PanelWindow* closed);
+    /// What the panels at a side of the window need beyond its height.
+    int missingHeight(Qt::DockWidgetArea side) const;
     /// Floating panels are windows of their own, and come and go with this one.
     void showFloatingPanels(bool shown);
     /// Null when there are none, or several.
     PanelWindow* onlyPanelOn(Qt::DockWidgetArea side, bool countFolded = true) const;
-    /// Another panel that is open on the same side, if any.
-    PanelWindow* neighbourOf(PanelWindow* panel) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;
@@ -102,8 +108,9 @@ private:
     /// How large panels are while they are open, and those that have yet to get that size.
     std::map<const Area*, QSize> openSizes_;
     std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
-    /// How wide a panel's neighbours were when it opened.
-    std::map<const PanelWindow*, int> widthsBefore_;
+    /// By the panel that they made way for.
+    std::map<PanelWindow*, std::vector<QPointer<PanelWindow>>> madeWay_;
+    bool makingWay_ = false;
     bool building_ = false;
 };
 

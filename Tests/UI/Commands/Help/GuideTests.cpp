@@ -151,18 +151,12 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
 
     // A wide dialog on the same side leaves no trace.
     const auto width = [] { return VeltraGuideController::palette()->size().width(); };
-    for (const std::wstring neighbour : {L"", L"LearningPaletteCommand"}) {
-        if (!neighbour.empty())
-            start(neighbour);
-        settle();
-        const int own = width();
-        start(L"PreviewImageCommand");
-        Tests::waitUntil([&] { return width() > 400; });
-        say("newInsight");
-        start(L"CancelCommand");
-        Tests::waitUntil([&] { return width() == own; });
-    }
-    start(L"HideLearningPaletteCommand");
+    Tests::waitUntil([&] { return width() == 320; });
+    start(L"PreviewImageCommand");
+    Tests::waitUntil([&] { return width() > 400; });
+    say("newInsight");
+    start(L"CancelCommand");
+    Tests::waitUntil([&] { return width() == 320; });
 
     Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(
         widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));

@@ -44,6 +44,7 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
+    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340) << "it has never been open";
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
 
@@ -107,6 +108,17 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
 }
 
+TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 450);
+    frame->show();
+    for (const bool isShown : {true, false}) {
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+        EXPECT_EQ(area("BrowserPalette")->collapsed(), isShown);
+    }
+}
+
 TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
@@ -120,6 +132,19 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    const auto height = [this](const char* name) { return area(name)->widget()->height(); };
+    Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
 }
 
 TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
