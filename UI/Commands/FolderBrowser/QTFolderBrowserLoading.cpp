@@ -109,7 +109,8 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         add(m_defaultsItem, m_localRootName, localFile);
     }
     if (m_bShowSamples || m_bShowLocal)
-        m_projectTree->expandAll();
+        // Only the groups: a project that counts as expanded could not be chosen.
+        m_projectTree->expandToDepth(0);
 
     if (m_availableProjects == 0)
         onProjectSelected(nullptr, 0);

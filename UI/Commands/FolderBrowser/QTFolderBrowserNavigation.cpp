@@ -32,10 +32,17 @@ protected:
     void keyPressEvent(QKeyEvent* event) override {
         const QModelIndex former = currentIndex();
         const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-        if (!enter)
+        const bool isArrow = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
+        // While no project is chosen, the first arrow chooses the one that has the keyboard.
+        const bool isFirst =
+            isArrow && !selectionModel()->hasSelection() && former.flags() & Qt::ItemIsEnabled;
+        if (isFirst)
+            setCurrentIndex(former);
+        else if (!enter)
             QTreeView::keyPressEvent(event);
-        event->setAccepted(enter || event->isAccepted());
-        if (state() != EditingState && currentIndex().isValid() && (enter || currentIndex() != former))
+        event->setAccepted(enter || isFirst || event->isAccepted());
+        if (state() != EditingState && currentIndex().isValid() &&
+            (enter || isFirst || currentIndex() != former))
             Q_EMIT clicked(currentIndex());
     }
 };

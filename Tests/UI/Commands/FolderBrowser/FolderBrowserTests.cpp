@@ -135,6 +135,8 @@ TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
     Tests::waitUntil([&] { return picker.rowOf("Desk Lamp") >= 0; });
     EXPECT_FALSE(picker.m_newFolderButton->isEnabled());
     EXPECT_TRUE(picker.m_folderTable->isColumnHidden(1));
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return picker.rowOf("alpha") >= 0; });
 }
 
 TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
