@@ -60,7 +60,7 @@ function card(tip) {
             tip.tour
                 ? button("tour", "Take a Tour", () => call("startWalkthrough"), { className: "main" })
                 : tip.url && button("learnMore", "Learn More", () => call("openUrl", { url: tip.url })),
-            make("span", { className: "caption grow", style: "text-align: right; white-space: nowrap" }, "Useful?"),
+            make("span", { className: "caption grow" }, "Useful?"),
             rating("like", "Yes", true),
             rating("unlike", "No", false),
         ),
@@ -132,7 +132,10 @@ export async function showTips({ samples }) {
     put(document.body, heading, list, make("footer", {}, make("label", { className: "bar" }, all, "Show all tips"), counted));
     if (!version.startsWith("2.")) return cover(list, { icon: "error", title: "This guide is for another version." });
     const fetchTips = async () => {
-        for (const tip of await call("getInsightsJson", { samples })) known.set(tip.id, { ...known.get(tip.id), ...tip });
+        const tips = await call("getInsightsJson", { samples });
+        const states = await Promise.all(tips.map(({ id }) => call("insightStatus", { insightId: id })));
+        tips.forEach((tip, i) =>
+            known.set(tip.id, { ...known.get(tip.id), ...tip, useful: states[i]?.useful || undefined }));
     };
     await fetchTips();
     state = await storedState();

@@ -91,6 +91,7 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     Application* const application = Application::get();
     if (application->isExiting())
         return {1, L"The program is being closed."};
+    ++get()->step_;
     TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
     constexpr int patience = 10000;
     waitFor([&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },

@@ -31,6 +31,8 @@ public:
     /// Runs one line of a script, and lets what it has put off happen before the next one. While the program
     /// is being closed, lines fail.
     static TextCommandResult runStep(const IString& line);
+    /// The number of the line that runs, counted over all scripts.
+    int step() const { return step_; }
     /// Changes whenever a recording or a replay begins by itself.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
@@ -54,7 +56,7 @@ private:
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
-    std::atomic<int> replaying_{0}, runNumber_{0};
+    std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
 };
 
 /// Writes one entry into the recording, unless it comes from within another recorded step.

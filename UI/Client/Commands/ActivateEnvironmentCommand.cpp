@@ -3,6 +3,7 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
@@ -29,6 +30,9 @@ protected:
             Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
         session = session ? session : assetSession();
         const Ks::IString id = commandContext().argumentAsString(environmentArgument());
+        // Whoever goes there stops a recording, and a replay elsewhere may not be offered it.
+        if (id == L"DebugEnvironment")
+            CommandTranscript::drop();
         EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::get()->find(id);
         if (!session || !environment || !environment->supports(session->asset()))
             return status.addError(

@@ -6,6 +6,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Client/Dialogs/Preference.h"
@@ -28,6 +29,10 @@ Ks::IString standardText(int button) {
     return Ks::StringTable::getLocalizedString("KuClient", texts[index], texts[index]);
 }
 
+Ks::IString closeText() {
+    return Ks::StringTable::getLocalizedString("KuClient", "Close", "Close");
+}
+
 /// The boxes that the user does not want to see again.
 class HiddenMessagesOptionGroup : public Ks::OptionGroup {
 public:
@@ -46,6 +51,13 @@ private:
     HiddenMessagesOptionGroup() : OptionGroup("HiddenMessages") {}
     Ks::Option<int> round_{"Round", 0, this};
 };
+
+/// How the boxes of one line of a script were answered when it was recorded. An answer that the line does not
+/// ask for goes with it.
+struct RecordedAnswers {
+    std::deque<Ks::IString> buttons;
+    int step = 0;
+} recordedAnswers;
 
 const Preference showHidden{
     Preference::general, "showHiddenMessages", "Show the messages again that I have switched off", [] {
@@ -134,8 +146,7 @@ private:
         const bool hasCancel = std::ranges::any_of(
             box_.buttons_, [](const Button& button) { return button.standard == cancel; });
         if (box_.closeButton_ && !hasCancel) {
-            auto* close = new QPushButton(
-                text(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")), this);
+            auto* close = new QPushButton(text(closeText()), this);
             connect(close, &QPushButton::clicked, this, &QDialog::reject);
             row->addWidget(close);
         }
@@ -151,7 +162,8 @@ private:
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
             // Many questions bring a text of their own for it.
-            const bool cancels = button.standard == cancel || button.text == standardText(cancel);
+            const bool cancels = button.standard == cancel || button.text == standardText(cancel) ||
+                                 (button.isDefault && button.text == closeText());
             if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
             if (!main && (button.isDefault || count == 1))
@@ -230,6 +242,17 @@ int MessageBox::scripted() const {
     return dismissed;
 }
 
+std::optional<int> MessageBox::recorded() const {
+    auto& [answers, step] = recordedAnswers;
+    if (answers.empty() || step != Ks::TranscriptMgr::get()->step())
+        return {};
+    const auto found = std::ranges::find(buttons_, answers.front(), &Button::text);
+    if (found == buttons_.end())
+        return {};
+    answers.pop_front();
+    return int(found - buttons_.begin());
+}
+
 int MessageBox::show() {
     if (buttons_.empty())
         addButton(ok, true);
@@ -246,7 +269,10 @@ int MessageBox::show() {
     MessageBoxShowEvent before(this, std::move(details));
     MessageBoxEventSource::get()->fireMessageBoxShown(before);
     int result = dismissed;
-    if (ScriptedAnswers::get()->automated() || !qobject_cast<QApplication*>(QCoreApplication::instance())) {
+    if (const auto answer = recorded()) {
+        result = *answer;
+    } else if (ScriptedAnswers::get()->automated() ||
+               !qobject_cast<QApplication*>(QCoreApplication::instance())) {
         result = scripted();
     } else {
         BoxDialog dialog(*this);
@@ -267,6 +293,19 @@ const Ks::TextCommandFunction answer{"Test", "Answer",
                                          ScriptedAnswers::get()->add(parameters[0]);
                                          return Ks::TextCommandResult();
                                      }};
-}
+
+const Ks::TextCommandFunction recordedAnswer{
+    "Transcripting", "Answer",
+    "<button> Answers a message box of the script's next line, as it was answered during the recording.",
+    "%s", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        auto& [answers, step] = recordedAnswers;
+        const int own = Ks::TranscriptMgr::get()->step();
+        if (step != own)
+            answers.clear();
+        answers.push_back(parameters[0]);
+        step = own + 1;
+        return {};
+    }};
+}  // namespace
 
 }  // namespace Ku

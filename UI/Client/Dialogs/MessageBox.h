@@ -4,6 +4,7 @@
 #include "Platform/Base/Text.h"
 
 #include <deque>
+#include <optional>
 #include <vector>
 
 namespace Ku {
@@ -71,6 +72,7 @@ private:
     };
     static int message(int icon, const Ks::IString& text);
     int scripted() const;
+    std::optional<int> recorded() const;
 
     Ks::IString title_;
     Ks::IString text_;

@@ -4,6 +4,7 @@
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -19,13 +20,29 @@ namespace {
 
 using Ks::Strings::quote;
 
+/// The buttons that the user pressed in message boxes.
+using BoxAnswers = std::vector<Ks::IString>;
+
+/// They stand before the line that shows the boxes.
+void writeAnswers(const BoxAnswers& answers) {
+    for (const Ks::IString& button : answers)
+        Ks::TranscriptMgr::get()->write(L"Transcripting.Answer " + quote(button));
+}
+
 class Line : public Ks::TranscriptTrigger {
 public:
-    explicit Line(Ks::IString text) : text_(std::move(text)) { writeTranscriptEntry(); }
+    explicit Line(Ks::IString text, BoxAnswers answers = {})
+        : text_(std::move(text)), answers_(std::move(answers)) {
+        writeTranscriptEntry();
+    }
 
 private:
-    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override { return line = text_, true; }
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
+        writeAnswers(answers_);
+        return line = text_, true;
+    }
     const Ks::IString text_;
+    const BoxAnswers answers_;
 };
 
 /// The run of a command as a line that runs it again.
@@ -41,6 +58,7 @@ public:
 
     const CommandBase& command;
     CommandContext::ArgumentMap answers;
+    BoxAnswers boxAnswers;
     bool dropped = false;
 
 private:
@@ -55,18 +73,24 @@ private:
             if (!text.empty() && context.argumentTranscriptSupport(name))
                 line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
         }
-        return !dropped && context.executionBehavior() != CommandTranscript::unrecorded;
+        const bool recorded = !dropped && context.executionBehavior() != CommandTranscript::unrecorded;
+        if (recorded)
+            writeAnswers(boxAnswers);
+        return recorded;
     }
 
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 
 /// Writes down the commands that run while a recording does, and the selections that they work on.
-class CommandRecorder : public CommandEventSite, public Ks::SelectionSetEventSite {
+class CommandRecorder : public CommandEventSite,
+                        public Ks::SelectionSetEventSite,
+                        public MessageBoxEventSite {
 public:
     CommandRecorder() {
         CommandEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
+        MessageBoxEventSource::get()->subscribe(this);
     }
 
     CommandTrigger* innermost() const { return running_.empty() ? nullptr : running_.back().get(); }
@@ -95,7 +119,8 @@ private:
             return;
         const bool completed = event.reason() == CommandBase::completed;
         if (hasDialog(event.command()))
-            Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand");
+            Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
+                 (*found)->boxAnswers);
         else if (completed)
             (*found)->writeTranscriptEntry();
         running_.erase(found);
@@ -104,6 +129,15 @@ private:
         if (Ks::TranscriptMgr::get()->recording() &&
             event.selectionSet == SelectionMgr::activeSessionSelectionSet())
             Line(L"Selections.Set " + quote(CommandTranscript::textOf(event.selectionSet->selections())));
+    }
+    void messageBoxShown(MessageBoxEvent& event) override {
+        if (running_.empty() || event.timing() != Ks::Event::after || event.result == MessageBox::dismissed)
+            return;
+        // A command that runs within another has no line of its own.
+        const auto outer = std::ranges::find_if(
+            running_, [](const auto& trigger) { return !trigger->command.isInteractive(); });
+        auto& trigger = outer != running_.end() ? *outer : running_.back();
+        trigger->boxAnswers.push_back(event.box->buttons()[std::size_t(event.result)]);
     }
 
     Triggers running_;

@@ -33,6 +33,7 @@ public:
         line_->setPlaceholderText(tr("Area.Command parameters"));
         line_->setAccessibleName(tr("Text command"));
         line_->installEventFilter(this);
+        setFocusProxy(line_);
         column->addWidget(output_, 1);
         column->addWidget(line_);
         connect(line_, &QLineEdit::returnPressed, this, &TextCommandsPanel::run);

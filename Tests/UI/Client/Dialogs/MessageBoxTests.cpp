@@ -52,6 +52,12 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
              box.addButton(MessageBox::yes, true);
          },
          1, 0},
+        {"message with a further action",
+         [](MessageBox& box) {
+             box.addButton(L"Open File Location");
+             box.addButton(L"Close", true);
+         },
+         1, 1},
         {"cancel in the question's own words",
          [](MessageBox& box) {
              box.addButton(L"Go on", true);

@@ -1,11 +1,20 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Transcript.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace {
 
 std::vector<std::wstring> runs;
+
+void ask() {
+    Ku::MessageBox box;
+    box.text(L"Both?");
+    box.addButton(Ku::MessageBox::yes, true);
+    box.addButton(Ku::MessageBox::no);
+    runs.push_back(std::to_wstring(box.show()));
+}
 
 /// Notes its argument, and runs another command when the argument names one.
 class NoteDef : public Ku::CommandDefinition {
@@ -20,6 +29,8 @@ public:
             runs.push_back(commandDefinition()->id() + L":" + text);
             if (text == L"InnerNote")
                 Ku::CommandMgr::get()->executeCommand(text, Ku::CommandContext());
+            if (text == L"ask")
+                ask();
         }
     };
     std::unique_ptr<Ku::CommandBase> onCreateCommand(const Ku::CommandContext& context) override {
@@ -48,6 +59,28 @@ TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
     Ks::TranscriptMgr::get()->replay(file, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(runs, first);
+}
+
+TEST(CommandTranscripts, ReplaysAnswerTheQuestionsOfTheirOwnLineAlone) {
+    runs.clear();
+    Ku::Info info(L"Asking", L"");
+    const NoteDef asking(&info);
+    const auto file = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
+    Ku::CommandContext context;
+    context.addArgument("text", L"ask");
+    Ku::ScriptedAnswers::get()->add(L"No");
+    Ku::CommandMgr::get()->executeCommand(L"Asking", context);
+    Ks::TranscriptMgr::get()->endRecording();
+    ASSERT_EQ(std::exchange(runs, {}), (std::vector<std::wstring>{L"Asking:ask", L"1"}));
+
+    // The first line has one answer too many.
+    const std::string lines = *Ks::FileUtil::readTextFile(file);
+    std::ofstream(file) << "Transcripting.Answer Yes\nCommands.Start Asking\n" << lines;
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(runs, (std::vector<std::wstring>{L"Asking:", L"Asking:ask", L"1"}));
 }
 
 }  // namespace

@@ -434,6 +434,9 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
         QRect place;
         return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 90;
     });
+    // It stays inside a canvas that is narrower than its least width.
+    second.adjustToolbarWidthForPositioning(0, second.toolbar()->size().width(), 40);
+    EXPECT_LE(second.toolbar()->item(0)->width(), 40);
     Host::removeToolbarDefinition(second);
     EXPECT_EQ(shown(), "first");
     Host::removeToolbarDefinition(first);

@@ -138,6 +138,17 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
+    // The tabs of two designs can stand in different workspaces.
+    auto* const first = Ku::SessionMgr::get()->activeDocumentSession();
+    switchTo(L"VeltraRenderEnvironment");
+    run(L"Document.Create VeltraAssetType");
+    settle();
+    EXPECT_TRUE(guide().visible());
+    first->activateDocument();
+    settle();
+    EXPECT_FALSE(guide().visible());
+    switchTo(L"VeltraSolidEnvironment");
+
     // A wide dialog on the same side leaves no trace.
     const auto width = [] { return VeltraGuideController::palette()->size().width(); };
     Tests::waitUntil([&] { return width() == 320; });

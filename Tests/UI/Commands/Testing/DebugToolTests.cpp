@@ -51,8 +51,14 @@ TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
         Ku::EnvironmentDefinitionMgr::get()->find(L"DebugEnvironment")->supports(running()->asset()));
     EXPECT_FALSE(isOffered(L"KTestExcMetaCommand"));
     run(L"Options.DisplayDebugEnvironment /on");
+    const fs::path file = Tests::newFolder() / "steps.txt";
+    record(file);
     run(activate);
     EXPECT_TRUE(isOffered(L"KTestExcMetaCommand"));
+    run(L"Commands.Start DashboardModeSwitchCommand");
+    run(L"Commands.Start StopTranscriptingCommand");
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(file), "Commands.Start \"DashboardModeOpenCommand\"\n")
+        << "a replay may be offered no such workspace";
     run(L"Options.DisplayDebugEnvironment /off");
     EXPECT_EQ(Ku::EnvironmentDefinitionMgr::activeEnvironment()->id(), L"VeltraSolidEnvironment");
 }

@@ -53,7 +53,9 @@ void Definition::adjustToolbarWidthForPositioning(int x, int toolbarWidth, int r
     const int overflow = x + toolbarWidth - (right - reservedWidth());
     if (overflow <= 0 && !item->IsTextClipped())
         return item->width(-1);
-    const int width = std::max(shownWidth - overflow, minimumItemWidth());
+    // A narrow canvas has no room even for that, and the panel beside it keeps its title.
+    const int fitting = std::max(shownWidth + right - x - toolbarWidth, 1);
+    const int width = std::max(shownWidth - overflow, std::min(minimumItemWidth(), fitting));
     item->width(width >= item->textWidth() ? -1 : width);
 }
 

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/DependentServices.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
 #include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
@@ -36,6 +37,20 @@ AggregatorUIHelperInterface& helper() {
 Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
+
+/// Where the copy dialog of a replay's next line copies to.
+std::shared_ptr<Folder> recordedDestination;
+
+const Ks::TextCommandFunction copyTo{
+    "Transcripting", "CopyTo", "<CBNP:1:F=Project/Folder> Choose the folder of the next copy dialog.", "%s",
+    [](const Ks::TextCommandParameters& parameters) {
+        Transcript::Object place;
+        const Ks::Status status = place.toObject(Ks::ToHString(parameters[0]), place.id, place.type);
+        recordedDestination.reset();
+        if (status.isOk())
+            Browser::get()->getFolderById(place.id, recordedDestination);
+        return Ks::TextCommandResult(status);
+    }};
 
 /// Records the user's choice in a dialog as one line that makes it again.
 class CopyUITranscriptTrigger : public Ks::TranscriptTrigger {
@@ -201,8 +216,13 @@ private:
                 dialog.clickCopyChildComponentCheckbox();
             if (argument(context_, "includeDrawings") == "true")
                 dialog.clickCopyDrawingsCheckbox();
+            dialog.setDestination(std::exchange(recordedDestination, {}));
         }
         const bool accepted = runDialog(dialog) != 0;
+        if (accepted)
+            CommandTranscript::write(L"Transcripting.CopyTo " +
+                                     Ks::Strings::quote(Transcript::Object::toPath(
+                                         dialog.destination()->id(), Transcript::Object::folder)));
         CopyUITranscriptTrigger::record(version_, accepted ? L"okButton" : L"cancelButton",
                                         dialog.isCopyDrawingsCheckBoxChecked(),
                                         dialog.isChildComponentCheckBoxChecked());

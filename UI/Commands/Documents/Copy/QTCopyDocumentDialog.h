@@ -25,6 +25,9 @@ public:
     void clickCopyChildComponentCheckbox() const;
     void clickCopyDrawingsCheckbox() const;
     void autoButtonClick(const QString& objectName) const;
+    const std::shared_ptr<Ks::CloudBrowser::Folder>& destination() const { return m_destination; }
+    /// Answers whether the copy can go there.
+    bool setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);
 
 private:
     /// A check box, with the icon that says why it is busy or can't be used.
@@ -52,8 +55,6 @@ private:
     static Section addSection(QVBoxLayout* column, const char* objectName);
 
     void _onDestinationClicked();
-    /// Answers whether the copy can go there.
-    bool setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);
     void generateCopySummary();
     void _toggleCheckBoxesVisibility() const;
     void _validateXrefsAndManageCheckboxVisibility() const;

@@ -74,6 +74,7 @@ VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjec
     InsightsEventSource::get()->subscribe(this);
     PanelEventSource::get()->subscribe(this);
     EnvironmentEventSource::get()->subscribe(this);
+    SessionEventSource::get()->subscribe(this);
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
     Ks::FlagsManagerEventSource::get()->subscribe(this);
@@ -415,9 +416,13 @@ void VeltraGuideController::featureFlagsContextDownloaded(Ks::FeatureFlagsDownlo
 }
 
 void VeltraGuideController::environmentActivated(EnvironmentEvent& event) {
-    // The design's layout is shown only after its workspace has been activated.
     if (event.timing() != Ks::Event::before)
-        QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
+        followWorkspace();
+}
+
+void VeltraGuideController::followWorkspace() {
+    // The design's layout is shown only after its workspace has been activated.
+    QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
 }
 
 void VeltraGuideController::userLoggedOut(Ks::Event&) {

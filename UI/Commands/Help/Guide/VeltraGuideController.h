@@ -6,6 +6,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/Help/Guide/Insights.h"
@@ -36,6 +37,7 @@ class VeltraGuideController : public QObject,
                               PanelEventSite,
                               Ks::FlagsManagerEventSite,
                               EnvironmentEventSite,
+                              SessionEventSite,
                               Ks::OnlineStatusEventSite,
                               Ks::OptionEventSite,
                               public IKorvaneWebWalkthroughJSIntegration,
@@ -139,6 +141,8 @@ private:
     void featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) override;
     void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent&) override { checkFeatureFlagStatus(); }
     void environmentActivated(EnvironmentEvent& event) override;
+    void sessionPostActivateForAsset(SessionEvent&) override { followWorkspace(); }
+    void followWorkspace();
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
 

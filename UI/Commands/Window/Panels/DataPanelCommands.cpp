@@ -1,5 +1,6 @@
 #include "UI/Commands/Window/Panels/DataPanelCommands.h"
 
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -117,7 +118,8 @@ void DashboardModeOpenCmdDef::show(Area* area) {
     area->update();
 }
 
-/// The button that does either.
+/// The button that runs either. A recording holds the one that it ran, since the panel may stand differently
+/// at a replay.
 class DashboardModeSwitchCmdDef : public SimpleCommand, public Ks::OptionEventSite {
 public:
     DashboardModeSwitchCmdDef()
@@ -126,10 +128,16 @@ public:
                          .icon = Resources::DashboardModeSwitchSel(),
                          .textCommand = {"DashboardModeSwitchCmdDef", "Dashboard mode switch."},
                          .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+                         .scriptable = false,
                          .undisturbing = true,
                          .visible = [] { return ApplicationBar::get(-1); },
                          .applies = canSwitch,
-                         .run = [](const CommandContext& context) { showPanel(context, !wanted()()); }}) {
+                         .run =
+                             [](const CommandContext& context) {
+                                 CommandMgr::get()->executeCommand(
+                                     wanted()() ? L"DashboardModeCloseCommand" : L"DashboardModeOpenCommand",
+                                     context);
+                             }}) {
         Ks::OptionEventSource::get()->subscribe(this);
     }
 

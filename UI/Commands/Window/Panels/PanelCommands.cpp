@@ -16,6 +16,8 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QWidget>
 #include <boost/lexical_cast.hpp>
 
 namespace Ku::Commands {
@@ -150,7 +152,13 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
     Workspace* const workspace = own ? own : workspaces->activeWorkspace();
     LayoutUtil::setAreaVisibility(workspace, Ks::UniqueString::find(area), show);
     std::vector<Area*> found;
-    return LayoutUtil::findAreas(workspace, Ks::UniqueString::find(area), found);
+    if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find(area), found))
+        return false;
+    // Whoever opens the text commands wants to type one, as soon as the menu has closed.
+    QWidget* const panel = found.front()->widget();
+    if (show && panel && panel->objectName() == "textCommands")
+        QTimer::singleShot(0, panel, [panel] { panel->setFocus(); });
+    return true;
 }
 
 CommandDeclaration switchPanel(const Panel& panel, bool show) {
