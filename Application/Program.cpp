@@ -141,6 +141,8 @@ int Program::run() {
         [] {
             Ku::ApplicationEvent ready;
             Ku::ApplicationEventSource::get()->fireReady(ready);
+            Ku::ApplicationEvent uiReady;
+            Ku::ApplicationEventSource::get()->fireUIReady(uiReady);
         },
         "ApplicationReady");
 

@@ -11,9 +11,10 @@ Memory& Memory::get() {
 
 Memory::Memory() {
     LocalServiceEventSource::get()->subscribe(this);
+    CloudFileStoreEventSource::get()->subscribe(this);
 }
 
-void Memory::forgetAll() {
+void Memory::onSignOut(CloudFileStoreEvent&) {
     const std::unique_lock lock(mutex_);
     objects_ = {};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <shared_mutex>
@@ -10,7 +11,7 @@ namespace Ks::CloudBrowser {
 
 /// The objects that the program holds: one for each thing. It follows the service's changes at once, so that
 /// whoever has just changed something finds it changed.
-class Memory : private LocalServiceEventSite {
+class Memory : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     static Memory& get();
 
@@ -44,12 +45,12 @@ public:
         const std::unique_lock lock(mutex_);
         std::get<Objects<T>>(objects_).erase(HString(id));
     }
-    /// As at a sign-out: nothing of the former user stays.
-    void forgetAll();
 
 private:
     Memory();
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+    /// The next user may not have the right to see what the former one saw.
+    void onSignOut(CloudFileStoreEvent&) override;
     /// What lies in a folder goes with it into another project, without events of its own.
     void renewWithContent(const HString& folderId);
 

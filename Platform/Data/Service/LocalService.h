@@ -91,7 +91,6 @@ public:
     /// Makes the folder for a configured design's members, or takes it along to where the design is now.
     Status keepConfigurationsIn(const HString& designId, const HString& folderId);
     Status trashItem(const HString& id, bool trashed = true);
-    std::vector<Store::Item> trashedItems(const HString& projectId) const;
 
     // Versions.
     Status addVersion(const Store::NewVersion& version, Store::Version& created);
@@ -147,7 +146,6 @@ public:
     std::vector<Store::Job> jobs() const;
     std::optional<Store::Job> job(const HString& id) const;
     Status saveJob(Store::Job& job);
-    Status removeJob(const HString& id);
 
     /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
     HString tree() const;

@@ -146,12 +146,6 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
     });
 }
 
-std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
-    return data_->read([&](Database& db) {
-        return db.all<Item>("WHERE project = ? AND trashed = 1 ORDER BY modified DESC", projectId);
-    });
-}
-
 Status LocalService::addVersion(const NewVersion& request, Version& created) {
     if (!request.requestId.empty()) {
         const auto made = data_->read([&](Database& db) {

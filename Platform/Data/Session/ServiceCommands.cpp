@@ -78,13 +78,17 @@ const TextCommandFunction breaker(
 
 const TextCommandFunction notice(
     "Service", "Notice",
-    "A message of the services behind the projects: about a job, or one that has to be read.",
-    "Service.Notice job|modal <title> <text>", [](const TextCommandParameters& parameters) {
-        const auto kind = choice(parameters[0], {L"job", L"modal"});
+    "A message of the services behind the projects: about a job, or one that has to be read; or only that "
+    "the "
+    "status icon has to be shown anew.",
+    "Service.Notice job|modal|icon <title> <text>", [](const TextCommandParameters& parameters) {
+        const auto kind = choice(parameters[0], {L"job", L"modal", L"icon"});
         if (!kind)
             return unknown(parameters);
         if (*kind == 0) {
             PIM::PIMNotificationMgr::get()->jobStatus(parameters[1], parameters[2]);
+        } else if (*kind == 2) {
+            OSSServiceEventSource::get()->fireServiceStatusChanged();
         } else {
             PIM::PIMModalNotificationEvent event(parameters[1], parameters[2], L"Service.Notice");
             PIM::PIMModalNotificationEventSource::get()->fireModalNotification(event);

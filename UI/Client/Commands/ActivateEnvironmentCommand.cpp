@@ -43,7 +43,7 @@ protected:
 
 }  // namespace
 
-ActivateEnvironmentCmdDef::ActivateEnvironmentCmdDef() : CompanionedCommandDefinition(info(), false) {
+ActivateEnvironmentCmdDef::ActivateEnvironmentCmdDef() : CompanionedCommandDefinition(info()) {
     joinCommandGroup(CommandGroup::WorkspaceGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/Clipboard.h"
@@ -217,7 +218,13 @@ namespace {
 /// Documents that the user sees have sessions and a tab, from their opening to their closing.
 class DocumentWatch : public Ks::DocumentEventSite {
 public:
-    DocumentWatch() { Ks::DocumentEventSource::get()->subscribe(this); }
+    DocumentWatch() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::Utility::activeDocumentProvider([] {
+            const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+            return session ? session->document() : nullptr;
+        });
+    }
 
 private:
     static void open(Ks::Document* document) {

@@ -3,7 +3,6 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/Uri.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/LoquoUtilities.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -137,8 +136,7 @@ void CDEComponentDef::readConfig() {
     setCommonConfig("veltradm-endpoint", Ks::Utility::VeltraDM::getVeltraDMUrl() + "/v2");
     setCommonConfig("wipdm-endpoint", Ks::ToHString(Ks::LoquoUtilities::baseWipServiceUri(L"")));
     if (Ks::IString api; Ks::ApplicationOptions::tryGet(L"combrelAPI", api))
-        setCommonConfig("combrel-endpoint",
-                        Ks::ToHString(api) + "community/articles/");
+        setCommonConfig("combrel-endpoint", Ks::ToHString(api) + "community/articles/");
     const auto language = Ks::BootstrapOptionGroup::get()->userLanguage();
     setCommonConfig("combrel-locale",
                     Ks::ToHString(Ks::Utility::korvaneLocaleToServiceLocale(language, "CLC")));
