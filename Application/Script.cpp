@@ -60,6 +60,7 @@ void Script::run(const Ks::IString& line) {
     mayFail_ = line.starts_with(L'-');
     const Ks::IString command = line.substr(mayFail_ ? 1 : 0);
     line_ = Ks::withoutSecrets(command);
+    Ks::appLog(Ks::LogType::information, L"> " + line_);
     const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(command);
     if (result.code != 0)
         return fail(result.message);

@@ -60,7 +60,7 @@ function card(tip) {
             tip.tour
                 ? button("tour", "Take a Tour", () => call("startWalkthrough"), { className: "main" })
                 : tip.url && button("learnMore", "Learn More", () => call("openUrl", { url: tip.url })),
-            make("span", { className: "caption grow", style: "text-align: right" }, "Useful?"),
+            make("span", { className: "caption grow", style: "text-align: right; white-space: nowrap" }, "Useful?"),
             rating("like", "Yes", true),
             rating("unlike", "No", false),
         ),

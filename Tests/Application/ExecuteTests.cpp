@@ -40,6 +40,13 @@ TEST(Execute, lists_what_there_is_quietly_and_keeps_its_data_private) {
         EXPECT_EQ(status(path).permissions() & (perms::group_all | perms::others_all), perms::none) << path;
 }
 
+TEST(Execute, passes_the_tests_that_are_built_into_the_program) {
+    const auto outcome =
+        Tests::execute({"Test.Run", "Test.Run \"CDE | Acceptance.CDE_team_switcher_load_page\""});
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    EXPECT_THAT(outcome.output, HasSubstr("passed  VeltraGuide."));
+}
+
 TEST(CommandLine, is_judged_before_any_data_is_touched) {
     const std::tuple<QStringList, int, const char*> cases[] = {
         {{"--help"}, 0, "-canvasOnly"},

@@ -27,10 +27,27 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         return QStringList{"Test.Dialog editName " + name, "Test.Dialog SaveButton click",
                            "Commands.Start CyclonSaveCommand"};
     };
+    const auto page = [](const QString& steps) { return "Test.Page veltra-home-tab \"" + steps + "\""; };
+    const QStringList tidyProjects{
+        "Commands.Start CloseAllDocumentsCommand",
+        page("When I click 'Projects'; And I click 'new-project-button'; And I type 'Gears' into "
+             "'dialog-field'; And I press 'Enter'; Then I should see 'Gears'"),
+        page("When I double-click 'Workshop'; And I right-click 'Tools'; And I click 'Rename'; And I type "
+             "'Jigs' into 'dialog-field'; And I press 'Enter'; Then I should see 'Jigs'"),
+        "Document.Create VeltraAssetType",
+        "Dashboard.SaveCmd First Pin",
+        "Commands.Start CloseAllDocumentsCommand",
+        page("When I click 'Projects'; And I double-click 'Gears'; And I click 'new-folder-button'; And I "
+             "type 'Worms' into 'dialog-field'; And I press 'Enter'; Then I should see 'Worms'"),
+        "Test.Answer \"Move to Trash\"",
+        page("When I right-click 'Worms'; And I click 'Move to Trash'; Then I should not see 'Worms'"),
+        "Test.Dialog projectTree Workshop",
+        "Test.Dialog SaveButton click",
+        page("When I right-click 'Pin'; And I click 'Move'; Then I should not see 'Pin'")};
     const QStringList look{"Sleeper.Sleep 0", "Camera.Dump", "Sleeper.Sleep 0", "Store.Tree"};
     const auto recorded = Tests::execute(
-        QStringList{"Test.Answer " + script, "Commands.Start StartTranscriptingCommand",
-                    "Test.Answer " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
+        QStringList{"Test.Answer " + script, "Commands.Start StartTranscriptingCommand"} + tidyProjects +
+        QStringList{"Test.Answer " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
                     "Commands.Start NewFromLocalCommand"} +
         save("Wedge") +
         // Nobody answers this question, so it is no step of the recording.
@@ -38,13 +55,11 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
                     "Test.Dialog save click", "Commands.Start CloseDocumentCommand"} +
         newDesign + newDesign +
-        QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Wedge\""} +
-        save("Rig") +
-        QStringList{
-            "Commands.Start CloseDocumentCommand",
-            "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Rig\"",
-            "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1", "Canvas.Mouse move 230 210",
-            "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
+        QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
+        QStringList{"Commands.Start CloseDocumentCommand",
+                    "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",
+                    "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1",
+                    "Canvas.Mouse move 230 210", "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
         look);
     ASSERT_EQ(recorded.status, 0) << recorded.errors;
     const std::string lines = *Ks::FileUtil::readTextFile(folder / "journey.txt");

@@ -17,11 +17,11 @@ struct Outcome {
 /// Runs the program with these text commands, as a script would. Runs with one data folder see each other's
 /// work.
 inline Outcome execute(const QStringList& lines, const std::filesystem::path& data = newFolder(),
-                       const QStringList& options = {}) {
+                       const QStringList& options = {}, int patience = 120000) {
     QProcess program;
     program.start(QCoreApplication::applicationDirPath() + "/veltra",
                   options + QStringList{"-data", QString::fromStdString(data.string()), "execute"} + lines);
-    EXPECT_TRUE(program.waitForFinished(120000)) << program.errorString().toStdString();
+    EXPECT_TRUE(program.waitForFinished(patience)) << program.errorString().toStdString();
     return {program.exitStatus() == QProcess::NormalExit ? program.exitCode() : -1,
             program.readAllStandardOutput().toStdString(), program.readAllStandardError().toStdString()};
 }

@@ -245,8 +245,8 @@ int countOpenDesigns(const std::vector<HString>& ids) {
     return count;
 }
 
-/// Asks, then moves to the trash. With "unlessOpen" it only answers the number of "openDesigns", if there are
-/// any.
+/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessOpen" it only answers
+/// the number of "openDesigns", if there are any.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
@@ -279,9 +279,10 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
     const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
-    const bool agreed = Utility::DeleteWithReference::enabled()
-                            ? questions.confirmMoveToTrash(references, files, folders)
-                            : questions.confirmDelete(named.stringify(), false);
+    const bool agreed =
+        args["confirmed"].asBool() ||
+        (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
+                                                 : questions.confirmDelete(named.stringify(), false));
     if (!agreed) {
         deletion.cancel();
         answer["canceled"] = true;

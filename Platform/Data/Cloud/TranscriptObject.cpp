@@ -127,6 +127,28 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
         "PATH");
 }
 
+void Object::toPaths(const JSONRef& value) {
+    for (const JSONRef& child : value.children())
+        toPaths(child);
+    const HString text = value.asHString();
+    const IString path = text.empty()             ? IString()
+                         : isUri(ToIString(text)) ? toPath(ToIString(text))
+                                                  : toPath(text, project);
+    if (!path.empty())
+        value = path;
+}
+
+Status Object::toObjects(const JSONRef& value) {
+    Status status;
+    for (const JSONRef& child : value.children())
+        status += toObjects(child);
+    if (Object found; isPath(value.asHString())) {
+        status += toObject(value.asHString(), found.id, found.type);
+        value = found.id;
+    }
+    return status;
+}
+
 void Object::getValueFromJobPath(const HString& text, const HString& name, IString& value) {
     HString id;
     Type type;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Platform/Base/Status.h"
 
 namespace Ks::CloudBrowser::Transcript {
@@ -20,6 +21,9 @@ struct Object {
     /// The same for a text that may be the id of a folder, a design or a version.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
+    /// Replaces all ids in a JSON value by paths, and all paths by ids.
+    static void toPaths(const JSONRef& value);
+    static Status toObjects(const JSONRef& value);
     /// Replaces a path by the id of what it names. Other texts stay as they are.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
 };

@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Support/ClientText.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
@@ -22,6 +23,21 @@ QString worded(const Ks::HString& key, const char* english, const char* rebrande
     return Ks::Utility::isVersionRebrandingEnabled() ? clientText(key + "_ccy", rebranded)
                                                      : clientText(key, english);
 }
+
+/// Enter saves, as in the other dialogs; with Shift it starts a new line.
+class Description : public QPlainTextEdit {
+public:
+    using QPlainTextEdit::QPlainTextEdit;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (isEnter && !event->modifiers().testFlag(Qt::ShiftModifier))
+            event->ignore();
+        else
+            QPlainTextEdit::keyPressEvent(event);
+    }
+};
 
 Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
     const QString title = asLatest ? worded("SaveAsLatestTitle", "Save \"%1\" as the latest version",
@@ -51,7 +67,7 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
         explanation->setWordWrap(true);
         column->addWidget(explanation);
     }
-    description_ = new QPlainTextEdit(Ks::toQString(description));
+    description_ = new Description(Ks::toQString(description));
     description_->setObjectName("description");
     description_->setPlaceholderText(Ks::toQString(placeholder));
     description_->setTabChangesFocus(true);

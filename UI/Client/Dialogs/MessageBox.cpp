@@ -76,8 +76,10 @@ public:
             title->setProperty("look", "title");
             columns->addWidget(title, 0, 1);
         }
-        auto* message = new QLabel(text(box.text_), this);
+        // Left to itself, a label shows the escaped characters of a text without tags as they stand.
+        auto* message = new QLabel(text(box.text_).replace('\n', "<br>"), this);
         message->setObjectName("message");
+        message->setTextFormat(Qt::RichText);
         message->setWordWrap(true);
         message->setMinimumWidth(340);
         message->setMaximumWidth(520);

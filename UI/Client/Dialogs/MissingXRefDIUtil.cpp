@@ -27,21 +27,23 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         return;
     constexpr int resolveMissingXRef = 6;
     auto* const questions = Aggregator::get()->getUIHelperInterface();
-    std::vector<Ks::HString> inaccessible;
+    std::vector<Ks::HString> unreachable;
+    bool inTrash = false;
     for (const auto& link : missingLinks(*document)) {
         const auto reason = whyMissing(*link).value_or(Ks::MissingXRefUtil::MissingLinkData()).getReason();
         if (reason == Ks::LinkMgmtType::folderPermission) {
             questions->showResolveComponentsDialog(resolveMissingXRef);
             return;
         }
-        if (reason == Ks::LinkMgmtType::projectPermission)
-            inaccessible.push_back(Ks::ToHString(link->lineageUrn()));
+        inTrash = inTrash || reason == Ks::LinkMgmtType::softDeleted;
+        if (reason == Ks::LinkMgmtType::projectPermission || reason == Ks::LinkMgmtType::softDeleted)
+            unreachable.push_back(Ks::ToHString(link->lineageUrn()));
     }
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
-    if (BlockedReferences blocked;
-        !inaccessible.empty() && BlockedReferences::find(lineage, blocked).isOk() && blocked.any())
+    if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
+                                   (blocked.any() || inTrash))
         questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
-                                           document->linkMgr()->numLinks(), inaccessible, {}, "ACTUAL");
+                                           document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
 }
 
 void showWarningForMissingXRefs(const Ks::Document* document) {

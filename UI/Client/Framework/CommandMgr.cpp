@@ -56,7 +56,7 @@ Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const Comma
         return executeCommand(L"AskAndRunCmd", *question);
     Ks::Status status = run(definition, context);
     if (status.isError() && !status.reported() && !context.runAPIMode()) {
-        MessageBox::error(status.toString());
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
         status.reported(true);
     }
     return status;

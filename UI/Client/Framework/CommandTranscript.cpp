@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
@@ -154,6 +155,13 @@ void CommandTranscript::drop() {
 
 void CommandTranscript::write(const Ks::IString& line) {
     Line{line};
+}
+
+Ks::IString CommandTranscript::workflow(const Ks::HString& name, const Ks::JSONRef& arguments) {
+    const Ks::JSONNode copy(arguments);
+    Ks::CloudBrowser::Transcript::Object::toPaths(copy);
+    return Ks::ToIString("CloudBrowser.Workflow " + name +
+                         " B64:ARGS=" + Ks::Base64::toBase64(copy.stringify()));
 }
 
 Ks::IString CommandTranscript::typed(const CommandContext::Argument& value) {

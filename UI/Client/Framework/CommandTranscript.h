@@ -23,6 +23,9 @@ void addArgument(ArgumentName name, const Ks::IString& value);
 void drop();
 /// Writes a step that the user takes without a command, unless it is part of one that is recorded.
 void write(const Ks::IString& line);
+/// The line that has the cloud browser do a piece of work again. Make it before the work renames or removes
+/// what its arguments name.
+Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument as `Commands.Start` takes it: "int::3". Empty for what can't be written down.
 Ks::IString typed(const CommandContext::Argument& value);
 /// Has a replay make the project or folder that the user has just made in a dialog.

@@ -222,6 +222,11 @@ void LayoutWindow::build() {
     const auto state = QByteArray::fromBase64(Ks::toQString(layout_->panelState()).toLatin1());
     if (!state.isEmpty())
         restoreState(state);
+    // The window is still small, which has narrowed the panels.
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (panel->isOpen())
+            wantedSizes_[panel] = openSizes_[panel->area()];
+    }
     building_ = false;
     fill();
 }

@@ -1,4 +1,6 @@
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Web/JavaScriptObject.h"
 
@@ -8,12 +10,33 @@ namespace Ku {
 
 namespace {
 
+/// Changes that recordings keep. Their arguments say everything.
+constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
+                                           "create_milestone", "delete_items",  "deactivate_project"};
+
+Ks::IString lineOf(const Ks::JSONNode& request) {
+    const Ks::HString name = request["name"].asHString();
+    if (!Ks::TranscriptMgr::get()->recording() || std::ranges::count(recordedTickets, name) == 0)
+        return {};
+    const Ks::JSONNode arguments(request["arguments"]);
+    // A replay has nobody to ask.
+    arguments["confirmed"] = true;
+    return CommandTranscript::workflow(name, arguments);
+}
+
+/// Whether the user has let it happen.
+bool isDone(const Ks::JSONNode& answer) {
+    return !answer.exists("canceled") && !answer.exists("openDesigns");
+}
+
 /// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the
 /// id.
 bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
-    const auto answer = [page = QPointer(page), id = request["id"].asHString()](
+    const auto answer = [page = QPointer(page), id = request["id"].asHString(), line = lineOf(request)](
                             const Ks::HString&, const Ks::HString& data, bool complete, bool flag,
                             bool failed) {
+        if (complete && !line.empty() && isDone(Ks::JSONNode(data)))
+            CommandTranscript::write(line);
         const Ks::CloudBrowser::AggregatorEventPackage package(id, data, complete, flag, failed);
         if (page)
             page->sendJavascriptEvent("AGG_EVENT", package.serialize());

@@ -269,7 +269,6 @@ constexpr std::string_view order[] = {
     "MockLoginCmdDef",
     "HealthStatusCmdDef",
     "SimpleSharingPublicLinkCmdDef",
-    "BrowserExpandCmdDef",
     "NimboRenderCmdDef",
     "CopyDocumentsCmdDef",
     "MoveDocumentsCmdDef",

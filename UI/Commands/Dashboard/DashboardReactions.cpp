@@ -59,64 +59,14 @@ void MainDashboardController::documentSaved(Ks::DocumentEvent&) {
         sendLater(jsObject(), "ReloadDesigns", "{}");
 }
 
-// ---- uploads
-
-namespace {
-
-bool isOfType(const IString& file, std::initializer_list<std::string_view> types) {
-    const HString type = Ks::Store::mimeTypeOf(QFileInfo(Ks::toQString(file)).suffix().toStdString());
-    return std::ranges::any_of(
-        types, [&](auto each) { return type == "application/vnd.varnholt." + HString(each); });
-}
-
-bool isDesignOrDrawing(const IString& file) {
-    return isOfType(file, {"v3d", "veltradoc", "veltradrawingtemplate"});
-}
-
-bool isElectronics(const IString& file) {
-    return isOfType(file, {"veltrasch", "veltrabrd", "veltralbr", "veltraprj"});
-}
-
-/// Tells the lists that show a stand-in for the file how its upload has ended.
-void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, const char* progress) {
-    JSONNode json;
-    json["itemId"] = itemId;
-    json["itemProgress"] = progress;
-    const Ks::JSONRef item = json["itemJson"];
-    item["parentVd"] = "";
-    item["name"] = "";
-    item["entityId"] = upload.queuedFilePath;
-    item["extUrn"] = "";
-    item["objectUrl"] = upload.objectUrl;
-    Ks::CloudFileStoreEvent event(Browser::get()->currentRegionId());
-    event.JSONParams(json.toIString());
-    event.workflowId = upload.workflowId;
-    event.workflowType = upload.workflowType;
-    Ks::CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
-}
-
-}  // namespace
-
-void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
-    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated())
-        return;
-    // A new version of a listed design has no stand-in.
-    const bool isNewVersion =
-        event.workflowType == "save" && Ks::Store::numberOfVersion(Ks::ToHString(event.versionUri)) > 1;
-    if (!isNewVersion && (isDesignOrDrawing(event.queuedFilePath) || isElectronics(event.queuedFilePath)))
-        announceEnd(event, event.queuedFilePath, Browser::kComplete);
-}
+// ---- uploads, downloads and the cache
 
 void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     // The progress of the other uploads follows at once.
     DataPanel::updateProgress(
         1, "upload",
         localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.", event.displayName));
-    if (isDesignOrDrawing(event.queuedFilePath))
-        announceEnd(event, event.filePath, Browser::kFailed);
 }
-
-// ---- downloads and the cache
 
 namespace {
 

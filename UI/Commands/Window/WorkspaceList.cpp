@@ -41,9 +41,10 @@ private:
     std::unique_ptr<ListControl> control_;
 };
 
-static const auto registered = CompanionFactory<ActivateEnvironmentCmdDef>::get()->add(
-    [](ActivateEnvironmentCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
-        return Ks::makeRef<ActivateEnvironmentCmdDefUI>(definition);
-    });
+static const auto registered =
+    CompanionFactory<ActivateEnvironmentCmdDef>::get()
+        -> add([](ActivateEnvironmentCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+            return Ks::makeRef<ActivateEnvironmentCmdDefUI>(definition);
+        });
 
 }  // namespace Ku::Commands

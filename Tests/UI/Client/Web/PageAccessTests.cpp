@@ -29,18 +29,20 @@ protected:
     std::string ask(const std::string& script) {
         const auto* view = static_cast<QWebEngineView*>(browser.getQWidget());
         const QString mark = QString("answer %1:").arg(++asked);
-        browser.injectScript(Ks::ToIString("{ const done = (text) => { document.title = '" + mark.toStdString() +
-                                           "' + text; }; " + script + " }"));
+        browser.injectScript(Ks::ToIString("{ const done = (text) => { document.title = '" +
+                                           mark.toStdString() + "' + text; }; " + script + " }"));
         Tests::waitUntil([&] { return view->title().startsWith(mark); }, 30000);
         return view->title().mid(mark.size()).toStdString();
     }
     bool reads(const fs::path& file) {
         return ask("const request = new XMLHttpRequest(); request.open('GET', '" + addressOf(file) +
-                   "'); request.onloadend = () => done(request.responseText !== ''); request.send();") == "true";
+                   "'); request.onloadend = () => done(request.responseText !== ''); request.send();") ==
+               "true";
     }
     bool shows(const fs::path& file) {
         return ask("const image = new Image(); image.onload = image.onerror = (event) => done(event.type);"
-                   "image.src = '" + addressOf(file) + "';") == "load";
+                   "image.src = '" +
+                   addressOf(file) + "';") == "load";
     }
 
     Ku::SingleTabBrowser browser;
@@ -48,8 +50,8 @@ protected:
 };
 
 TEST_F(PageAccess, FilesAreLimitedToPagesAndCachedPictures) {
-    const fs::path page = Ks::PathInfo::userDataDirectory() / "Pages/own", cache = Ks::PathInfo::cloudCacheDirectory(),
-                   elsewhere = Tests::newFolder();
+    const fs::path page = Ks::PathInfo::userDataDirectory() / "Pages/own",
+                   cache = Ks::PathInfo::cloudCacheDirectory(), elsewhere = Tests::newFolder();
     QImage picture(2, 2, QImage::Format_RGB32);
     picture.fill(Qt::red);
     for (const fs::path& folder : {page, cache, elsewhere}) {
@@ -71,10 +73,12 @@ TEST_F(PageAccess, MarkupFromPeopleRunsNoScript) {
         if (file.extension() == ".html")
             EXPECT_THAT(*Ks::FileUtil::readTextFile(file), HasSubstr("script-src 'self';")) << file;
     }
-    load(addressOf(Ks::PathInfo::coreAddInDirectory().parent_path() / "VeltraCDEHostApps/sign-in/index.html"));
-    EXPECT_EQ(ask("document.body.innerHTML = '<img src=missing onerror=\"window.ran = true\">';"
-                  "document.images[0].addEventListener('error', () => setTimeout(() => done(!!window.ran)));"),
-              "false");
+    load(
+        addressOf(Ks::PathInfo::coreAddInDirectory().parent_path() / "VeltraCDEHostApps/sign-in/index.html"));
+    EXPECT_EQ(
+        ask("document.body.innerHTML = '<img src=missing onerror=\"window.ran = true\">';"
+            "document.images[0].addEventListener('error', () => setTimeout(() => done(!!window.ran)));"),
+        "false");
 }
 
 TEST_F(PageAccess, TheKeyStaysAtThePortOfTheService) {

@@ -17,7 +17,7 @@ TEST(Resources, have_a_picture_or_file_for_every_name) {
         check(#name, Resources::name()->image(size));
 #define IMAGE(name, path) check(#name, Resources::name());
 #define CURSOR(name, path, x, y) check(#name, Resources::name());
-#define RESOURCE_FILE(name, path)              \
+#define RESOURCE_FILE(name, path)                \
     if (!exists(Resources::name()->localPath())) \
         missing.emplace_back(#name);
 #include "UI/Commands/Support/ResourceCatalogue.inc"

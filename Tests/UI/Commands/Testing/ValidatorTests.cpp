@@ -9,6 +9,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 
 #include <QtGui/QImage>
+#include <QtTest/QTest>
 
 using namespace Ks;
 using testing::AllOf;
@@ -245,6 +246,8 @@ TEST_F(PerformanceValidation, MeasuresWhatHappensBetweenStartAndValidation) {
     const auto message = [](const IString& line) {
         return ToHString(TextCommandMgr::get()->executeCommand(L"Performance." + line).message);
     };
+    // Before the system has shown a window, nothing in it is painted.
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(canvas->window(), 60'000));
     EXPECT_EQ(message(L"StartMetric FramesRate"), "The performance validation has not been started.");
     EXPECT_THAT(message(L"ValidateMemory /physical idle"),
                 testing::ContainsRegex("Meomory Size: [1-9][0-9]+"));

@@ -64,8 +64,9 @@ private:
     MenuControl* menu_ = nullptr;
 };
 
-const auto registered = CompanionFactory<SelectionFilterCmdDef>::get()->add(
-    [](SelectionFilterCmdDef* definition) { return Ks::makeRef<SelectionFilterMenu>(definition); });
+const auto registered =
+    CompanionFactory<SelectionFilterCmdDef>::get() -> add(
+        [](SelectionFilterCmdDef* definition) { return Ks::makeRef<SelectionFilterMenu>(definition); });
 
 }  // namespace
 }  // namespace Ku::Commands

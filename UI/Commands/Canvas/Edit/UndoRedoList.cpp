@@ -134,8 +134,9 @@ private:
     std::vector<int> shown_;
 };
 
-const auto registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(
-    [](UndoRedoDropDownCommandDef* definition) { return Ks::makeRef<UndoRedoList>(definition); });
+const auto registered =
+    CompanionFactory<UndoRedoDropDownCommandDef>::get()
+        -> add([](UndoRedoDropDownCommandDef* definition) { return Ks::makeRef<UndoRedoList>(definition); });
 
 }  // namespace
 }  // namespace Ku::Commands

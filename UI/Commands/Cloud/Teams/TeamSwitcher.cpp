@@ -223,9 +223,11 @@ namespace Commands {
 namespace {
 
 /// The drop-down hangs in the data panel, so that is opened first.
-void toggleTeamSwitcher() {
-    if (!isOnline())
+void toggleTeamSwitcher(const CommandContext&, Ks::Status& status) {
+    if (!isOnline()) {
+        status.addError(localizedString("TeamSwitcherOffline", "Teams can only be switched online."));
         return;
+    }
     if (HomeTabSelectionUtility::isHomeTabShown())
         ApplicationBar::get()->switchToCanvasTab();
     if (UIBaseOptionGroup::get()->wantToShowDataPanel() ||

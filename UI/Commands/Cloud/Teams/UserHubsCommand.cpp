@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/VeltraDMJobService.h"
@@ -179,13 +180,20 @@ bool confirmSwitchDuringAutomation() {
     return box.show() == yes;
 }
 
+bool hasUnsavedConfigurations() {
+    const auto* manager = Ks::DocumentMgr::get();
+    for (int i = 0; i < manager->documents(); ++i) {
+        Ks::Document* document = manager->document(i);
+        if (Ks::ConfigurationTable::of(document) &&
+            (document->isDirty() || Ks::Utility::hasDirtyXRefs(document)))
+            return true;
+    }
+    return false;
+}
+
 /// Configured designs can't be moved to a personal hub, so they have to be saved before.
 bool confirmPersonalHub(const Hub& hub) {
-    if (hub->type() != Ks::CloudBrowser::Tenant::personal)
-        return true;
-    const auto unsaved = Ks::DocumentMgr::get()->dirtyDocuments();
-    if (std::none_of(unsaved.begin(), unsaved.end(),
-                     [](const Ks::Document* document) { return Ks::ConfigurationTable::of(document); }))
+    if (hub->type() != Ks::CloudBrowser::Tenant::personal || !hasUnsavedConfigurations())
         return true;
     MessageBox box;
     box.icon(MessageBox::errorIcon);

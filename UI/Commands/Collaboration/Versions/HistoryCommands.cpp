@@ -30,7 +30,7 @@ ComponentInstance* onlySelectedInstance() {
 
 void showFailure(const Ks::Status& status) {
     if (status.isError() && !status.reported())
-        MessageBox::error(status.toString());
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
 }
 
 // ---- the panel

@@ -33,18 +33,6 @@ using Design = Ks::StrongRef<Ks::Document>;
 
 // ---- workflows of the cloud browser
 
-/// Ids differ wherever a script runs, so it names things by their paths.
-Status resolvePaths(const JSONRef& value) {
-    Status status;
-    for (const JSONRef& child : value.children())
-        status += resolvePaths(child);
-    if (Transcript::Object found; found.isPath(value.asHString())) {
-        status += found.toObject(value.asHString(), found.id, found.type);
-        value = found.id;
-    }
-    return status;
-}
-
 Result workflow(const Parameters& parameters) {
     if (parameters.parameters() < 2)
         return {1, parameters.parameters() ? L"No workflow arguments" : L"No workflow"};
@@ -55,22 +43,26 @@ Result workflow(const Parameters& parameters) {
                                  : HString());
     if (!arguments.isValid())
         return {1, L"Invalid workflows arguments"};
-    Status status = resolvePaths(arguments);
+    Status status = Transcript::Object::toObjects(arguments);
     if (status.isOk())
         status = awaitTicket(Ks::ToHString(parameters[0]), arguments);
     return status.isError() && status.toString().empty() ? Result(1, L"Worklow failed") : Result(status);
 }
 
-/// A copy without its dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
-Status copyWorkflow(const JSONRef& arguments, const JSONRef&) {
+/// Copies or moves without dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
+template <bool moves>
+Status transfer(const JSONRef& arguments, const JSONRef&) {
     const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());
     if (!folder || arguments["sourceData"].size() == 0)
-        return Ks::StatusCode::makeError(L"Failed to copy");
-    return Browser::get()->doCopyMove(false, arguments["sourceData"].stringify(),
+        return Ks::StatusCode::makeError(moves ? L"Failed to move" : L"Failed to copy");
+    return Browser::get()->doCopyMove(moves, arguments["sourceData"].stringify(),
                                       folder->mergedProjectJson().toIString());
 }
 
-const Ks::Initializer offerCopy([] { Aggregator::get()->registerTicket("copy", copyWorkflow, true); });
+const Ks::Initializer offerTransfers([] {
+    Aggregator::get()->registerTicket("copy", transfer<false>, true);
+    Aggregator::get()->registerTicket("move", transfer<true>, true);
+});
 
 /// Notes how the copies end that are made while it lives.
 struct CopyWatch : Ks::AddInFileEventSite {

@@ -180,8 +180,8 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);
     if (session && session->activateDocument())
         return true;
-    const auto text = localizedString("OpenedButNotShown", "%1% is open, but it can't be shown now.");
-    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(params.document->displayName())).str());
+    status.addError(localizedString("OpenedButNotShown", "%1% is open, but it can't be shown now.",
+                                    params.document->displayName()));
     return false;
 }
 

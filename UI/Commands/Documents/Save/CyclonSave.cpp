@@ -352,8 +352,13 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     Ks::IString message = context.argumentAsString(Args::customMessage());
     // A bare file name says what the design is called, not where it lies.
     std::filesystem::path path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
-    if (!path.empty() && !path.has_parent_path())
+    if (!path.empty() && !path.has_parent_path()) {
         name = Ks::ToIString(std::exchange(path, {}).stem());
+    } else if (path.is_relative() && !path.empty()) {
+        status.addError(localizedString(
+            "SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", Ks::ToIString(path)));
+        return false;
+    }
     // What was said already is not asked again when the design has to get its place first.
     if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
         document->description(label);

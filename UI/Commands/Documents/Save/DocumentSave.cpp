@@ -290,7 +290,7 @@ OpCode saveInPlace(Save save) {
 
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
-                                             Ks::Strings::sanitizeName(document->displayName())));
+                                             document->displayName()));
         if (inPlace) {
             reportFailedItem(document);
             if (!document->isOnDisk())

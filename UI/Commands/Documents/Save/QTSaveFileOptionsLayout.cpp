@@ -438,9 +438,10 @@ void QTSaveFileOptions::fitHeight() {
     setMinimumHeight(needed);
     setMaximumHeight(expanded ? QWIDGETSIZE_MAX : needed);
     resize(width(), expanded ? std::max({needed, height(), 640}) : needed);
+    // One that has grown over the edge goes to the middle.
     const QRect room = screen()->availableGeometry();
     if (isVisible() && frameGeometry().bottom() > room.bottom())
-        move(x(), std::max(room.top(), room.bottom() - height()));
+        move(x(), room.top() + std::max(0, (room.height() - height()) / 2));
 }
 
 void QTSaveFileOptions::resizeEvent(QResizeEvent* event) {

@@ -72,8 +72,8 @@ void QTSaveFileOptions::initializeAfterContentError() {
     QTFolderBrowser::initializeAfterContentError();
     if (!m_path.empty())
         return;
-    m_pahSaveIn->setPathLabel(m_messageLabel->text());
-    // Whether there are projects is not known, and the way to try again has to be seen.
+    m_pahSaveIn->setPathLabel({});
+    // Whether there are projects is not known, and the reason and the way to try again have to be seen.
     showHint(m_labelInstruction, {});
     setLocationExpanded(isCloudSaveChosen());
 }

@@ -21,6 +21,11 @@ Ks::Document* configuredDesign(const CommandContext& context) {
 
 void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> design = configuredDesign(context);
+    if (!design) {
+        status.addError(
+            localizedString("ConfiguredDesignNeeded", "Open a configured design from a project first."));
+        return;
+    }
     const Ks::HString rowId = std::to_string(Ks::ConfigurationTable::of(design.get())->activeRow()->id());
     const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
     const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
@@ -148,8 +149,15 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
         request[0]["includes"].push_back("DRAWINGS");
     if (withPartNumbers)
         request[0]["includes"].push_back("PART_NUMBERS");
-    const Ks::Status status = Ks::CloudBrowser::Browser::get()->doCopyMove(
-        actionType == QTDestinationsDlg::eMove, request.stringify(), destination);
+    const bool moves = actionType == QTDestinationsDlg::eMove;
+    const Ks::JSONNode step;
+    step["sourceData"] = request;
+    step["folderId"] = Ks::JSONNode(Ks::ToHString(destination))["rootFolder"]["fd"];
+    const Ks::IString line = CommandTranscript::workflow("move", step);
+    const Ks::Status status =
+        Ks::CloudBrowser::Browser::get()->doCopyMove(moves, request.stringify(), destination);
+    if (moves && status.isOk())
+        CommandTranscript::write(line);
     Commands::reportCopyMove(status);
 }
 

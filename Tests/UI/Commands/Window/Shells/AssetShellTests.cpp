@@ -45,6 +45,15 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
+
+    const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
+    area("BrowserPalette")->collapsed(false);
+    shell()->arrangement()->window()->resizeDocks({browser()}, {420}, Qt::Horizontal);
+    Tests::waitUntil([&] { return browser()->width() == 420; });
+    Ku::WorkspaceMgr::get()->closeAll();
+    workspace = Ku::WorkspaceMgr::get()->create();
+    newDesign(L"Third");
+    Tests::waitUntil([&] { return browser()->width() == 420; });
 }
 
 TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {

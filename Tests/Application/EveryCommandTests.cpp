@@ -1,0 +1,166 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Application/Veltra.h"
+
+#include <QtCore/QDir>
+
+#include <csignal>
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Pages, links and scripts may run any command at any moment, whether or not it applies. It may refuse, but
+// must not crash, hang or find itself in a state that it takes for impossible.
+
+namespace {
+
+/// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
+/// program.
+const char* const alone[] = {
+    "Commands.Start AutoLoginCommand",
+    "Commands.Start ClearUserCacheCommand",
+    "Commands.Start CloseAllDocumentsAndLogoutCommand",
+    "Commands.Start CloudLogoutCommand",
+    "Commands.Start ExitApplicationCommand",
+    "Commands.Start KTestExcCommand",
+    "Commands.Start KTestExcMetaCommand",
+    "Commands.Start LoquoLogoutCommand",
+    "Commands.Start MockLoginCommand",
+    "Commands.Start OpenWebBrowserCommand",
+    "Commands.Start PerfFeedbackRecorderCmd",
+    "Commands.Start RunTestsCommand",
+    "Commands.Start ServiceUtilityCommand",
+    "Commands.Start UpdateNowCommand",
+    "Commands.Start WorkOfflineCommand",
+    "Application.CloseAfterStartup",
+    "CDE.waitDataLoadFinish",
+    "Dashboard.DisConnectNetwork",
+    "Dashboard.RunUnitTests",
+    "Dashboard.SampleTest",
+    "Dashboard.SimulateOfflineMode",
+    "Dashboard.WaitForUnitTests",
+    "Diagnostics.RunTests",
+    "HubWait.Wait",
+    "KuCommands.AutoLoginCmd",
+    "KuCommands.CloudLogoutCmd",
+    "KuCommands.ExitApplicationCmd",
+    "KuCommands.LoquoLogoutCmd",
+    "KuCommands.MockLoginCmd",
+    "KuCommands.OpenWebBrowserCmd",
+    "KuCommands.WorkOffline",
+    "MockAuth.WaitForLogout",
+    "MockLogin.Logout",
+    "MockLogin.UserSignIn",
+    "MockLogin.WaitForGetOnline",
+    "MockLogin.WaitForLogout",
+    "PerformanceFeedback.start",
+    "Service.Cable",
+    "Sleeper.Sleep",
+    "Test.Run",
+    "Transcripting.Wait",
+    "Transcripting.WaitDataPanel",
+    "Transcripting.WaitLogin",
+    "Transcripting.WaitWithEvents",
+    "VeltraGuide.WaitVeltraGuide",
+};
+
+/// Every nth line belongs to one test, so that the tests run side by side.
+QStringList share(const QStringList& lines, int number, int count) {
+    QStringList own;
+    for (qsizetype i = number; i < lines.size(); i += count)
+        own << lines[i];
+    return own;
+}
+
+class EveryCommand : public testing::Test {
+protected:
+    EveryCommand() {
+        // Nothing outside is opened or started.
+        qputenv("PATH", "");
+        qputenv("HOME", QByteArray::fromStdString(Tests::newFolder()));
+    }
+
+    /// What scripts can call and start, but for what runs alone.
+    static QStringList allLines() {
+        const QString listed =
+            QString::fromStdString(Tests::execute({"TextCommands.List", "Commands.List"}).output);
+        QStringList lines;
+        for (const QString& row : listed.split('\n', Qt::SkipEmptyParts)) {
+            const QString name = row.section('\t', 0, 0);
+            lines << (name.contains('.') ? name : "Commands.Start " + name);
+        }
+        EXPECT_GT(lines.size(), 600);
+        for (const char* const each : alone)
+            EXPECT_EQ(lines.removeAll(each), 1) << each;
+        return lines;
+    }
+
+    /// Ends the programs that a command has started with this data folder.
+    static void endSuccessors(const std::filesystem::path& data) {
+        for (const QString& process : QDir("/proc").entryList(QDir::Dirs)) {
+            QFile line("/proc/" + process + "/cmdline");
+            if (process.toInt() > 0 && line.open(QFile::ReadOnly) &&
+                line.readAll().contains(data.string().c_str()))
+                ::kill(process.toInt(), SIGKILL);
+        }
+    }
+
+    /// Runs the lines, each after `before`, and reads in the log how they went.
+    static void survives(const QStringList& lines, const QStringList& first, const QString& before) {
+        const auto data = Tests::newFolder();
+        QStringList all = first;
+        for (const QString& line : lines)
+            all << before << "-" + line;
+        const auto outcome = Tests::execute(all, data, {}, 240000);
+        endSuccessors(data);
+
+        QString running;
+        for (const QFileInfo& log : QDir(Ks::toQString((data / "logs").string())).entryInfoList({"*.log"})) {
+            const QString text =
+                Ks::toQString(Ks::FileUtil::readTextFile(log.filePath().toStdString()).value_or(""));
+            for (const QString& row : text.split('\n')) {
+                if (const auto at = row.indexOf(" info: > "); at > 0)
+                    running = row.mid(at + 9);
+                EXPECT_FALSE(row.contains(" error: Unexpected: ")) << (running + "\n" + row).toStdString();
+            }
+        }
+        SCOPED_TRACE("The last line was: " + running.toStdString());
+        EXPECT_TRUE("-" + running == all.last());
+        EXPECT_NE(outcome.status, -1);
+        EXPECT_THAT(outcome.errors, Not(HasSubstr("Sanitizer")));
+    }
+};
+
+constexpr int shares = 5;
+class EveryCommandInTurn : public EveryCommand, public testing::WithParamInterface<int> {
+protected:
+    void surviveIn(const QStringList& first, const QString& before) {
+        survives(share(allLines(), GetParam(), shares), first, before);
+    }
+    const QString design = Ks::toQString((Tests::newFolder() / "part.v3d").string());
+    const QStringList makeDesign{"Document.Create VeltraAssetType", "Document.Save " + design};
+};
+INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
+
+constexpr int aloneShares = 6;
+class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Share, EveryCommandAlone, testing::Range(0, aloneShares));
+
+TEST_P(EveryCommandInTurn, without_a_design) {
+    surviveIn({}, "-Document.CloseAll");
+}
+
+TEST_P(EveryCommandInTurn, with_a_design) {
+    surviveIn(makeDesign, "-Document.Open " + design);
+}
+
+TEST_P(EveryCommandInTurn, offline) {
+    surviveIn(makeDesign + QStringList{"KuCommands.WorkOffline 1"}, "-Document.Open " + design);
+}
+
+TEST_P(EveryCommandAlone, with_a_design) {
+    const QStringList lines(std::begin(alone), std::end(alone));
+    for (const QString& line : share(lines, GetParam(), aloneShares))
+        survives({line}, {}, "Document.Create VeltraAssetType");
+}
+
+}  // namespace
