@@ -3,6 +3,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Uri.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/LoquoUtilities.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
