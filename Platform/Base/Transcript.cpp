@@ -74,11 +74,6 @@ Status TranscriptMgr::endRecording() {
     return status;
 }
 
-fs::path TranscriptMgr::recordedFile() const {
-    std::lock_guard lock(mutex_);
-    return file_;
-}
-
 void TranscriptMgr::write(const IString& line) {
     std::lock_guard lock(mutex_);
     if (!stream_)
@@ -93,9 +88,11 @@ void TranscriptMgr::write(const IString& line) {
 }
 
 TextCommandResult TranscriptMgr::runStep(const IString& line) {
+    Application* const application = Application::get();
+    if (application->isExiting())
+        return {1, L"The program is being closed."};
     TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
     constexpr int patience = 10000;
-    Application* const application = Application::get();
     waitFor([&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
             patience);
     return result;
@@ -109,7 +106,6 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         ~Running() { --count; }
         std::atomic<int>& count;
     } running(replaying_);
-    stopped_ = false;
     // Scripts may run scripts. Each finds its files and baselines beside itself.
     auto* const tests = Test::TestMgr::get();
     const fs::path outer = tests->getCurrentRuuningCase();
@@ -140,10 +136,6 @@ Status TranscriptMgr::replayText(const fs::path& file) {
             continue;
         while (isOpen(line) && number < lines.size())
             line += u'\n' + lines[number++];
-        if (stopped_) {
-            status.addWarning(L"The replay was stopped.");
-            break;
-        }
         const auto result = runStep(line.toStdWString());
         if (result.code != 0) {
             status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
@@ -152,12 +144,6 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         }
     }
     return status;
-}
-
-void TranscriptMgr::applicationClosing(bool value) {
-    closing_ = value;
-    if (value)
-        endRecording();
 }
 
 void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {

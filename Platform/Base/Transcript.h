@@ -23,27 +23,25 @@ public:
     Status startRecording(const std::filesystem::path& file);
     Status endRecording();
     bool recording() const { return recording_; }
-    std::filesystem::path recordedFile() const;
     /// Adds a line to the recording. Nothing happens when none runs.
     void write(const IString& line);
 
     /// Runs a script. It stops at the first line that fails.
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
-    /// Runs one line of a script, and lets what it has put off happen before the next one.
+    /// Runs one line of a script, and lets what it has put off happen before the next one. While the program
+    /// is being closed, lines fail.
     static TextCommandResult runStep(const IString& line);
     /// Changes whenever a recording or a replay begins by itself.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
-    void stopReplay() { stopped_ = true; }
 
     /// Whether recordings also note the message boxes that were shown, and replays compare them.
     bool willValidateUIAlerts() const { return validateAlerts_; }
     void validateUIAlerts(bool value) { validateAlerts_ = value; }
+    /// Whether somebody runs a script line by line.
     bool isDebugging() const { return debugging_; }
     void debugging(bool value) { debugging_ = value; }
     bool recordSmoothCameraChange() const { return recording() && !replaying(); }
-    bool isApplicationClosing() const { return closing_; }
-    void applicationClosing(bool value);
     /// With the option to record every session: starts the script beside the logs before a document is
     /// opened.
     void autoRecordScriptPreOpenFile(const IString& path);
@@ -52,11 +50,10 @@ private:
     TranscriptMgr() = default;
     Status replayText(const std::filesystem::path& file);
 
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
-    std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false}, closing_{false},
-        stopped_{false};
+    std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
     std::atomic<int> replaying_{0}, runNumber_{0};
 };
 

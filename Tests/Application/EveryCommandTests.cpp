@@ -136,12 +136,10 @@ protected:
     void surviveIn(const QStringList& first, const QString& before) {
         survives(share(allLines(), GetParam(), shares), first, before);
     }
-    const QString design = Ks::toQString((Tests::newFolder() / "part.v3d").string());
-    const QStringList makeDesign{"Document.Create VeltraAssetType", "Document.Save " + design};
 };
 INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 
-constexpr int aloneShares = 6;
+constexpr int aloneShares = 9;
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Share, EveryCommandAlone, testing::Range(0, aloneShares));
 
@@ -150,11 +148,11 @@ TEST_P(EveryCommandInTurn, without_a_design) {
 }
 
 TEST_P(EveryCommandInTurn, with_a_design) {
-    surviveIn(makeDesign, "-Document.Open " + design);
+    surviveIn({}, "Document.AtLeastOne");
 }
 
 TEST_P(EveryCommandInTurn, offline) {
-    surviveIn(makeDesign + QStringList{"KuCommands.WorkOffline 1"}, "-Document.Open " + design);
+    surviveIn({"KuCommands.WorkOffline 1"}, "Document.AtLeastOne");
 }
 
 TEST_P(EveryCommandAlone, with_a_design) {

@@ -100,14 +100,17 @@ TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
                 testing::AllOf(HasSubstr("Data panel is ready!"), HasSubstr("\"Inner/One\"")));
 }
 
-TEST(TranscriptJourney, the_program_ends_well_while_demos_are_at_work) {
+TEST(TranscriptJourney, the_program_ends_well_while_demos_and_a_replay_are_at_work) {
     const QString design = "Document.Create VeltraAssetType";
+    const auto script = Tests::newFolder() / "exit.txt";
+    Ks::FileUtil::writeFile(script, "KuCommands.ExitApplicationCmd\n" + design.toStdString());
     const auto outcome = Tests::execute(
         {design, "Commands.Start TestTabBarCommand", "Commands.SetInput infoButtonStart", design,
          "Commands.Start TestOptionGroupCommand", design, "Commands.Start TestToolkitCommand", design,
          "Debug.ShowDebugDialog", "Commands.Start DemoControls2Command", "Test.Answer Yes",
-         "Commands.SetInput FutureString"});
+         "Commands.SetInput FutureString", "-Transcripting.Replay " + textOf(script)});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("exit.txt:2: The program is being closed."));
 }
 
 }  // namespace

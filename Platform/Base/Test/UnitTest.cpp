@@ -133,9 +133,9 @@ const TextCommandFunction switchTo("Test", "Switch", "<name> <on|off> Sets a swi
                                    });
 
 const TextCommandFunction mode("Test", "Mode",
-                               "<testing|context|alerts> <on|off> Tells the features that a test runs, that "
-                               "the program tests itself, or "
-                               "that message boxes will be validated.",
+                               "<testing|context|alerts|debugging> <on|off> Tells the features that a test "
+                               "runs, that the program tests itself, that message boxes will be validated, "
+                               "or that a script is run line by line.",
                                "%s%s", [](const TextCommandParameters& parameters) {
                                    auto* manager = Test::TestMgr::get();
                                    if (parameters[0] == L"testing")
@@ -144,9 +144,11 @@ const TextCommandFunction mode("Test", "Mode",
                                        manager->testContext(isYes(parameters[1]));
                                    else if (parameters[0] == L"alerts")
                                        TranscriptMgr::get()->validateUIAlerts(isYes(parameters[1]));
+                                   else if (parameters[0] == L"debugging")
+                                       TranscriptMgr::get()->debugging(isYes(parameters[1]));
                                    else
                                        return TextCommandResult(
-                                           1, L"The modes are testing, context and alerts.");
+                                           1, L"The modes are testing, context, alerts and debugging.");
                                    return TextCommandResult();
                                });
 

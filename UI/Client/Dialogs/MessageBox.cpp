@@ -145,7 +145,9 @@ private:
                 accept();
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
-            if (button.standard == cancel || (harmless && refusing_ < 0))
+            // Many questions bring a text of their own for it.
+            const bool cancels = button.standard == cancel || button.text == standardText(cancel);
+            if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
             if (!main && (button.isDefault || count == 1))
                 main = widget;

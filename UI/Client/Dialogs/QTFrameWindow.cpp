@@ -15,6 +15,12 @@ namespace Ku {
 
 QTFrameWindow::QTFrameWindow(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::FramelessWindowHint) {
     setMouseTracking(true);
+    // While it is shown, some window managers tell its window, but not the widget, that it is in the corner.
+    // Menus and further dialogs would open there, and it would jump there when its size changes.
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* window) {
+        if (window && window == windowHandle())
+            window->setPosition(geometry().topLeft());
+    });
 }
 
 void QTFrameWindow::setupUI() {

@@ -117,9 +117,14 @@ void CommandDialog::closeEvent(QCloseEvent*) {
 }
 
 void CommandDialog::keyPressEvent(QKeyEvent* event) {
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    // Return presses the button that has the focus. A check box has no use for it.
+    auto* const button = qobject_cast<QAbstractButton*>(QApplication::focusWidget());
     if (event->key() == Qt::Key_Escape && command_)
         command_->cancelAndEndCommand();
-    else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && ok_ && ok_->isEnabled())
+    else if (isReturn && button && !button->isCheckable())
+        button->click();
+    else if (isReturn && ok_)
         ok_->click();
     else
         QWidget::keyPressEvent(event);
@@ -237,7 +242,7 @@ void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
     if (hasLabel(input)) {
         auto* label = new QLabel(nameOf(input), whole);
         label->setTextFormat(Qt::PlainText);
-        label->setFixedWidth(112);
+        label->setFixedWidth(120);
         label->setWordWrap(true);
         const bool isHigh = dynamic_cast<const TextAreaCommandInput*>(input) ||
                             dynamic_cast<const RadioButtonGroupCommandInput*>(input);
@@ -354,6 +359,8 @@ private:
         return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
     }
 
+    /// Another design is shown, with a running command of its own or none.
+    void commandManagerActivated(CommandManagerEvent&) override { showActive(); }
     void commandBegin(CommandEvent& event) override {
         InteractiveCommandBase* command = nullptr;
         if (!hasDialog(event.command(), command) ||
@@ -411,6 +418,7 @@ private:
     }
 
     /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    /// Of the height, they leave what the panels below need.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
         const bool hadDialog = std::exchange(hasShownDialog_, true);
@@ -421,9 +429,13 @@ private:
             widths_[former] = dock->width();
         const int width = widths_.try_emplace(category_, looks.size().width).first->second;
         // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, width] {
-            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
-                window->resizeDocks({dock}, {width}, Qt::Horizontal);
+        QTimer::singleShot(0, dock, [dock, width, height = looks.size().height] {
+            auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
+            if (!window)
+                return;
+            // A narrow window still shows its design.
+            window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
+            window->resizeDocks({dock}, {height}, Qt::Vertical);
         });
     }
 

@@ -52,6 +52,25 @@ QBoxLayout* bareLayout(QBoxLayout::Direction direction, int spacing) {
     return layout;
 }
 
+/// The wheel scrolls the dialog, and never changes a value that happens to lie under the mouse.
+class WheelPasser : public QObject {
+public:
+    template <class Widget>
+    static Widget* over(Widget* widget) {
+        static auto* const instance = new WheelPasser;
+        widget->installEventFilter(instance);
+        widget->setFocusPolicy(Qt::StrongFocus);
+        return widget;
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Wheel)
+            event->ignore();
+        return event->type() == QEvent::Wheel;
+    }
+};
+
 // ---- numbers
 
 /// Takes what was typed. A text that can't be read is put back, so that the field never shows something else
@@ -147,7 +166,7 @@ Field field(RealValueCommandInput* input) {
 }
 
 Field field(EditableDropDownRealValueCommandInput* input) {
-    auto* box = new QComboBox;
+    auto* box = WheelPasser::over(new QComboBox);
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setCompleter(nullptr);
@@ -164,7 +183,7 @@ Field field(EditableDropDownRealValueCommandInput* input) {
 }
 
 Field field(LinearCountCommandInput* input) {
-    auto* spin = new QSpinBox;
+    auto* spin = WheelPasser::over(new QSpinBox);
     spin->setRange(input->minimum, input->maximum);
     QObject::connect(spin, &QSpinBox::valueChanged, spin,
                      [input](int value) { input->change(value, byUser); });
@@ -303,7 +322,7 @@ Field field(BoolValueCommandInput* input) {
 }
 
 Field field(DropDownValueCommandInput* input) {
-    auto* box = new QComboBox;
+    auto* box = WheelPasser::over(new QComboBox);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     for (const Info* item : input->items())
         box->addItem(hasStyle(input, CommandInputUI::textOnly) ? QIcon() : Icons::of(item->icon()),

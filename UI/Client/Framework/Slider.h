@@ -18,7 +18,7 @@ struct SliderRange {
     /// When there are any, handles take only these values, which ascend.
     std::vector<double> valueList;
     bool wholeNumbers = false;
-    /// For a key or the wheel. 0: a hundredth of the range.
+    /// For a key. 0: a hundredth of the range.
     double spinStep = 0;
     std::vector<Limit> limits;
     /// What stands before the value of each handle.

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -14,9 +15,13 @@ namespace Ku {
 
 namespace {
 
-class HUDFrame : public QFrame {
+class HUDFrame : public QFrame, private SessionEventSite {
 public:
-    using QFrame::QFrame;
+    /// With a design, the frame is hidden while another one is shown.
+    HUDFrame(QWidget* window, const AssetSession* design) : QFrame(window), design_(design) {
+        window->installEventFilter(this);
+        SessionEventSource::get()->subscribe(this);
+    }
     /// The fields go first: one that loses the focus hands its text to its input.
     ~HUDFrame() override { qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly)); }
 
@@ -25,13 +30,29 @@ public:
         move(std::clamp(place.x(), 0, room.width()), std::clamp(place.y(), 0, room.height()));
     }
 
+    /// One of its own buttons may have brought us here.
+    void retire() {
+        SessionEventSource::get()->unsubscribe(this);
+        hide();
+        deleteLater();
+    }
+    void followDesign() { setVisible(!design_ || design_ == SessionMgr::get()->activeAssetSession()); }
+
     std::vector<InputField> fields;
 
 private:
+    void sessionActivateForAsset(SessionEvent&) override { followDesign(); }
+    void sessionDeactivateForAsset(SessionEvent&) override { followDesign(); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Resize)
+            moveInsideWindow(pos());
+        return false;
+    }
     void mousePressEvent(QMouseEvent* event) override { grip_ = event->pos(); }
     void mouseMoveEvent(QMouseEvent* event) override { moveInsideWindow(pos() + event->pos() - grip_); }
     void resizeEvent(QResizeEvent*) override { moveInsideWindow(pos()); }
 
+    const AssetSession* const design_;
     QPoint grip_;
 };
 
@@ -94,9 +115,7 @@ void HUD::refresh() {
 void HUD::hide() {
     if (!frame_)
         return;
-    // One of its own buttons may have brought us here.
-    frame_->hide();
-    frame_->deleteLater();
+    static_cast<HUDFrame*>(frame_.data())->retire();
     frame_ = nullptr;
 }
 
@@ -105,7 +124,8 @@ void HUD::show(QPoint position) {
     const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow();
     if (!window)
         return;
-    auto* frame = new HUDFrame(window->mainWindow1());
+    const CommandBase* const command = inputs_ ? inputs_->command() : nullptr;
+    auto* frame = new HUDFrame(window->mainWindow1(), command ? command->assetSession() : nullptr);
     frame_ = frame;
     frame->setObjectName("floatingToolbar");
     frame->setAccessibleName(Ks::toQString(toolbar_->title));
@@ -128,7 +148,7 @@ void HUD::show(QPoint position) {
     }
     frame->adjustSize();
     frame->moveInsideWindow(frame->parentWidget()->mapFromGlobal(position));
-    frame->show();
+    frame->followDesign();
     frame->raise();
 }
 

@@ -99,7 +99,7 @@ bool runsWithoutPages() {
 
 HomeTabBaseController* getHomeTabController() {
     if (!HomeTabSelectionUtility::isOnSingleBrowser()) {
-        Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating HomeTabController.");
+        Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating MultiBrowserHomeTabController.");
         return &HomeTabController::get();
     }
     Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating SingleBrowserHomeTabController.");

@@ -125,7 +125,11 @@ RightPanel::RightPanel(LeftPanel& side)
         side_.sendEventToCDEApp("isGlobalSearchActive",
                                 search["isGlobalSearchActive"].asBool() ? "true" : "false");
     });
-    on("modalOpened", [this] { side_.sendEventToCDEApp("modalOpened", "true"); });
+    on("modalOpened", [this] {
+        side_.sendEventToCDEApp("modalOpened", "true");
+        // The side panel may have asked for the dialog, and would keep the keys.
+        focusWebBrowser();
+    });
     on("modalClosed", [this] { side_.sendEventToCDEApp("modalOpened", "false"); });
 }
 

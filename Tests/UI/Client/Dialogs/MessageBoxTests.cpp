@@ -52,6 +52,12 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
              box.addButton(MessageBox::yes, true);
          },
          1, 0},
+        {"cancel in the question's own words",
+         [](MessageBox& box) {
+             box.addButton(L"Go on", true);
+             box.addButton(L"Cancel");
+         },
+         0, 1},
         {"message", [](MessageBox&) {}, 0, 0},
         {"one action", [](MessageBox& box) { box.addButton(L"Try again", true); }, 0, MessageBox::dismissed},
         {"two actions that can be left",

@@ -79,9 +79,12 @@ TEST_F(Assistant, deletes_only_a_source_inside_the_temporary_folder) {
 TEST_F(Assistant, saves_the_bytes_of_the_source_and_never_loses_a_file) {
     const auto bytes = readTextFile(picture(temporary / "a.png"));
     preview(temporary / "a.png");
+    willSaveTo("/proc/copy.png");
+    Ku::ScriptedAnswers::get()->add(L"OK");
     willSaveTo(own / "copy.png");
     end(Ku::CommandBase::completed);
-    EXPECT_EQ(readTextFile(own / "copy.png"), bytes);
+    EXPECT_THAT(boxes, ElementsAre(L"Failed to save image"));
+    EXPECT_EQ(readTextFile(own / "copy.png"), bytes) << "the second place, since the first can't be written";
 
     preview(picture(temporary / "same.png"));
     willSaveTo(temporary / "same.png");
@@ -90,7 +93,7 @@ TEST_F(Assistant, saves_the_bytes_of_the_source_and_never_loses_a_file) {
 
     willSaveTo(own / "copy.png");
     preview(own / "gone.png", L" AutoDownload int::1");
-    Tests::waitUntil([this] { return std::ranges::count(boxes, L"Failed to save image") == 1; });
+    Tests::waitUntil([this] { return std::ranges::count(boxes, L"Failed to save image") == 2; });
     EXPECT_EQ(readTextFile(own / "copy.png"), bytes);
 }
 

@@ -101,7 +101,7 @@ TEST_F(Guide, shows_fitting_tips_and_keeps_what_became_of_them_over_a_sign_out) 
     ASSERT_TRUE(guide().webBrowser());
     const Tests::PageDriver page(guide().webBrowser());
     start(L"FitCommand");
-    page.see("h2", "No tips right now");
+    page.expect("texts('article h2')", "<b>News</b>");
 }
 
 TEST_F(Guide, shows_its_error_and_offline_pages_and_finds_back) {

@@ -535,6 +535,14 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
     page->expect(names, "Axle|Net");
     side->see(".side:not([inert])");
 
+    HomeTabController::get().leftPanel().focusWebBrowser();
+    chooseFromTeamMenu("Hub settings");
+    side->see(".side[inert]");
+    const QWidget* const content = HomeTabController::get().rightPanel().webBrowser()->getQWidget();
+    EXPECT_TRUE(content->isAncestorOf(content->window()->focusWidget())) << "the dialog gets the keys";
+    page->press(Qt::Key_Escape);
+    side->see(".side:not([inert])");
+
     run(L"Store.Colleague role Axle reader");
     page->expect(
         "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",

@@ -122,8 +122,20 @@ TEST_F(Demos, CommonInputsSendOneEventForEachUse) {
     press("RemoveButton");
     EXPECT_TRUE(field<QAbstractButton>("For API")->isChecked());
 
+    QWidget* const list = field("infoTestEditType3");
+    QWheelEvent wheel(list->rect().center(), list->mapToGlobal(list->rect().center()), {}, {0, -120}, {}, {},
+                      Qt::NoScrollPhase, false);
+    QApplication::sendEvent(list, &wheel);
+    EXPECT_EQ(input<Ku::RealValueCommandInput>(L"infoTestEditType3")->value(), 100) << "the dialog scrolls";
+
     type(field<QComboBox>("infoTestEditType2")->lineEdit(), "9 cm");
     EXPECT_FALSE(field("OK")->isEnabled()) << "below its range";
+    type(field<QComboBox>("infoTestEditType2")->lineEdit(), "50 cm");
+    int cancelled = 0;
+    QObject::connect(field<QAbstractButton>("Cancel"), &QAbstractButton::clicked, [&] { ++cancelled; });
+    field("Cancel")->setFocus();
+    QTest::keyClick(field("Cancel"), Qt::Key_Return);
+    EXPECT_EQ(cancelled, 1);
 }
 
 TEST_F(Demos, AFutureValueComesLaterAndNeverToADialogThatIsGone) {
@@ -251,6 +263,14 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
     Ku::HUD* const display = Ku::HUDManager::get()->hudById("TestToolkitCommand");
     ASSERT_TRUE(display->widget());
     Tests::waitUntil([display] { return display->item(L"Slider6")->range.handles[0] > 1; });
+
+    newDesign(L"Other");
+    settle();
+    EXPECT_TRUE(::shown<Ku::CommandDialog>({}).isEmpty()) << "it works on the first design";
+    EXPECT_FALSE(display->widget()->isVisible());
+    Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
+    settle();
+    EXPECT_TRUE(display->widget()->isVisible());
 
     const auto* const four = input<Ku::RangeCommandFloatInput>(L"Slider4");
     QTest::keyClick(::shown<Ku::Slider>("Slider4", display->widget()).front(), Qt::Key_Right);

@@ -39,7 +39,7 @@ public:
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const override {
-        Ks::TranscriptMgr::get()->applicationClosing(true);
+        Ks::TranscriptMgr::get()->endRecording();
         return {};
     }
 } exitText;

@@ -99,7 +99,9 @@ Result copyUI(const Parameters& parameters) {
     // The copy is over when the command returns.
     const CopyWatch copy;
     CommandMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
-    const bool isMissing = !cancels && !copy.finished && Ks::TranscriptMgr::get()->replaying();
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    const bool isMissing =
+        !cancels && !copy.finished && (transcripts->replaying() || transcripts->isDebugging());
     return copy.failed || isMissing ? Result(1, L"Failed to copy") : Result(0, L"Done");
 }
 

@@ -46,6 +46,8 @@ public:
           question_(new QLineEdit(this)) {
         setObjectName("assistantWindow");
         setAllowedAreas(Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea);
+        // The window's own menu of panels would hide it without telling its toolbar button.
+        toggleViewAction()->setVisible(false);
         setTitleBarWidget(makeTitle());
         conversation_->setObjectName("assistantConversation");
         conversation_->document()->setDocumentMargin(12);

@@ -264,26 +264,35 @@ private:
     }
 
     void downloadImage() {
-        QElapsedTimer timer;
-        timer.start();
         if (!autoDownload && image.isNull()) {
             mcpLogMessage(LogType::error, "PreviewImageCmd::downloadImage - No image or image is null");
             MessageBox::warning(localizedString("PreviewImageNoImage", "No image to download"));
-            return trackToolOperation("download_failed", false, timer, reason("no_image"));
+            return trackToolOperation("download_failed", false, operationTimer, reason("no_image"));
         }
+        // The run ends with the download and may take the source with it, so another place can be chosen now.
+        while (!saveCopy() && QFileInfo(Ks::toQString(imageSource.string())).isFile()) {
+        }
+    }
+
+    /// Returns false when the file could not be written.
+    bool saveCopy() {
+        QElapsedTimer timer;
+        timer.start();
         const fs::path target = askForTarget();
         if (target.empty()) {
             mcpLogMessage(LogType::detail, "User cancelled save dialog");
             const Ks::JSONNode record = reason("user_cancelled");
             record["dialogOpenTimeMs"] = std::int64_t(timer.elapsed());
-            return trackToolOperation("download_cancelled", true, timer, record);
+            trackToolOperation("download_cancelled", true, timer, record);
+            return true;
         }
         keepsSource = isSameFile(imageSource, target);
         if (!keepsSource && copyFile(imageSource, target).isError()) {
             mcpLogMessage(LogType::error, "Failed to copy image file from: " + imageSource.string() +
                                               " to: " + target.string());
             MessageBox::error(localizedString("PreviewImageSaveError", "Failed to save image"));
-            return trackToolOperation("download_failed", false, timer, reason("file_copy_failed"));
+            trackToolOperation("download_failed", false, timer, reason("file_copy_failed"));
+            return false;
         }
         mcpLogMessage(LogType::information, "Image saved to: " + target.string());
         const Ks::JSONNode record;
@@ -291,6 +300,7 @@ private:
         addSizes(record);
         record["fileFormat"] = QFileInfo(Ks::toQString(target.string())).suffix().toStdString();
         trackToolOperation("download_success", true, timer, record);
+        return true;
     }
 
     const fs::path imageSource;

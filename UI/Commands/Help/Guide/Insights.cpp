@@ -108,7 +108,21 @@ Ks::JSONNode InsightsManager::getInsights(bool samples) {
         card["sample"] = samples;
         list.push_back(card);
     }
+    for (const Ks::JSONRef& record : profile_["insights"].children()) {
+        if (record.exists("tip"))
+            list.push_back(record["tip"]);
+    }
     return list;
+}
+
+void InsightsManager::addInsight(const Ks::JSONRef& tip) {
+    const Ks::HString id = tip["id"].asHString();
+    if (id.empty())
+        return;
+    const Ks::JSONRef record = profile_["insights"][id];
+    record["tip"] = tip;
+    Insight(id, record).recordStatus(InsightStatus::matched);
+    saveCacheAsync();
 }
 
 std::optional<Insight> InsightsManager::getInsightById(const Ks::HString& id) {

@@ -81,8 +81,11 @@ public:
     bool firstLaunch() const;
     void analyticsFFStateEvent(bool isFirstLaunch) const;
 
-    /// The tips as the page draws them. With `samples`, all of them are marked to be shown.
+    /// The tips as the page draws them, those from the service last. With `samples`, our own are marked to be
+    /// shown.
     Ks::JSONNode getInsights(bool samples);
+    /// A tip that the service has sent fits the user until they close it.
+    void addInsight(const Ks::JSONRef& tip);
     /// Nothing for an id that is neither a tip's nor a custom insight's.
     std::optional<Insight> getInsightById(const Ks::HString& id);
     /// The record of a tip that the service has sent.

@@ -267,6 +267,7 @@ int VeltraGuideController::insightCallbackFuntion(const char* text) {
     for (const Ks::JSONRef& record : records.isArray() ? records.children() : std::vector<Ks::JSONRef>()) {
         if (const Ks::JSONRef payload = record["jsonPayload"]; payload.isObject()) {
             payloads.push_back(payload);
+            InsightsManager::get()->addInsight(payload);
             const Ks::JSONRef tags = payload["tealiumTag"];
             if (const HString tag = tags.asHString(tags[session].asHString()); !tag.empty())
                 get()->analyticsEvent("GuideNRTCallback", {{"tealiumTag", tag}});

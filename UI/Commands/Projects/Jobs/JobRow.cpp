@@ -55,20 +55,17 @@ std::optional<Ks::IString> detailOf(const Ks::JSONNode& job, std::wstring_view c
 }
 
 void describeFailure(JobRow& row, const Ks::JSONNode& job) {
-    static constexpr std::pair<const wchar_t*, Text> reasons[] = {
-        {L"EXCEPTION_SAME_DOCUMENT", {"EXCEPTION_SAME_DOCUMENT", "File already exists"}},
-        {L"UPLOAD_FAIL_REFERENCES", aborted},
-        {L"ADDVERSIONFAILED", aborted},
-    };
+    if (detailOf(job, L"EXCEPTION_SAME_DOCUMENT"))
+        return say(row, State::failed, {"EXCEPTION_SAME_DOCUMENT", "File already exists"}, "error");
     say(row, State::failed, failed, "error");
     if (const auto report = detailOf(job, L"pdfReport")) {
         row.failure = *report;
         return act(row, Action::report, {"JM_PDFREPORT", "Translation report"});
     }
     row.failure = job["workerLog"].asIString();
-    for (const auto& [code, status] : reasons) {
+    for (const wchar_t* code : {L"UPLOAD_FAIL_REFERENCES", L"ADDVERSIONFAILED"}) {
         if (const auto detail = detailOf(job, code)) {
-            say(row, State::failed, status, "error");
+            say(row, State::failed, aborted, "error");
             row.failure = *detail;
             row.isAborted = true;
         }

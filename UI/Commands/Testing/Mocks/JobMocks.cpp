@@ -1,6 +1,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Projects/Jobs/JobEvents.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -142,6 +143,17 @@ Ks::TextCommandResult cancel(const Ks::IString& name) {
     return {1, L"No job of this name is running."};
 }
 
+/// A foreign file that becomes a design of its own: its row offers to open it.
+Ks::TextCommandResult makeDesignOf(const Ks::IString& file) {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::pathArgumentName(), file);
+    for (const char* choice : {"append", "NewDesignFromLocalWithCloud"})
+        context.addArgument(choice, L"true");
+    const Ks::Status status =
+        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"UploadCommand", context);
+    return {status.isOk() ? 0 : 1, status.toString()};
+}
+
 Ks::TextCommandResult list() {
     Ks::IString lines;
     for (const auto& job : Manager::get()->jobs())
@@ -162,6 +174,8 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
         return list();
     if (word == L"cancel")
         return cancel(name);
+    if (word == L"design")
+        return makeDesignOf(name);
     const auto kind = std::ranges::find(kinds, word, &Kind::word);
     Dialog* const dialog = Dialog::get();
     if (kind == std::end(kinds) || name.empty() || !dialog)
@@ -179,7 +193,7 @@ const Ks::TextCommandFunction jobText{
     "Store", "Job",
     "Plays a job of a service or of another module, cancels a job as they would, or lists all jobs.",
     "Store.Job download <name> <address> | report <name> <file> | exists|references|denied <name> [reason] | "
-    "modal|simulation|generative|cancel <name> | list",
+    "modal|simulation|generative|cancel <name> | design <file> | list",
     play};
 
 }  // namespace

@@ -55,6 +55,8 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
         {R"({"status":"cancelled"})", Job::cloudSave, true, State::failed, L"Failed", Action::openDesign},
         {R"({"status":"failed","workerLog":"UPLOAD_FAIL_REFERENCES"})", Job::upload, true, State::failed,
          L"Upload aborted", Action::none},
+        {R"({"status":"failed","workerLog":"EXCEPTION_SAME_DOCUMENT Arm"})", Job::upload, true, State::failed,
+         L"File already exists", Action::none},
         {R"({"status":"waiting","stuck":true})", Job::cloudSave, true, State::running, L"", Action::none},
         {R"({"status":"waiting","reservedState":1,"canCancel":true})", Job::cloudSave, true, State::paused,
          L"Save As Latest (Pending)", Action::cancel},
