@@ -71,7 +71,8 @@ void prepareEnvironment(bool automated) {
     // Where there is no working graphics card, pages would stay white.
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
+    // One process for all our pages: starting another takes longer than showing the page.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3 --process-per-site");
     // Through an emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine that
     // leaves no time for the page's messages, so the spinner would never end.
     if (!qEnvironmentVariableIsSet("QT_QUICK_BACKEND"))

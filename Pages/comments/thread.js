@@ -56,6 +56,7 @@ function markViewed(id) {
 }
 listen("enterViewComment", () => markViewed(wanted));
 listen("exitViewComment", () => markViewed(""));
+listen("deleteComment", ({ id }) => id === viewed && call("Comments.cancelActiveViewCommentCmd"));
 
 function show(id, action) {
     wanted = id;

@@ -30,8 +30,12 @@ function teamButton() {
     return make("button", { id: "team", onclick, onpointerenter: explain, onpointerleave: hide }, icon("people"), text("Work in Team"));
 }
 
-/** The application shows it only the first time. */
+/** The application shows it only the first time. The panel may be closed or behind the home tab while its page loads. */
 function pointAt(element) {
+    if (document.hidden) {
+        document.addEventListener("visibilitychange", () => element.isConnected && pointAt(element), { once: true });
+        return;
+    }
     const [x, y, w, h] = ["x", "y", "width", "height"].map((name) => Math.round(element.getBoundingClientRect()[name]));
     call("displayTeamHubPromoCoachMark", {
         target_rectangle: { l: x, t: y, w, h },

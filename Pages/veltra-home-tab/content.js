@@ -186,6 +186,12 @@ function reveal(file) {
     listing.list.focus();
 }
 
+/** Right after a switch of the team, the page has to follow first. */
+function onOpenProject({ hubId, folderId, name }) {
+    destination = [sources.folder(folderId, name)];
+    if (hubId === app.hub.id) selectPivot("Projects");
+}
+
 function onKey(event) {
     const isTyping = event.target.matches("input, textarea");
     if (event.key === "F5") read(false);
@@ -244,7 +250,7 @@ export function contentPanel() {
     listen("permissions", refresh);
     listen("hub", () => {
         source = undefined;
-        showPivot(pivot);
+        destination ? selectPivot("Projects") : showPivot(pivot);
     });
     listen("online", () => {
         if (!app.online && !pivotSchema(pivot).offlineSupported) return selectPivot("Recents");
@@ -254,6 +260,7 @@ export function contentPanel() {
     });
 
     on("HomeTabCurrentContentType", onContentType);
+    on("OpenProject", onOpenProject);
     on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
     on("ShowInviteModal", ({ captureType }) => void invite(captureType));
     on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));

@@ -139,9 +139,8 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 
-constexpr int aloneShares = 9;
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
-INSTANTIATE_TEST_SUITE_P(Share, EveryCommandAlone, testing::Range(0, aloneShares));
+INSTANTIATE_TEST_SUITE_P(Line, EveryCommandAlone, testing::Range(0, int(std::size(alone))));
 
 TEST_P(EveryCommandInTurn, without_a_design) {
     surviveIn({}, "-Document.CloseAll");
@@ -156,9 +155,7 @@ TEST_P(EveryCommandInTurn, offline) {
 }
 
 TEST_P(EveryCommandAlone, with_a_design) {
-    const QStringList lines(std::begin(alone), std::end(alone));
-    for (const QString& line : share(lines, GetParam(), aloneShares))
-        survives({line}, {}, "Document.Create VeltraAssetType");
+    survives({alone[GetParam()]}, {}, "Document.Create VeltraAssetType");
 }
 
 }  // namespace

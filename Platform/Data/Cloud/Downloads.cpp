@@ -200,8 +200,10 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
         open.pop_back();
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
+            // Configurations that were taken out of their table can't be restored by themselves.
+            const bool inTrash = item && item->trashed && !Store::isConfigurationFolder(item->folderId);
             Path path;
-            if (!item || fetch(*item, reference.toVersion, path).isError())
+            if (!item || inTrash || fetch(*item, reference.toVersion, path).isError())
                 continue;
             const HString to =
                 Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);

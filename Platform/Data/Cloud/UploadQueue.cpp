@@ -233,14 +233,24 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["converted"]["by"] = person;
 }
 
+constexpr const wchar_t *saveAsLatest = L"saveAsLatest", *waitsForOthers = L"waitsForOthers";
+
 /// Tells the user how a save comes to stand after those of others. From any thread.
-void tellAboutOrder(const QueueItem& item, const IString& text) {
+void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {
     NotificationInfo notice;
-    notice.id = L"saveAsLatest" + ToIString(item.lineageUrn);
+    notice.id = kind + ToIString(item.lineageUrn);
     notice.heading = Strings::sanitizeName(item.name);
     notice.message = Strings::sanitizeName(text);
     notice.presentation = NotificationInfo::stickyToast;
     Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+}
+
+/// The save has arrived or was given up, so it no longer waits.
+void endWaiting(const QueueItem& item, const UploadJob& job) {
+    if (job.description().exists("waitReason"))
+        Application::get()->tasks()->add([id = waitsForOthers + ToIString(item.lineageUrn)] {
+            NotificationStore::get()->deleteNotification(id);
+        });
 }
 
 /// Whether the version before this one is a colleague's that the saved design doesn't build on.
@@ -527,6 +537,7 @@ bool UploadQueue::cancel(const HString& id) {
     fs::remove_all(item.uploadPath.parent_path(), error);
     if (!isImport(item))
         list();
+    endWaiting(item, *job);
     if (!job->complete()) {
         job->update([](const JSONRef& job) {
             job["status"] = "cancelled";
@@ -783,10 +794,11 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
         service->addRecent(item.lineageUrn);
     if (const auto base = cache_.byPath(item.localPath);
         base && passesColleague(created, base->versionNumber))
-        tellAboutOrder(item, StringTable::getLocalizedString(
-                                 "KsData", "UploadPassedColleague",
-                                 "Your changes are the latest version now. It does not contain what a "
-                                 "project member saved meanwhile: that is kept in the version before it."));
+        tellAboutOrder(item, saveAsLatest,
+                       StringTable::getLocalizedString(
+                           "KsData", "UploadPassedColleague",
+                           "Your changes are the latest version now. It does not contain what a "
+                           "project member saved meanwhile: that is kept in the version before it."));
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
@@ -822,6 +834,7 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         list();
     if (isSavedDesign(item))
         forgetCancelledSaves(item);
+    endWaiting(item, *job);
     if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
         tellAboutImport(item, NotificationInfo::success, text("ImportComplete", "Upload complete"),
                         text("ImportCompleteText", "Its designs are in their project."));
@@ -891,11 +904,12 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         job["waitReason"] = status.toString();
     });
     if (!known)
-        tellAboutOrder(item, status.toString() + L" " +
-                                 StringTable::getLocalizedString(
-                                     "KsData", "UploadHeldBack",
-                                     "Your changes are kept on this computer and will be saved as the latest "
-                                     "version as soon as the design is editable."));
+        tellAboutOrder(item, waitsForOthers,
+                       status.toString() + L" " +
+                           StringTable::getLocalizedString(
+                               "KsData", "UploadHeldBack",
+                               "Your changes are kept on this computer and will be saved as the latest "
+                               "version as soon as the design is editable."));
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {

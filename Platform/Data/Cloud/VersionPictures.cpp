@@ -2,6 +2,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::CloudService {
@@ -9,6 +12,16 @@ namespace Ks::CloudService {
 namespace {
 
 using CloudBrowser::Browser;
+
+/// A configured design shows one of its rows. Empty for other designs.
+HString shownMember(const CloudFile& file) {
+    const Document* const design = DocumentMgr::get()->document(ToIString(file.localPath));
+    const ConfigurationTable* const table = ConfigurationTable::of(design);
+    const Entity* const row = table && design->isConfiguredDesign() ? table->activeRow() : nullptr;
+    const auto members = row ? Store::configurationsOf(file.lineageUrn) : std::map<HString, Store::Item>();
+    const auto member = row ? members.find(std::to_string(row->id())) : members.end();
+    return member == members.end() ? HString() : member->second.tipVersionId();
+}
 
 /// A design's picture is drawn after its file was queued, so the upload carries the picture of the version
 /// before. The right one follows as soon as both the version and its picture are there.
@@ -34,6 +47,8 @@ private:
         if (picture == file->localPath || !std::filesystem::exists(picture, error) ||
             LocalService::get()->setThumbnail(file->versionUrn, picture).isError())
             return;
+        if (const HString member = shownMember(*file); !member.empty())
+            LocalService::get()->setThumbnail(member, picture);
         const JSONNode response;
         response["data"]["id"] = lineage;
         response["data"]["versionUrn"] = file->versionUrn;

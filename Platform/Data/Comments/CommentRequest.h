@@ -79,6 +79,8 @@ public:
     virtual void addToCache(const HString& key, const HString& file) = 0;
     virtual HString cacheFileName(const HString& key) const = 0;
     virtual bool queryObject(const HString& key, HString& answer) = 0;
+    /// From the storage and from this computer.
+    virtual void removeFile(const HString& key) = 0;
 };
 
 /// Makes picture stores for whoever needs one.

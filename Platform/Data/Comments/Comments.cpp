@@ -69,11 +69,16 @@ const TreeNode* TreeNode::hasDecedent(std::string_view urn, const TreeNode*) con
 
 JSONNode TreeNode::toJson() const {
     JSONNode json = comment_ ? comment_->data().duplicate() : JSONNode("[]");
-    const JSONRef list = comment_ ? json["comment"] : json;
-    list.makeEmptyArray();
-    for (const auto& child : children_)
-        list.push_back(child->toJson());
+    writeChildren(comment_ ? json["comment"] : json);
     return json;
+}
+
+void TreeNode::writeChildren(const JSONRef& list) const {
+    list.makeEmptyArray();
+    for (const auto& child : children_) {
+        list.push_back(child->comment_->data());
+        child->writeChildren(list[list.size() - 1]["comment"]);
+    }
 }
 
 bool DateCompare::operator()(const TreeNode& first, const TreeNode& second) const {

@@ -66,6 +66,7 @@ private:
     explicit TreeNode(HString urn) : urn_(std::move(urn)) {}
     TreeNode* add(HString urn, std::shared_ptr<const Comment> comment);
     void copyChildren(const TreeNode& from, const Compare& isBefore);
+    void writeChildren(const JSONRef& list) const;
 
     HString urn_;
     std::shared_ptr<const Comment> comment_;

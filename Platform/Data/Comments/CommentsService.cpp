@@ -186,19 +186,19 @@ Service::Future Service::queryExternalChanges(const HString& documentUrn, const 
     return start(documentUrn, requestToken, status, [=, this] { return renew(documentUrn, requestToken); });
 }
 
+std::unique_ptr<IOSSService> Service::pictures() const {
+    const std::lock_guard lock(helperMutex_);
+    return helper_ ? helper_->ossService({}) : nullptr;
+}
+
 Status Service::storePicture(const std::filesystem::path& picture, const JSONRef& properties) const {
-    std::shared_ptr<ServiceHelper> helper;
-    {
-        const std::lock_guard lock(helperMutex_);
-        helper = helper_;
-    }
-    const auto pictures = helper ? helper->ossService({}) : nullptr;
+    const auto storage = pictures();
     QImageReader reader(QString::fromStdString(picture.string()));
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
     const HString extension = "." + reader.format().toStdString();
     const QImage image = reader.read();
-    if (!pictures || image.isNull())
+    if (!storage || image.isNull())
         return failure("CommentPicture", "The picture can't be read. Choose another one.", "FILE");
 
     constexpr int thumbnailSize = 256;
@@ -209,13 +209,21 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
     for (const auto& [member, key, file] : {std::tuple("originalUrn", name + extension, picture),
                                             std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
         HString answer;
-        if (!pictures->uploadFile(key, ToIString(file), answer) || !pictures->queryObject(key, answer))
+        properties["image"][member] = key;
+        if (!storage->uploadFile(key, ToIString(file), answer) || !storage->queryObject(key, answer))
             return failure("CommentPictureNotStored",
                            "The picture can't be stored now. Try again in a moment.", "CB_RTO");
-        pictures->addToCache(key, file.string());
-        properties["image"][member] = key;
+        storage->addToCache(key, file.string());
     }
     return {};
+}
+
+void Service::removePicture(const JSONRef& properties) const {
+    const auto storage = pictures();
+    for (const JSONRef& key : properties["image"].children()) {
+        if (storage)
+            storage->removeFile(key.asHString());
+    }
 }
 
 Service::Answer Service::save(const HString& documentUrn, const HString& parentId, const IString& picture,
@@ -224,16 +232,19 @@ Service::Answer Service::save(const HString& documentUrn, const HString& parentI
         CacheManager::get()->keep(read(documentUrn));
     JSONNode properties = request.properties().duplicate();
     Status status = picture.empty() ? Status() : storePicture(toPath(picture), properties);
-    if (status.isError())
-        return {nullptr, status};
-    Store::Comment comment;
-    comment.itemId = documentUrn;
-    comment.parentId = parentId;
-    comment.version = std::atoi(request.version().c_str());
-    comment.text = ToHString(request.text());
-    comment.properties = properties.stringify();
-    status = service().saveComment(comment);
-    return status.isOk() ? renew(documentUrn, requestToken) : Answer(nullptr, status);
+    if (status.isOk()) {
+        Store::Comment comment;
+        comment.itemId = documentUrn;
+        comment.parentId = parentId;
+        comment.version = std::atoi(request.version().c_str());
+        comment.text = ToHString(request.text());
+        comment.properties = properties.stringify();
+        status = service().saveComment(comment);
+    }
+    if (status.isOk())
+        return renew(documentUrn, requestToken);
+    removePicture(properties);
+    return {nullptr, status};
 }
 
 Service::Future Service::post(const HString& documentUrn, const IString& picture, const RequestData& request,
@@ -256,8 +267,11 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
     return start(commentId, {}, status, [=, this]() -> Answer {
         const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
         const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
-        if (done.isOk())
+        if (done.isOk()) {
+            // Only those at the top have pictures, and answers go with them.
+            removePicture(node->comment()->data());
             return renew(node->comment()->record().itemId, {});
+        }
         // The request has no token by which its sender could tell.
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",

@@ -83,7 +83,9 @@ private:
     Answer renew(const HString& documentUrn, const HString& requestToken);
     Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
                 const RequestData& request, const HString& requestToken);
+    std::unique_ptr<IOSSService> pictures() const;
     Status storePicture(const std::filesystem::path& picture, const JSONRef& properties) const;
+    void removePicture(const JSONRef& properties) const;
 
     ServiceTaskExecutor executor_;
     std::atomic<UIAdapter*> uiAdapter_{nullptr};

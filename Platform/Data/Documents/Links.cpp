@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
@@ -126,7 +127,7 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     links_[name] = link;
     for (int i = 0; i < document_->assets(); ++i) {
         for (const auto& [id, entity] : document_->asset(i)->entities()) {
-            for (const char* key : {"link", "derivedFrom"}) {
+            for (const char* key : LinkUsers::properties) {
                 if (entity->get<HString>(key) == ToHString(before))
                     entity->set(key, ToHString(name));
             }

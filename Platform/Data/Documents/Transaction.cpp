@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
@@ -62,6 +63,19 @@ Transaction* TransactionMgr::start(IString userName, IString cmdKey) {
 void TransactionMgr::commit() {
     if (open_.empty())
         return;
+    if (open_.size() == 1) {
+        std::set<HString> givenUp;
+        for (const auto& edit : open_.front()->edits_) {
+            for (const char* key : LinkUsers::properties) {
+                if (!edit.removedFrom && edit.key != key)
+                    continue;
+                const Property& former = edit.removedFrom ? edit.entity->property(key) : edit.before;
+                if (const auto* const link = std::get_if<HString>(&former))
+                    givenUp.insert(*link);
+            }
+        }
+        LinkUsers::removeUnusedLinks(*document_, givenUp);
+    }
     const auto done = open_.back();
     open_.pop_back();
     if (done->edits_.empty())

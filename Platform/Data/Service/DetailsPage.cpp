@@ -61,6 +61,26 @@ HString pathTo(const Folder& folder) {
     return (parent ? pathTo(*parent) + " › " : "") + link(folder.name, folder.projectId, folder.id);
 }
 
+/// The page gets the answer at its own address.
+HString restoreButton(const HString& id) {
+    return "<form method=\"post\"><button name=\"restore\" value=\"" + escaped(id) + "\">" + word("Restore") +
+           "</button></form>";
+}
+
+/// What the user can bring back.
+HString trashOf(const HString& projectId) {
+    HString rows;
+    const auto add = [&rows](const auto& each, const HString& placeId, const HString& name) {
+        if (service().role(placeId) >= Role::editor)
+            rows += row({escaped(name), when(each.modified), restoreButton(each.id)});
+    };
+    for (const Folder& each : service().trashedFolders(projectId))
+        add(each, each.parentId, each.name + "/");
+    for (const Item& each : service().trashedItems(projectId))
+        add(each, each.folderId, each.name);
+    return rows.empty() ? rows : element("h2", word("Trash")) + element("table", rows);
+}
+
 HString contentsOf(const Folder& folder) {
     HString rows = row({word("Name"), word("Version"), word("Last updated"), word("By")}, "th");
     for (const Folder& each : service().folders(folder.id))
@@ -69,15 +89,20 @@ HString contentsOf(const Folder& folder) {
     for (const Item& each : service().items(folder.id))
         rows +=
             row({link(each), std::to_string(each.tipVersion), when(each.modified), person(each.modifiedBy)});
-    return element("table", rows);
+    return element("table", rows) + (folder.parentId.empty() ? trashOf(folder.projectId) : HString());
 }
 
 /// Files that the user may not see stay unnamed.
 HString related(const char* title, const std::set<HString>& ids) {
     HString list;
     for (const HString& id : ids) {
-        if (const auto item = service().item(id); item && service().role(item->folderId) != Role::none)
-            list += element("li", link(*item));
+        const auto item = service().item(id);
+        const Role role = item ? service().role(item->folderId) : Role::none;
+        if (role != Role::none)
+            list +=
+                element("li", !item->trashed ? link(*item)
+                                             : escaped(item->name) + " (" + word("in the trash") + ")" +
+                                                   (role >= Role::editor ? restoreButton(id) : HString()));
     }
     return list.empty() ? list : element("h2", word(title)) + element("ul", list);
 }
@@ -105,7 +130,8 @@ HString page(const HString& name, const Folder& folder, const HString& body) {
            element("title", escaped(name)) +
            element("style",
                    "body{font:14px/1.5 sans-serif;max-width:56em;margin:2em auto;padding:0 1em}"
-                   "table{width:100%;border-collapse:collapse}img{max-width:256px}"
+                   "table{width:100%;border-collapse:collapse}img{max-width:256px}form{display:inline;margin-"
+                   "left:1em}"
                    "th,td{padding:6px 8px;text-align:left;border-bottom:1px solid GrayText}") +
            element("nav", pathTo(folder)) + element("h1", escaped(name)) + body;
 }
@@ -129,6 +155,11 @@ HString detailsPage(const HString& place) {
     if (parts.size() > 3)
         return item && !item->trashed ? page(item->name, *folder, detailsOf(*item)) : HString();
     return page(folder->name, *folder, contentsOf(*folder));
+}
+
+Status restoreFromPage(const HString& id) {
+    auto* const store = LocalService::get();
+    return isFolderId(id) ? store->trashFolder(id, false) : store->trashItem(id, false);
 }
 
 }  // namespace Ks::Store

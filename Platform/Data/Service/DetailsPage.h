@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Base/Status.h"
 
 namespace Ks::Store {
 
@@ -13,5 +13,7 @@ HString folderPagePath(const HString& projectId, const HString& folderId);
 /// The web page for "<project>[/data/<folder>[/<file>]]", the last two in Base64. Empty when there is no such
 /// place, or the user may not see it.
 HString detailsPage(const HString& place);
+/// Takes a file or folder out of the trash, for a button of these pages.
+Status restoreFromPage(const HString& id);
 
 }  // namespace Ks::Store

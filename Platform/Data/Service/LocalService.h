@@ -75,6 +75,8 @@ public:
     Status moveFolder(const HString& id, const HString& parentId);
     /// Into the trash and back, with everything inside.
     Status trashFolder(const HString& id, bool trashed = true);
+    /// What was thrown away itself, and can come back to where it was.
+    std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
     /// What the user may do in a folder or project.
     Store::Role role(const HString& placeId) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
@@ -91,6 +93,7 @@ public:
     /// Makes the folder for a configured design's members, or takes it along to where the design is now.
     Status keepConfigurationsIn(const HString& designId, const HString& folderId);
     Status trashItem(const HString& id, bool trashed = true);
+    std::vector<Store::Item> trashedItems(const HString& projectId) const;
 
     // Versions.
     Status addVersion(const Store::NewVersion& version, Store::Version& created);

@@ -146,6 +146,17 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
     });
 }
 
+std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
+    return data_->read([&](Database& db) {
+        auto found = db.all<Item>(
+            "WHERE project = ? AND trashed = 1 AND folder IN (SELECT id FROM folders WHERE trashed = 0) "
+            "ORDER BY modified DESC",
+            projectId);
+        std::erase_if(found, [](const Item& item) { return isConfigurationFolder(item.folderId); });
+        return found;
+    });
+}
+
 Status LocalService::addVersion(const NewVersion& request, Version& created) {
     if (!request.requestId.empty()) {
         const auto made = data_->read([&](Database& db) {

@@ -367,6 +367,15 @@ Status LocalService::renameFolder(const HString& id, const HString& name) {
     });
 }
 
+static HString freeFolderName(Change& change, const Store::Folder& folder, const HString& parentId) {
+    return freeName(folder.name, [&](const HString& name) {
+        return change.db
+            .value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
+                        parentId, name, folder.id)
+            .has_value();
+    });
+}
+
 Status LocalService::moveFolder(const HString& id, const HString& parentId) {
     return data_->change([&](Change& change) {
         auto folder = change.need<Store::Folder>(id);
@@ -379,12 +388,7 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
                                                "A folder can't be moved into itself. Choose another "
                                                "place."));
         const HString former = std::exchange(folder.parentId, parentId);
-        folder.name = freeName(folder.name, [&](const HString& name) {
-            return change.db
-                .value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
-                            parentId, name, id)
-                .has_value();
-        });
+        folder.name = freeFolderName(change, folder, parentId);
         folder.modified = change.time;
         change.db.save(folder);
         for (const HString& moved : inside) {
@@ -398,10 +402,14 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
 
 Status LocalService::trashFolder(const HString& id, bool trashed) {
     return data_->change([&](Change& change) {
-        const auto folder = change.need<Store::Folder>(id);
+        auto folder = change.need<Store::Folder>(id);
         change.allow(folder.parentId.empty() ? folder.projectId : folder.parentId, Role::editor);
         if (folder.parentId.empty() || folder.trashed == trashed)
             return;
+        if (!trashed) {
+            folder.name = freeFolderName(change, folder, folder.parentId);
+            change.db.save(folder);
+        }
         // 1 marks what was thrown away itself, 2 what went with its folder and comes back with it.
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
@@ -414,6 +422,15 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
             change.db.run("UPDATE folders SET trashed = 1 WHERE id = ?", id);
         change.announce(LocalServiceEvent::folder,
                         trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, folder.parentId);
+    });
+}
+
+std::vector<Store::Folder> LocalService::trashedFolders(const HString& projectId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Store::Folder>(
+            "WHERE project = ? AND trashed = 1 AND parent IN (SELECT id FROM folders WHERE trashed = 0) "
+            "ORDER BY modified DESC",
+            projectId);
     });
 }
 

@@ -53,4 +53,9 @@ HTTPResponse OSSService::query(const HString& nameSpace, const HString& key) con
     return error ? HTTPResponse(404, {}) : HTTPResponse(200, answer.stringify());
 }
 
+void OSSService::remove(const HString& nameSpace, const HString& key) const {
+    std::error_code ignored;
+    fs::remove(fileOf(nameSpace, key), ignored);
+}
+
 }  // namespace Ks

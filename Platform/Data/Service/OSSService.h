@@ -20,6 +20,8 @@ public:
                           const std::filesystem::path& target) const;
     /// Answers {"size": bytes}.
     HTTPResponse query(const HString& nameSpace, const HString& key) const;
+    /// Waits for no answer, so it also works while the service gives none.
+    void remove(const HString& nameSpace, const HString& key) const;
 };
 
 }  // namespace Ks

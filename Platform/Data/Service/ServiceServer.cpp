@@ -51,7 +51,20 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     QString page = toQString(detailsPage(request.matches[1]));
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
+    // Without a referrer, browsers don't say where the buttons of a page come from.
+    response.headers.erase("Referrer-Policy");
+    response.set_header("Referrer-Policy", "same-origin");
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
+}
+
+void restoreForPage(const httplib::Request& request, httplib::Response& response) {
+    const Status status = restoreFromPage(request.get_param_value("restore"));
+    if (status.isError()) {
+        response.status = 400;
+        response.set_content(ToHString(status.toString()), "text/plain; charset=utf-8");
+    } else {
+        response.set_redirect(request.target, 303);
+    }
 }
 
 /// The picture of the version whose URN ends the address.
@@ -207,6 +220,7 @@ void ServiceServer::Data::start() {
     TeamSite::addPages(*server);
     PublicLinks::start(*server);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
+    server->Post(detailsPath + HString("(.+)"), restoreForPage);
     const int port = server->start();
     if (port <= 0) {
         appLog(LogType::error, L"ServiceServer: no port is free");

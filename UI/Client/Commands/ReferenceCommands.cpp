@@ -1,3 +1,4 @@
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -198,11 +199,25 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     step.commit();
 }
 
+/// They may have come back since: out of the trash, or with a project that the user has joined.
+void fetchReferences(const Ks::Document& document) {
+    auto* const store = CloudFileStore::get();
+    if (!store || document.url().empty())
+        return;
+    try {
+        auto ignored = CloudFileStore::contentReady;
+        store->downloadVersion(Ks::ToHString(document.url()), ignored);
+    } catch (const std::runtime_error& error) {
+        Ks::appLog(Ks::LogType::warning, std::string("References are not fetched: ") + error.what());
+    }
+}
+
 /// Looks again for the designs that weren't there when this one was opened.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
     Ks::Document* const document = context.asset()->document();
+    fetchReferences(*document);
     document->linkMgr()->resolve(status);
     Ks::AssetEvent event(context.asset(), Ks::Event::after);
     Ks::AssetEventSource::get()->fireAssetRefAdded(event);

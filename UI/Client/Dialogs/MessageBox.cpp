@@ -6,6 +6,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
@@ -84,8 +85,12 @@ public:
         message->setMinimumWidth(340);
         message->setMaximumWidth(520);
         message->setTextInteractionFlags(Qt::TextBrowserInteraction);
-        connect(message, &QLabel::linkActivated, this,
-                [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
+        connect(message, &QLabel::linkActivated, this, [](const QString& address) {
+            // Pages of the user's team know whom they talk to.
+            Ks::IString own;
+            const bool isSigned = Ks::BaseAuth::globalInstance()->signUrl(address.toStdWString(), own);
+            Ks::OS::platformShellOpen(isSigned ? own : address.toStdWString());
+        });
         columns->addWidget(message, 1, 1);
         if (!box.checkBox_.empty()) {
             choice_ = new QCheckBox(text(box.checkBox_), this);

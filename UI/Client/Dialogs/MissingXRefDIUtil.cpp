@@ -16,9 +16,10 @@ using Ks::MissingXRefUtil::missingLinks;
 using Ks::Strings::sanitizeName;
 
 static std::optional<Ks::MissingXRefUtil::MissingLinkData> whyMissing(const Ks::LinkInfo& link) {
-    if (link.lineageUrn().empty())
-        return {};
-    return Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link.lineageUrn()));
+    const auto why = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link.lineageId()));
+    // The service knows nothing of files on this computer.
+    const bool isLocal = link.lineageUrn().empty() && why && why->getReason() == Ks::LinkMgmtType::unknown;
+    return isLocal ? std::nullopt : why;
 }
 
 void showMissingXRefDialogs(const Ks::Document* document) {
@@ -37,7 +38,7 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         }
         inTrash = inTrash || reason == Ks::LinkMgmtType::softDeleted;
         if (reason == Ks::LinkMgmtType::projectPermission || reason == Ks::LinkMgmtType::softDeleted)
-            unreachable.push_back(Ks::ToHString(link->lineageUrn()));
+            unreachable.push_back(Ks::ToHString(link->lineageId()));
     }
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&

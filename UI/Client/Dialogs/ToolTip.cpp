@@ -1,5 +1,6 @@
 #include "UI/Client/Dialogs/ToolTip.h"
 
+#include <QtCore/QBasicTimer>
 #include <QtGui/QGuiApplication>
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
@@ -12,11 +13,29 @@ namespace Ku {
 
 namespace {
 
-QPointer<QLabel> shown;
+/// Goes by itself once the pointer has left what it explains: a button that was pressed tells nobody.
+class TipLabel : public QLabel {
+public:
+    TipLabel() : QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint) {}
+    QRect place;
 
-QLabel* label() {
+protected:
+    void showEvent(QShowEvent*) override { watch_.start(500, this); }
+    void hideEvent(QHideEvent*) override { watch_.stop(); }
+    void timerEvent(QTimerEvent*) override {
+        if (!place.united(geometry()).contains(QCursor::pos()))
+            hide();
+    }
+
+private:
+    QBasicTimer watch_;
+};
+
+QPointer<TipLabel> shown;
+
+TipLabel* label() {
     if (!shown) {
-        shown = new QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint);
+        shown = new TipLabel;
         shown->setObjectName("toolTip");
         shown->setWordWrap(false);
         shown->setAttribute(Qt::WA_ShowWithoutActivating);
@@ -75,7 +94,9 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
         return found != parameters.end() ? found->second : otherwise;
     };
     pending_ = [text, place, side = parameter(position, below)] {
-        QLabel* tip = label();
+        TipLabel* tip = label();
+        tip->place = {QPoint(place.topLeft().x, place.topLeft().y),
+                      QPoint(place.bottomRight().x, place.bottomRight().y)};
         tip->setText(Ks::toQString(text));
         tip->adjustSize();
         QRect frame(corner(place, tip->size(), side), tip->size());

@@ -395,8 +395,10 @@ private:
         Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
         static const auto* const name = Ks::UniqueString::find("QTCommandDialogContentPanel", true);
         std::vector<Area*> areas;
-        if (command && LayoutUtil::findAreas(workspace, name, areas))
+        if (command && LayoutUtil::findAreas(workspace, name, areas)) {
             areas.front()->parent()->setParameter(L"Title", command->commandDefinition()->info()->name());
+            areas.front()->parent()->update();
+        }
         LayoutUtil::setAreaVisibility(workspace, name, wanted);
         if (!command || dialog_)
             return;

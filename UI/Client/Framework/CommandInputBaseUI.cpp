@@ -356,8 +356,12 @@ Field field(RadioButtonGroupCommandInput* input) {
         buttons.push_back(button);
     }
     return {place->parentWidget(), [buttons, input] {
-                if (const auto index = std::size_t(input->radioButtonChecked()); index < buttons.size())
-                    buttons[index]->setChecked(true);
+                for (std::size_t i = 0; i < buttons.size(); ++i) {
+                    const bool isChecked = int(i) == input->radioButtonChecked();
+                    buttons[i]->setChecked(isChecked);
+                    // The tab key enters the group here; from here the arrow keys choose.
+                    buttons[i]->setFocusPolicy(isChecked ? Qt::StrongFocus : Qt::ClickFocus);
+                }
             }};
 }
 
@@ -366,6 +370,8 @@ class ReorderList : public QListWidget {
 public:
     explicit ReorderList(SelectionReorderCommandInput* input) : input_(input) {
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        // Names often differ only at their ends.
+        setTextElideMode(Qt::ElideMiddle);
     }
     void showItems() {
         while (count() > int(input_->items().size()))

@@ -146,8 +146,13 @@ void Slider::mousePressEvent(QMouseEvent* event) {
 }
 
 void Slider::mouseMoveEvent(QMouseEvent* event) {
-    if (event->buttons() & Qt::LeftButton)
-        moveTo(valueAt(event->pos().x()));
+    if (!(event->buttons() & Qt::LeftButton))
+        return;
+    const double wanted = valueAt(event->pos().x());
+    // Of two handles that lie on each other, it is the one that can go there.
+    if (const auto& handles = range_.handles; !hasMoved_ && handles.front() == handles.back())
+        active_ = handles.size() > 1 && wanted > handles.front();
+    moveTo(wanted);
 }
 
 void Slider::keyPressEvent(QKeyEvent* event) {

@@ -15,6 +15,9 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
+
 namespace Ku::Commands {
 
 using Ks::HString;
@@ -102,6 +105,12 @@ CoachMarkTask::CoachMarkTask(QTCoachMarkContainer* container) : container_(conta
 CoachMarkTask::~CoachMarkTask() = default;
 
 bool CoachMarkTask::onExecute() {
+    // It is modal, so whoever is at a dialog could not go on there.
+    const auto isOpenDialog = [](const QWidget* window) {
+        return window->isVisible() && qobject_cast<const QDialog*>(window);
+    };
+    if (std::ranges::any_of(QApplication::topLevelWidgets(), isOpenDialog))
+        return false;
     if (container_)
         container_->showCoachMarks(true);
     return true;

@@ -142,6 +142,14 @@ void HomeTabBaseController::hubSwitchCancelled() {
         pages().front()->hubSwitchCancelled();
 }
 
+void HomeTabBaseController::openProject(const Ks::CloudBrowser::Group& project) {
+    const Ks::JSONNode event;
+    event["hubId"] = project.hubId();
+    event["folderId"] = project.rootFolder()->id();
+    event["name"] = project.name();
+    pages().back()->send("OpenProject", event);
+}
+
 void HomeTabBaseController::hubReady(Ks::CloudFileStoreEvent&) {
     pages().front()->reload(false);
 }

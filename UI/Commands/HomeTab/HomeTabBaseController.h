@@ -12,6 +12,10 @@
 
 #include <list>
 
+namespace Ks::CloudBrowser {
+class Group;
+}
+
 namespace Ku::Commands {
 
 enum class HomeTabMode { HomeTab = 0, DataPanel = 1 };
@@ -38,6 +42,7 @@ public:
     /// Ends everything, as at a sign-out. It can be launched again.
     void forceClose();
     void hubSwitchCancelled();
+    void openProject(const Ks::CloudBrowser::Group& project);
 
 protected:
     /// `name` stands in the log; `form` is reported to analytics at each launch.

@@ -162,6 +162,15 @@ void HomeTabSelectionUtility::reloadUDAHomeTab() {
     launchUDAHomeTab();
 }
 
+bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
+    HomeTabBaseController* const controller = HomeTabSimpleFactory::getActiveHomeTab();
+    const auto project = Ks::CloudBrowser::Browser::get()->getGroupByIdAsync(projectId);
+    if (!controller || !isHomeTabShown() || !project || !project->rootFolder())
+        return false;
+    controller->openProject(*project);
+    return true;
+}
+
 void HomeTabSelectionUtility::hubSwitchCancelled() {
     // The page that asked is the one that the user sees, in its tab or in the data panel.
     HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();

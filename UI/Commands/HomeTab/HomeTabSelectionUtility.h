@@ -38,6 +38,8 @@ public:
     static void launchUDAHomeTab();
     /// Closes it and launches it again.
     static void reloadUDAHomeTab();
+    /// Shows the project's files in the home tab. False when the user is elsewhere.
+    static bool openProject(const Ks::HString& projectId);
     /// The user chose another hub in the home tab, but stays where he is.
     static void hubSwitchCancelled();
 

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Widgets/QTConfirmationDialog.h"
 
@@ -59,12 +60,15 @@ void leave(const Ks::HString& projectId, const Completion& completion) {
 void archive(const Ks::HString& projectId, const Completion& completion) {
     Ks::JSONNode request;
     request["projectId"] = projectId;
+    const Ks::IString line = CommandTranscript::workflow("deactivate_project", request);
     Ks::CloudBrowser::Aggregator::get()->openTicket(
         "deactivate_project", request.stringify(),
-        [completion](const Ks::HString&, const Ks::HString& data, bool, bool, bool failed) {
+        [completion, line](const Ks::HString&, const Ks::HString& data, bool, bool, bool failed) {
             Ks::Status status;
             if (failed)
                 status.addError(Ks::JSONNode(data)["error_reason"].asIString());
+            else
+                CommandTranscript::write(line);
             Ks::appLog(failed ? Ks::LogType::warning : Ks::LogType::information,
                        failed ? "Archive Project failed" : "Archive Project completed successfully");
             completion(status);

@@ -72,6 +72,7 @@ QTBlockingDialog::QTBlockingDialog(QWidget* parent, const Ks::IString& title, co
 
     auto* content = new QLabel(Ks::toQString(message));
     content->setObjectName("content_label");
+    content->setTextFormat(Qt::RichText);
     content->setWordWrap(true);
     content->setTextInteractionFlags(Qt::TextBrowserInteraction);
     connect(content, &QLabel::linkActivated, this,

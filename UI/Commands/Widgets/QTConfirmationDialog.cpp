@@ -41,7 +41,8 @@ QString leaveMessage(QTConfirmationDialog::ProjectKind kind) {
                                 "Are you sure you want to leave this project? It is a secret project and "
                                 "can only be rejoined by contacting its administrator. You will no longer "
                                 "see it in project lists.");
-    return {};
+    return localizedQString("QTConfirmationDialog_leave_message",
+                            "Are you sure you want to leave <b>%1</b>?");
 }
 
 QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
@@ -162,10 +163,10 @@ QTConfirmationDialog::ProjectKind QTConfirmationDialog::projectKindCode() const 
 }
 
 QString QTConfirmationDialog::message() const {
-    if (leave_ && !blocked_)
-        return leaveMessage(projectKindCode());
-    const QString message = blocked_ ? openDocumentsMessage() : archiveMessage(projectKindCode());
-    return message.arg(Ks::toQString(projectName_).toHtmlEscaped());
+    QString message = blocked_ ? openDocumentsMessage()
+                      : leave_ ? leaveMessage(projectKindCode())
+                               : archiveMessage(projectKindCode());
+    return message.replace("%1", Ks::toQString(projectName_).toHtmlEscaped());
 }
 
 void QTConfirmationDialog::mousePressEvent(QMouseEvent* event) {

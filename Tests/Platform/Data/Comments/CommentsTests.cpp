@@ -44,6 +44,7 @@ public:
     void addToCache(const HString&, const HString&) override {}
     HString cacheFileName(const HString& key) const override { return key; }
     bool queryObject(const HString& key, HString&) override { return exists(folder_ / key); }
+    void removeFile(const HString& key) override { std::filesystem::remove(folder_ / key); }
 
 private:
     const std::filesystem::path folder_;
@@ -153,6 +154,12 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
               R"([{"entity":"body"},{"entity":"face","point":[4.0,5.0,6.0]}])");
     const auto small = folder / comment.data()["image"]["thumbnailUrn"].asHString();
     EXPECT_EQ(QImage(QString::fromStdString(small.string())).size(), QSize(256, 128));
+
+    service.erase(comment.urn(), status).get();
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    // A comment that can't be stored leaves no picture either.
+    service.post("urn:none", Ks::ToIString(picture), request, "token", status).get();
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
 }
 
 TEST_F(Comments, RequestsThatFailSaySo) {

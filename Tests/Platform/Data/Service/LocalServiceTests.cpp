@@ -132,7 +132,14 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     EXPECT_TRUE(service.recents().empty());
     EXPECT_TRUE(service.renameItem(kept.itemId, "x").matchingError("NO_PERMISSION"));
 
+    EXPECT_TRUE(service.trashedItems(project.id).empty()) << "it would come back to a folder in the trash";
+    EXPECT_EQ(service.trashedFolders(project.id).size(), 1u);
+
+    Store::Folder successor;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "outer", successor).isOk());
     ASSERT_TRUE(service.trashFolder(outer.id, false).isOk());
+    EXPECT_NE(service.folder(outer.id)->name, "outer") << "another one has the name now";
+    EXPECT_EQ(service.trashedItems(project.id).size(), 1u);
     ASSERT_EQ(service.items(inner.id).size(), 1u);
     EXPECT_EQ(service.items(inner.id)[0].id, kept.itemId);
     EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());

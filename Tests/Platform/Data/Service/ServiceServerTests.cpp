@@ -72,6 +72,20 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_NE(browser.Get(page + pass)->body.find("href=\"" + page + pass + '"'), HString::npos);
     EXPECT_EQ(browser.Get(page)->status, 401);
     EXPECT_EQ(browser.Get("/api/hubs" + pass)->status, 401);
+
+    // The project's page brings back what is in the trash.
+    Store::Folder folder;
+    ASSERT_TRUE(LocalService::get()->createFolder(project.rootFolderId, "Old <i>", folder).isOk());
+    ASSERT_TRUE(LocalService::get()->trashFolder(folder.id).isOk());
+    const HString button = "name=\"restore\" value=\"" + folder.id + '"';
+    EXPECT_NE(browser.Get(page + pass)->body.find(button), HString::npos);
+    const httplib::Params wanted{{"restore", folder.id}};
+    EXPECT_EQ(browser.Post(page, wanted)->status, 401);
+    EXPECT_EQ(browser.Post(page + pass, {{"Origin", "null"}}, wanted)->status, 403);
+    EXPECT_TRUE(service->folder(folder.id)->trashed);
+    EXPECT_EQ(browser.Post(page + pass, {{"Origin", server.address()}}, wanted)->status, 303);
+    EXPECT_FALSE(service->folder(folder.id)->trashed);
+    EXPECT_EQ(browser.Get(page + pass)->body.find(button), HString::npos);
 }
 
 TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {

@@ -166,9 +166,12 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->click(".reply [name=delete]");
     page->click("dialog .main");
     page->expect("texts('.body')", "Keep me");
+    page->click("article .body");
+    page->see("article[aria-current]");
     page->click("[name=delete]");
     page->click("dialog .main");
     page->see(".state", "No comments yet");
+    waitUntil([] { return !isRunning(L"ViewCommentCmd"); });
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
@@ -249,6 +252,10 @@ TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
     EXPECT_TRUE(std::filesystem::is_empty(run("Comments.OssCacheLocation")));
     ASSERT_TRUE(pictures->downloadFile(kept["image"]["originalUrn"].asHString(), file));
     EXPECT_THAT(imageDataUrl(file), testing::StartsWith("data:image/png;base64,iVBOR"));
+    say("Comments.deleteComment", R"({"lineageUri": "", "id": ")" + service.comments(lineage)[0].id + "\"}");
+    waitUntil([&] { return service.comments(lineage).empty(); });
+    ThreadPool::stopSharedThreadPool();
+    EXPECT_FALSE(pictures->downloadFile(kept["image"]["originalUrn"].asHString(), file));
 
     closeAll();
     EXPECT_EQ(say("Comments.refresh"), "-");

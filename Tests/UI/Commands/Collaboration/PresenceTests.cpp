@@ -302,6 +302,7 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
     EXPECT_THAT(notices(), HasSubstr("kept in the version before it"));
+    EXPECT_THAT(notices(), Not(HasSubstr("as soon as the design is editable")));
 }
 
 TEST_F(WorkingTogether, a_slow_service_is_heard_late_without_holding_up_the_edit) {

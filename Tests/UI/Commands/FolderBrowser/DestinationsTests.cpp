@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
@@ -63,7 +64,9 @@ protected:
 
 }  // namespace
 
-TEST_F(Destinations, CopiesAndMovesToTheChosenFolder) {
+TEST_F(Destinations, CopiesAndMovesToTheChosenFolderAreRecorded) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(file).isOk());
     const HString id = add("Bracket");
     script({{L"folderTable", L"Housing"}, {L"SaveButton", L"click"}});
     helper.showCopyMoveDialog(L"Copy To", false, itemsJson(id), root);
@@ -76,6 +79,10 @@ TEST_F(Destinations, CopiesAndMovesToTheChosenFolder) {
     const HString otherRoot = service.project(other)->rootFolderId;
     Tests::waitUntil([&] { return service.items(otherRoot).size() == 1; });
     EXPECT_TRUE(service.items(root).empty());
+    TranscriptMgr::get()->endRecording();
+    EXPECT_THAT(*FileUtil::readTextFile(file),
+                testing::MatchesRegex("CloudBrowser.Workflow copy B64:[^\n]*\n"
+                                      "CloudBrowser.Workflow move B64:[^\n]*\n"));
 }
 
 TEST_F(Destinations, ACancelChangesNothingAndIsTold) {

@@ -290,7 +290,9 @@ TEST_P(HomeForms, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     page->click(".menu button", "Show in location");
     page->expect("texts('main h1') + all('[aria-selected=true]').length", "Samples1");
 
-    enterOwnProject();
+    EXPECT_TRUE(HomeTabSelectionUtility::openProject(ownProject().id));
+    side->see("#Projects[aria-current]");
+    page->see("h1", ownProject().name);
     choose("Mesh", "Create Veltra Design");
     page->see(".notice", "The Veltra design is ready.");
     page->expect(names, "Broken|Mesh|Mesh");

@@ -268,9 +268,12 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
     settle();
     EXPECT_TRUE(::shown<Ku::CommandDialog>({}).isEmpty()) << "it works on the first design";
     EXPECT_FALSE(display->widget()->isVisible());
+    start(L"TestOptionGroupCommand");
+    EXPECT_EQ(::shown("Layout Option").size(), 1);
     Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
     settle();
     EXPECT_TRUE(display->widget()->isVisible());
+    EXPECT_TRUE(::shown("Layout Option").isEmpty()) << "the panel has the name of this dialog";
 
     const auto* const four = input<Ku::RangeCommandFloatInput>(L"Slider4");
     QTest::keyClick(::shown<Ku::Slider>("Slider4", display->widget()).front(), Qt::Key_Right);
@@ -284,19 +287,24 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
     field<QTabBar>("TabBar")->setCurrentIndex(0);
     settle();
     events();
-    auto* const one = field<Ku::Slider>("Slider1");
-    QTest::mousePress(one, Qt::LeftButton, {}, one->positionOf(10));
-    for (const double value : {20, 45}) {
-        QMouseEvent move(QEvent::MouseMove, one->positionOf(value), QPoint(), Qt::NoButton, Qt::LeftButton,
-                         {});
-        QApplication::sendEvent(one, &move);
-    }
-    QTest::mouseRelease(one, Qt::LeftButton);
+    const auto drag = [](Ku::Slider* slider, QPoint from, std::initializer_list<double> values) {
+        QTest::mousePress(slider, Qt::LeftButton, {}, from);
+        for (const double value : values) {
+            QMouseEvent move(QEvent::MouseMove, slider->positionOf(value), QPoint(), Qt::NoButton,
+                             Qt::LeftButton, {});
+            QApplication::sendEvent(slider, &move);
+        }
+        QTest::mouseRelease(slider, Qt::LeftButton);
+    };
+    auto *const one = field<Ku::Slider>("Slider1"), *const two = field<Ku::Slider>("Slider2");
+    drag(one, one->positionOf(10), {20, 45});
     EXPECT_THAT(events(), ElementsAre(L"Slider1")) << "when the user lets go";
     EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider1")->value(0), 40.123456);
-    QTest::keyClick(field<Ku::Slider>("Slider2"), Qt::Key_PageUp);
+    QTest::keyClick(two, Qt::Key_PageUp);
     EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(0), 4)
         << "no further than the other handle";
+    drag(two, two->positionOf(4) - QPoint(2, 0), {10});
+    EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(1), 10) << "the other one is in the way";
 
     press("Cancel");
     EXPECT_FALSE(display->widget());

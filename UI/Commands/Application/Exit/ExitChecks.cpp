@@ -158,7 +158,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
                 list->showNonModal(QTJobManagerDlg::kUploadsTab);
             return false;
         }
-        abort(unopened);
+        // The finished ones are in their project, and stay there.
         abort(translating);
         return true;
     }

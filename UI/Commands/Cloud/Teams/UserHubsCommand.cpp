@@ -3,6 +3,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -146,6 +147,11 @@ std::set<Ks::Document*> hubDocuments(bool automated) {
     return result;
 }
 
+Ks::IString currentTeamName() {
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    return Ks::Strings::sanitizeName(hub ? Ks::ToIString(hub->name()) : Ks::IString());
+}
+
 Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
     if (!document)
         return {};
@@ -156,28 +162,45 @@ Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
                                     "discarded.")) %
                 Ks::Strings::sanitizeName(document->displayName()))
             .str();
-    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     return (boost::wformat(
                 localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",
                                 "The design contains references from <b>%1%</b> so it must be saved in this "
                                 "team.<br></br><br></br>If this design is not saved before switching to a "
                                 "different Team, then it "
                                 "will be closed without saving.")) %
-            Ks::Strings::sanitizeName(hub ? Ks::ToIString(hub->name()) : Ks::IString()))
+            currentTeamName())
         .str();
 }
 
-bool confirmSwitchDuringAutomation() {
+bool confirmSwitch(const Ks::IString& title, const Ks::IString& text) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
-    box.title(localizedString("AutomationIncomplete", "Drawing automation in progress"));
-    box.text(localizedString(
-        "HubSwitch_AutomationIncompleteText",
-        "If you switch team now, drawing automation will be cancelled.\nDo you really want to "
-        "switch team?"));
+    box.title(title);
+    box.text(text);
     const int yes = box.addButton(localizedString("HubSwitch_SwitchAnyway", "Switch Anyway"));
     box.addButton(localizedString("ButtonCancel", "Cancel"), true);
     return box.show() == yes;
+}
+
+bool confirmSwitchDuringAutomation() {
+    return confirmSwitch(
+        localizedString("AutomationIncomplete", "Drawing automation in progress"),
+        localizedString(
+            "HubSwitch_AutomationIncompleteText",
+            "If you switch team now, drawing automation will be cancelled.\nDo you really want to "
+            "switch team?"));
+}
+
+/// Uploads go on after the switch, but the other team doesn't show them.
+bool confirmSwitchDuringUploads() {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return !store || !store->isUploading() ||
+           confirmSwitch(
+               localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."),
+               localizedString("HubSwitch_UploadsText",
+                               "Your uploads to <b>%1%</b> will go on after you switch, and you find the "
+                               "files there when you come back.",
+                               currentTeamName()));
 }
 
 bool hasUnsavedConfigurations() {
@@ -212,6 +235,9 @@ bool confirmPersonalHub(const Hub& hub) {
 /// Asks about everything that the switch would cost.
 bool closingIsFine() {
     using Handler = Ks::IDocMgmtHandler;
+    // First, since saving the open designs starts further uploads.
+    if (!confirmSwitchDuringUploads())
+        return false;
     if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
         return false;
     const auto answer =

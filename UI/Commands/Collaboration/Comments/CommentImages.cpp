@@ -49,6 +49,12 @@ public:
             Ks::FileUtil::writeFile(target, *bytes);
     }
     HString cacheFileName(const HString& key) const override { return key.substr(key.rfind('/') + 1); }
+    void removeFile(const HString& key) override {
+        if (const OSSService* const storage = OSSService::getGlobalInstance())
+            storage->remove(namespaceName_, key);
+        std::error_code ignored;
+        fs::remove(cachePath(key), ignored);
+    }
 
 private:
     static bool succeeded(const Ks::HTTPResponse& response, HString& answer) {

@@ -205,7 +205,11 @@ void CommentsHandler::dispatch(Call& call) {
 }
 
 void CommentsHandler::onGetComments(Call& call) {
-    Service::get()->query(call.design.urn, {}, call.status, id());
+    // The comments of open designs are followed, so usually nobody needs to wait for the service.
+    if (online_ && Comments::CacheManager::get()->getCache(call.design.urn))
+        refreshDocumentComments(call.design);
+    else
+        Service::get()->query(call.design.urn, {}, call.status, id());
 }
 
 void CommentsHandler::onRefresh(Call& call) {

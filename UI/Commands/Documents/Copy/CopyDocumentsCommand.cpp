@@ -242,6 +242,8 @@ private:
         CopyUITranscriptTrigger::record(version_, includes ? L"includeDrawingsButton"
                                                   : skips  ? L"skipDrawingsButton"
                                                            : L"cancelButton");
+        // The picker that follows needs no line of its own.
+        items_[0]["isRecorded"] = true;
         return includes || skips;
     }
 

@@ -56,10 +56,11 @@ Ks::HString chooseSource() {
 }
 
 Result derive(Document& design, const Parameters& parameters) {
-    const Ks::HString source = parameters[0].empty() ? chooseSource() : sourceNamed(parameters[0]);
-    if (source.empty())
-        return {1, L"There is no file \"" + parameters[0] + L"\""};
     const Ks::StrongRef<Document> kept = &design;
+    const bool isNamed = !parameters[0].empty();
+    const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
+    if (source.empty())
+        return {1, isNamed ? L"There is no file \"" + parameters[0] + L"\"" : L"No file was chosen."};
     if (parameters.hasFlag("open")) {
         // The design that receives the bodies stays open, even if it is the empty one of the start.
         CommandContext context(CommandContext::programCode);

@@ -6,6 +6,8 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Sessions/DocumentSession.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -87,9 +89,12 @@ const Ks::TextCommandFunction saveTemplate(
         SheetOfDrawing creator;
         Ks::Status status;
         if (DocumentUtils::saveDocumentTemplate(creator, document, status, parameters[0], isNew,
-                                                parameters[1]) == OpCode::done)
-            return documentResult(document);
-        return {1, L"The template was not saved. " + status.toString()};
+                                                parameters[1]) != OpCode::done)
+            return {1, L"The template was not saved. " + status.toString()};
+        // It is the current document now, so the user has to see it.
+        if (DocumentSession* const session = SessionMgr::documentSession(document))
+            session->activateDocument();
+        return documentResult(document);
     });
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/JobRow.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
@@ -86,7 +87,9 @@ AfterJobAction openProject(const Ks::JSONNode& job) {
             if (Browser::get()->currentHubId() != hubId)
                 return;
             Browser::get()->setLastUsedProjectId(project);
-            Commands::DataPanel::openAndSend("openProject", R"({"UseCache":false})");
+            // The home tab has no data panel beside it.
+            if (!Commands::HomeTabSelectionUtility::openProject(project))
+                Commands::DataPanel::openAndSend("openProject", R"({"UseCache":false})");
         },
         "Open Project");
     return leave;

@@ -5,6 +5,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -90,8 +91,8 @@ void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileI
 }
 
 void openOverview(const Ks::HString& fileId) {
-    if (const auto file = Ks::CloudBrowser::Browser::get()->getFileById(fileId))
-        Ks::OS::platformShellOpen(Ks::ToIString(file->webUrl()));
+    if (!Ks::CloudBrowser::Utilities::openFileOverview(fileId))
+        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
 }
 
 }  // namespace

@@ -153,10 +153,10 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
     const Ks::JSONNode step;
     step["sourceData"] = request;
     step["folderId"] = Ks::JSONNode(Ks::ToHString(destination))["rootFolder"]["fd"];
-    const Ks::IString line = CommandTranscript::workflow("move", step);
+    const Ks::IString line = CommandTranscript::workflow(moves ? "move" : "copy", step);
     const Ks::Status status =
         Ks::CloudBrowser::Browser::get()->doCopyMove(moves, request.stringify(), destination);
-    if (moves && status.isOk())
+    if (status.isOk() && !request[0]["isRecorded"].asBool())
         CommandTranscript::write(line);
     Commands::reportCopyMove(status);
 }

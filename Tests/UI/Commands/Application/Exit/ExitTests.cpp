@@ -53,6 +53,7 @@ TEST_F(Leaving, ShowsFilesThatAreReadyFirst) {
     answer(L"Quit now");
     EXPECT_FALSE(Exit::shouldCancelExitApplication());
     EXPECT_EQ(running->status(), "aborted");
+    EXPECT_EQ(ready->status(), "complete") << "its design is in its project";
     EXPECT_EQ(elsewhere->status(), "running") << "the service goes on with it";
 }
 

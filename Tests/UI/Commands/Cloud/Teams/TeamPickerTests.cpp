@@ -134,9 +134,15 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     design->markChange();
     run(L"Dashboard.SaveCmd First");
     design->markChange();
+    const IString switchTeam = L"Commands.Start UserHubsCommand hub string::" + ToIString(team.id);
+    run(L"Test.Answer Cancel");
+    run(switchTeam);
+    EXPECT_THAT(ToHString(boxes), HasSubstr("will go on after you switch"));
+    EXPECT_TRUE(documents->isValid(design));
+    run(L"Test.Answer \"Switch Anyway\"");
     run(L"Test.Answer Save");
     run(L"Test.Dialog save click");
-    run(L"Commands.Start UserHubsCommand hub string::" + ToIString(team.id));
+    run(switchTeam);
     expectHub(team.id);
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
     waitUntil([&] { return store.numQueuedFiles() == 0; }, 30000);

@@ -112,7 +112,7 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     EXPECT_TRUE(design->isDirty());
 }
 
-TEST_F(TransferWizard, ACachedDesignIsAtHomeInItsNewTeam) {
+TEST_F(TransferWizard, ADesignIsAtHomeInItsNewTeamWithItsCommentsAndReferences) {
     Store::Hub team;
     Store::Job job;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
@@ -120,12 +120,30 @@ TEST_F(TransferWizard, ACachedDesignIsAtHomeInItsNewTeam) {
         run(L"Commands.Start UserHubsCommand hub string::" + ToIString(hub));
         waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == hub; });
     };
+    Store::Comment comment;
+    comment.itemId = bracket;
+    comment.text = "Too thin";
+    ASSERT_TRUE(service.saveComment(comment).isOk());
+    Store::Reference reference;
+    reference.toItemId = bracket;
+    Store::NewVersion version;
+    version.folderId = project.rootFolderId;
+    version.name = "Frame";
+    version.extension = "v3d";
+    version.file = service.content(sample.tipVersionId());
+    version.references = {reference};
+    Store::Version frame;
+    ASSERT_TRUE(service.addVersion(version, frame).isOk());
     switchTo(project.hubId);
     open(bracket);
     ASSERT_TRUE(Store::startTransfer(project.id, team.id, job).isOk());
     waitUntil([&] { return service.project(project.id)->hubId == team.id; });
     switchTo(team.id);
     EXPECT_FALSE(Commands::isInOtherTeam(open(bracket)));
+    ASSERT_EQ(service.comments(bracket).size(), 1u);
+    EXPECT_EQ(service.comments(bracket)[0].text, comment.text);
+    ASSERT_EQ(service.references(frame.id).size(), 1u);
+    EXPECT_EQ(service.references(frame.id)[0].toItemId, bracket);
 }
 
 TEST_F(TransferWizard, TeamsThatCannotTakeProjectsCannotBeChosen) {

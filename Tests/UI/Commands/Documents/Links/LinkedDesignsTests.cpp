@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -9,6 +10,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -180,6 +182,7 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_NE(attempt("Document.SaveDrawingTemplate A3").code, 0);
     click({L"SaveButton"});
     run("Document.SaveDrawingTemplate A3");
+    EXPECT_EQ(shown()->documentName(), L"A3");
     run("Document.SaveDrawingTemplate \"\" Again");
     waitForUploads();
     EXPECT_TRUE(drawing->isDirty() && !drawing->isOnDisk());
@@ -204,6 +207,8 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
+    Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });
+    EXPECT_FALSE(service.thumbnail(item("Full", members).tipVersionId()).empty());
     EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());
     EXPECT_EQ(DocumentUtils::getConfigDesignDrawingCounts(rack, true).memberRelationshipCount, 1);
 
@@ -347,6 +352,32 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     EXPECT_GT(heights().second, before.second);
 }
 
+TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
+    const HString part = ToHString(design("Part")->lineageId());
+    const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
+    closeAll();
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    // As on a computer that has never shown it.
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    const Document* const document = open(whole);
+    ASSERT_TRUE(document);
+    ASSERT_TRUE(notice(L"missingReferences"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("in the trash"));
+    EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
+    // Where somebody sits at the window, a page is offered that restores it.
+    int opened = 0;
+    OS::opener([&](const HString&) { return ++opened; });
+    click({L"detailsBtn"});
+    Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
+    OS::opener({});
+    EXPECT_EQ(opened, 1);
+
+    ASSERT_TRUE(service.trashItem(part, false).isOk());
+    run("Commands.Start VeltraComputeUnresolvedCommand");
+    EXPECT_TRUE(root(document)->instances().at(0)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
+}
+
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Document* const holder = design("Holder");
     Store::Folder gone;
@@ -399,6 +430,36 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
     start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
     run("Commands.Start CancelCommand");
     EXPECT_TRUE(showsPin());
+}
+
+TEST_F(LinkedDesignsTest, ADesignIsNoLongerUsedOnceItsComponentsAreDeleted) {
+    const HString block = ToHString(design("Block")->lineageId());
+    Document* const pin = design("Pin");
+    Document* const holder = newDesign(L"Holder");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter());
+    run("Document.Derive Block");
+    for (int i = 0; i < 2; ++i)
+        adapter->insert(pin, root(holder), {});
+    const HString id = save(holder, "Holder");
+    const auto deleteFirst = [&] {
+        const ObjectPath path(root(holder)->instances().at(0));
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(path)});
+        run("Commands.Start DeleteCommand");
+    };
+    deleteFirst();
+    deleteFirst();
+    EXPECT_EQ(holder->linkMgr()->numLinks(), 1) << "one Pin is left";
+    deleteFirst();
+    EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    ASSERT_TRUE(holder->transactionMgr()->undo(3));
+    EXPECT_EQ(holder->linkMgr()->numLinks(), 2);
+    EXPECT_EQ(root(holder)->instances().at(1)->targetComponent(), root(pin));
+    ASSERT_TRUE(holder->transactionMgr()->redo(3));
+    save(holder);
+    EXPECT_TRUE(service.references(Store::versionId(id, 2)).empty());
+    run("Store.Colleague save Block");
+    EXPECT_EQ(service.item(block)->tipVersion, 2);
+    EXPECT_FALSE(notice(L"outOfDate"));
 }
 
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
