@@ -334,6 +334,16 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
+    // Who saves and closes a design that can't be opened again has lost it.
+    if (const Status limits = DesignLimits::check(*document.activeAsset(), document.displayName());
+        limits.isError()) {
+        status.addError(text("DesignBeyondLimits",
+                             "Nothing was saved, since the file could not be opened again. Undo your last "
+                             "steps or remove components, then save. ") +
+                            limits.toString(),
+                        "LIMIT");
+        return false;
+    }
     // Timers still run while the window waits. Should one of them change the design, the file is written
     // again: the caller takes it for the design as it is.
     for (;;) {

@@ -61,10 +61,9 @@ TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     inner->activeAsset()->remove(way);
 }
 
-TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
+TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) {
     // Each holds 1,024 of what lies at its bottom, and is within the limits by itself.
-    const auto multiplied = [this](const char* name, Document* bottom) {
-        Document* const made = newDesign(ToIString(name));
+    const auto multiply = [](Document* made) {
         const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
         Comp::Component* holder = root(made);
         for (int level = 0; level < 10; ++level) {
@@ -73,15 +72,25 @@ TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
                 adapter->insert(inner, holder, {})->isVisible(false);
             holder = inner;
         }
-        if (bottom)
-            adapter->insert(bottom, holder, {});
-        save(made, name);
-        return made;
+        return holder;
     };
-    Document* const inner = multiplied("Inner", nullptr);
+    Document* const inner = newDesign(L"Inner");
+    save(inner, "Inner");
+    Document* const outer = newDesign(L"Outer");
+    query<Comp::ComponentAssetAdapter>(outer->activeAsset()->adapter())->insert(inner, multiply(outer), {});
+    for (const auto& [name, link] : outer->linkMgr()->allLinkInfos())
+        link->versionUrn({});  // the newest
+    save(outer, "Outer");
+    multiply(inner);
+    save(inner, "Inner");
     EXPECT_TRUE(StoredDesign().load(ToHString(inner->lineageId())).isOk());
-    EXPECT_TRUE(
-        StoredDesign().load(ToHString(multiplied("Outer", inner)->lineageId())).matchingError("LIMIT"));
+    EXPECT_TRUE(StoredDesign().load(ToHString(outer->lineageId())).matchingError("LIMIT"));
+
+    outer->markDirty(false);
+    Status status;
+    EXPECT_FALSE(outer->save(status));
+    EXPECT_TRUE(status.matchingError("LIMIT"));
+    EXPECT_TRUE(outer->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
