@@ -7,7 +7,7 @@ import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
 import { app, listen, ready } from "./session.js";
-import { thread } from "./thread.js";
+import { keepViewIn, thread } from "./thread.js";
 
 /** Threads differ in height, so the list grows by this many whenever its end comes near. */
 const step = 20;
@@ -59,6 +59,7 @@ function setComments(all) {
     const { scrollTop } = scroller;
     const count = Math.max(step, list.childElementCount);
     comments = all;
+    keepViewIn(all);
     put(list);
     showMore(count);
     scroller.scrollTop = scrollTop;

@@ -56,7 +56,10 @@ function markViewed(id) {
 }
 listen("enterViewComment", () => markViewed(wanted));
 listen("exitViewComment", () => markViewed(""));
-listen("deleteComment", ({ id }) => id === viewed && call("Comments.cancelActiveViewCommentCmd"));
+const stopViewing = () => viewed && call("Comments.cancelActiveViewCommentCmd");
+listen("deleteComment", ({ id }) => id === viewed && stopViewing());
+/** The view of a comment that is no longer in the list ends. */
+export const keepViewIn = (comments) => comments.some(({ id }) => id === viewed) || stopViewing();
 
 function show(id, action) {
     wanted = id;
@@ -71,8 +74,11 @@ async function openVersion(id, version) {
 
 /** A comment from another version or workspace is shown here as far as possible, and offers the way there. */
 async function view({ id }, hint) {
-    if (viewed === id) return call("Comments.cancelActiveViewCommentCmd");
-    const { workspace, versionComparison, commentFileVersion, bLatestVersion } = await call("Comments.getWorkspaceAndVersion", { id });
+    if (viewed === id) return stopViewing();
+    const origin = await call("Comments.getWorkspaceAndVersion", { id });
+    // Somebody else has deleted it meanwhile.
+    if (!origin) return call("Comments.refresh");
+    const { workspace, versionComparison, commentFileVersion, bLatestVersion } = origin;
     const version = bLatestVersion
         ? "This comment is from the latest version. Click to open in a new tab"
         : `This comment is from ${versionComparison < 0 ? "an older" : "a newer"} version. Click to open in read-only tab`;
@@ -84,7 +90,7 @@ async function view({ id }, hint) {
     show(id, "view");
 }
 
-addEventListener("keydown", ({ key }) => key === "Escape" && viewed && call("Comments.cancelActiveViewCommentCmd"));
+addEventListener("keydown", ({ key }) => key === "Escape" && stopViewing());
 
 // ---- the elements
 
@@ -129,8 +135,8 @@ export function thread(comment) {
         { id: `comment-${comment.id}`, className: canView ? "viewable" : "", "aria-current": viewed === comment.id || undefined, onclick },
         header(comment, false),
         body(comment),
-        comment.image && picture(comment),
         hint,
+        comment.image && picture(comment),
         allReplies(comment).map((each) => make("section", { className: "reply" }, header(each, true), body(each))),
         make(
             "div",

@@ -315,7 +315,7 @@ export class Collection {
         else if (key === " ") this.#choose(at, event);
         else if (key === "a" && ctrlKey) this.#setSelection(this.#items);
         else if (key === "ContextMenu" || (key === "F10" && shiftKey)) this.#openMenu(at);
-        else if (key === "Escape" && this.#selected.size) this.#setSelection([]);
+        else if (key === "Escape" && this.#selected.size > 1) this.#setSelection([]);
         else if (key.length === 1 && !ctrlKey) this.#findByName(key, event.timeStamp);
         else return;
         event.preventDefault();

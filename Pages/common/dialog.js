@@ -22,8 +22,9 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
             dialog.close("confirmed");
         } catch (error) {
             // The user may have closed the dialog without waiting for the answer.
-            if (dialog.open) refusal.textContent = error.message;
-            else notify(`${title}: ${error.message}`, { level: "error" });
+            if (!dialog.open) notify(`${title}: ${error.message}`, { level: "error" });
+            refusal.textContent = error.message;
+            dialog.querySelector("input, textarea")?.select();
         }
         main.setAttribute("aria-busy", (isWorking = false));
     };

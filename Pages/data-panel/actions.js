@@ -120,7 +120,8 @@ export function itemMenu(items) {
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", change("delete_items", items, "Move to Trash is unavailable"), mayChange),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
-            isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe),
+            // The team's administrators are in every project.
+            isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),
             isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
         ],
     ];

@@ -11,7 +11,13 @@ show("go", hasAccount ? "Sign In" : "Create Account");
 for (const part of form.querySelectorAll("[data-for]")) part.hidden = (part.dataset.for === "known") !== hasAccount;
 form.elements.name.value = lastUser;
 form.hidden = false;
-[...form.querySelectorAll("input")].find((input) => input.offsetParent && !input.value)?.focus();
+
+/** To the first field that needs something; when none does, the password was wrong. */
+function focusField() {
+    const wrong = [...form.querySelectorAll("input:invalid")].find((input) => input.offsetParent);
+    (wrong ?? form.elements.password).select();
+}
+focusField();
 
 form.addEventListener("submit", async (event) => {
     event.preventDefault();
@@ -22,5 +28,5 @@ form.addEventListener("submit", async (event) => {
     button.disabled = false;
     if (!error) return;
     show("error", error);
-    form.elements.password.select();
+    focusField();
 });

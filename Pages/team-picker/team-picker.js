@@ -116,7 +116,8 @@ function teamList(title, teams, action, work) {
 }
 
 function newTeamForm() {
-    const name = make("input", { id: "name", name: "name", className: "grow", placeholder: "Name of the team", maxLength: 80, autocomplete: "off" });
+    const oninput = () => (error.textContent = "");
+    const name = make("input", { id: "name", name: "name", className: "grow", placeholder: "Name of the team", maxLength: 80, autocomplete: "off", oninput });
     return make(
         "form",
         { onsubmit: guarded(async () => goOnWith(await create(name.value.trim()))) },

@@ -55,8 +55,8 @@ function followFiles() {
 
     // Without uploads the event is an empty list.
     on("FileUploadEvent", ({ files }) => announce("uploads", parsed(files, [])));
-    on("FileUploadCancelEvent", ({ fileId, parentId }) => {
-        notify("An upload did not finish.", { level: "warning" });
+    on("FileUploadCancelEvent", ({ fileId, parentId, failed }) => {
+        if (failed) notify("An upload did not finish.", { level: "warning" });
         announce("touched", fileId, parentId);
     });
 }

@@ -82,7 +82,7 @@ function drawPrimaryActions() {
         choices.length
             ? menuButton(properties, entries, titles[0], icon("down"))
             : make("button", { ...properties, onclick: () => newDocument() }, icon("add"), titles[0]),
-        make("button", { id: "open", className: "grow", onclick: () => run("OpenDocumentCommand") }, titles[1]),
+        make("button", { id: "open", className: "grow", onclick: () => run("OpenDesignCommand") }, titles[1]),
     );
 }
 

@@ -25,7 +25,7 @@ function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
             "div",
             { className: "tiles" },
             tile("add", "Create a design", "Begin a part or an assembly.", () => newDocument(undefined, "fromHomeTabDesignTile")),
-            tile("folder", "Open a file", "From your team or this computer.", () => run("OpenDocumentCommand")),
+            tile("folder", "Open a file", "From your team or this computer.", () => run("OpenDesignCommand")),
             tile("samples", "Explore the samples", "Look around finished designs.", () => selectPivot("Samples")),
             tile("project", "Go to your projects", "Everything your team has made.", () => selectPivot("Projects")),
         ),

@@ -111,14 +111,30 @@ void mark(ARenderNode& node, Emphasis emphasis) {
     }
 }
 
-/// A blank thumbnail would look like one that failed to load, so it gets the dashed outline of a box.
-void markIfBlank(QImage& picture) {
+/// The part of a picture that is not empty.
+QRect inkOf(const QImage& picture) {
+    QRect ink;
     for (int y = 0; y < picture.height(); ++y) {
         for (int x = 0; x < picture.width(); ++x) {
             if (qAlpha(picture.pixel(x, y)) != 0)
-                return;
+                ink |= QRect(x, y, 1, 1);
         }
     }
+    return ink;
+}
+
+/// Its lines could not be seen in the dark theme.
+void putOnPaper(QImage& drawing) {
+    const QRect sheet = inkOf(drawing);
+    QPainter painter(&drawing);
+    painter.setCompositionMode(QPainter::CompositionMode_DestinationOver);
+    painter.fillRect(sheet, Qt::white);
+}
+
+/// A blank thumbnail would look like one that failed to load, so it gets the dashed outline of a box.
+void markIfBlank(QImage& picture) {
+    if (!inkOf(picture).isEmpty())
+        return;
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.translate(QRectF(picture.rect()).center());
@@ -406,6 +422,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     colorByComponent(false);
     QImage picture = Renderer::picture(*view, {width, height}, options);
     markIfBlank(picture);
+    if (asset_->assetTypeIdentifier() == drawingAssetType)
+        putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
     return picture.save(QString::fromStdWString(path), "PNG");
 }

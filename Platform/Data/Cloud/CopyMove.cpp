@@ -10,12 +10,14 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -131,6 +133,7 @@ public:
 
     Status run() {
         std::list<DesignVersion> versions;
+        chooseNames();
         for (Copy& copy : copies_) {
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
@@ -158,6 +161,20 @@ private:
     struct Successor {
         HString versionUrn, contentUrn;
     };
+
+    /// The service would choose the same names, but the assemblies have to know them beforehand.
+    void chooseNames() {
+        std::map<std::size_t, std::set<std::pair<HString, HString>>> taken;
+        for (const Item& item : service().items(folders_[destination].id))
+            taken[destination].emplace(item.name, item.extension);
+        for (Copy& copy : copies_) {
+            auto& names = taken[copy.folder];
+            copy.version.name = freeName(copy.version.name, [&](const HString& name) {
+                return names.contains({name, copy.version.extension});
+            });
+            names.emplace(copy.version.name, copy.version.extension);
+        }
+    }
 
     /// Derived geometry keeps its source, unless the very version that it came from is copied.
     const Successor* successor(const HString& itemId, int version, bool isDerived) const {
@@ -213,6 +230,7 @@ private:
         link->versionUrn(ToIString(next->versionUrn));
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
+        renameInstances(document, lineage);
         if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
             return {};
         // The drawing counts as up to date from now on, so it has to show what it refers to.
@@ -221,6 +239,24 @@ private:
         if (status.isOk())
             LinkedGeometry::showViews(document, lineage, LinkedGeometry::drawViews(design.document()));
         return status;
+    }
+
+    /// People see the instances of a component under its name.
+    void renameInstances(Document& document, const IString& lineage) const {
+        const auto copy = std::ranges::find(copies_, ToHString(lineage),
+                                            [](const Copy& each) { return each.version.itemId; });
+        if (copy == copies_.end())
+            return;
+        const IString former = ToIString(copy->item.name) + L":", name = ToIString(copy->version.name);
+        for (int i = 0; i < document.assets(); ++i) {
+            for (const auto& [id, entity] : document.asset(i)->entities()) {
+                auto* const instance = query<Comp::ComponentInstance>(entity.get());
+                const IString shown =
+                    instance && instance->xAssetLinkName() == lineage ? instance->name() : IString();
+                if (shown.starts_with(former))
+                    instance->name(name + shown.substr(former.size() - 1));
+            }
+        }
     }
 
     Status store(std::list<DesignVersion>& versions) {

@@ -1,10 +1,12 @@
 #include "Platform/Data/Cloud/QueuedImport.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/VersionPictures.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -110,6 +112,7 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
     version.properties = PartNumbers::versionProperties(*design);
     version.file = designs_.emplace_back(version.extension).path();
     version.shareFile = true;
+    translated_.push_back(design);
     return DesignFile::write(*design, ToIString(version.file), status) ? status += add(version) : status;
 }
 
@@ -152,7 +155,16 @@ Status QueuedImport::store(Store::Version& created) {
         return status;
     };
     // A transaction keeps all other changes waiting while a large file is copied.
-    return versions_.size() == 1 ? storeAll() : service.atomically(storeAll);
+    const Status status = versions_.size() == 1 ? storeAll() : service.atomically(storeAll);
+    for (const StrongRef<Document>& design : translated_) {
+        // Scenes belong to the main thread.
+        const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;
+        if (item)
+            Application::get()->tasks()->add(
+                [design, version = item->tipVersionId()] { drawVersion(*design, version); },
+                "Picture of an import");
+    }
+    return status;
 }
 
 }  // namespace Ks::CloudService

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 
 namespace Ks::CloudService {
@@ -41,6 +42,7 @@ private:
     std::optional<Store::Item> existing_;
     ArchiveImport archive_;
     std::list<TemporaryFile> designs_;
+    std::vector<StrongRef<Document>> translated_;
     std::list<Store::DesignVersion> versions_;
     bool isUntranslated_ = false;
 };

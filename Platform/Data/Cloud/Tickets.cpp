@@ -169,7 +169,7 @@ Status createProject(const JSONRef& args, const JSONRef& answer) {
 
 Status createHub(const JSONRef& args, const JSONRef& answer) {
     Store::Hub hub;
-    const Status status = service().createHub(args["name"].asHString("My First Team"), "business", hub);
+    const Status status = Store::createHub(args, hub);
     answer["id"] = hub.id;
     answer["url"] = hub.url();
     return status;

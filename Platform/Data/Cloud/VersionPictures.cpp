@@ -1,7 +1,12 @@
+#include "Platform/Data/Cloud/VersionPictures.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -21,6 +26,16 @@ HString shownMember(const CloudFile& file) {
     const auto members = row ? Store::configurationsOf(file.lineageUrn) : std::map<HString, Store::Item>();
     const auto member = row ? members.find(std::to_string(row->id())) : members.end();
     return member == members.end() ? HString() : member->second.tipVersionId();
+}
+
+void showInLists(const HString& versionUrn) {
+    const JSONNode response;
+    response["data"]["id"] = Store::lineageOfVersion(versionUrn);
+    response["data"]["versionUrn"] = versionUrn;
+    response["data"]["thumb"] = Browser::get()->getCachedThumbnail(versionUrn);
+    response["data"]["thumb_status"] = "complete";
+    CloudBrowser::AggregatorEvent event("AGG_RESPONSE", response.stringify());
+    CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
 }
 
 /// A design's picture is drawn after its file was queued, so the upload carries the picture of the version
@@ -49,17 +64,19 @@ private:
             return;
         if (const HString member = shownMember(*file); !member.empty())
             LocalService::get()->setThumbnail(member, picture);
-        const JSONNode response;
-        response["data"]["id"] = lineage;
-        response["data"]["versionUrn"] = file->versionUrn;
-        response["data"]["thumb"] = Browser::get()->getCachedThumbnail(file->versionUrn);
-        response["data"]["thumb_status"] = "complete";
-        CloudBrowser::AggregatorEvent event("AGG_RESPONSE", response.stringify());
-        CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
+        showInLists(file->versionUrn);
     }
 };
 
 [[maybe_unused]] const auto* const versionPictures = new VersionPictures;
 
 }  // namespace
+
+void drawVersion(const Document& design, const HString& versionUrn) {
+    const TemporaryFile picture(".png");
+    if (design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false) &&
+        LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
+        showInLists(versionUrn);
+}
+
 }  // namespace Ks::CloudService

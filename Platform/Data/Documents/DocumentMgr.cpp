@@ -186,6 +186,26 @@ Document* DocumentMgr::add(StrongRef<Document> document) {
     return document.get();
 }
 
+static void addWithReferences(const Document& document, std::set<const Document*>& documents) {
+    if (!documents.insert(&document).second)
+        return;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (const Document* target = link->toDocument())
+            addWithReferences(*target, documents);
+    }
+}
+
+/// The open designs and all that they refer to.
+static std::set<const Document*> documentsInUse() {
+    std::set<const Document*> used;
+    const auto* const open = DocumentMgr::get();
+    for (int i = 0; i < open->documents(); ++i) {
+        if (!open->document(i)->openedForReference())
+            addWithReferences(*open->document(i), used);
+    }
+    return used;
+}
+
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
@@ -206,24 +226,19 @@ void DocumentMgr::remove(Document* document) {
     DocumentEventSource::get()->fireDocumentClosed(closed);
     if (topLevel)
         DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
+    // Whoever closed a design has decided about the changes in its references too.
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        Document* const reference = link->toDocument();
+        if (reference && reference->openedForReference() && !documentsInUse().contains(reference))
+            reference->close();
+    }
     closeUnusedReferences();
 }
 
-/// Documents that were opened only because others refer to them go with the last of these.
+/// Documents that were opened only because others refer to them go with the last of these. Changed ones may
+/// come back by undo.
 void DocumentMgr::closeUnusedReferences() {
-    std::set<const Document*> used;
-    const std::function<void(const Document&)> use = [&](const Document& document) {
-        if (!used.insert(&document).second)
-            return;
-        for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-            if (const Document* target = link->toDocument())
-                use(*target);
-        }
-    };
-    for (const auto& document : documents_) {
-        if (!document->openedForReference())
-            use(*document);
-    }
+    const auto used = documentsInUse();
     for (const auto& document : std::vector(documents_)) {
         if (!used.contains(document.get()) && document->openedForReference() && !document->isDirty())
             document->close();

@@ -1,11 +1,15 @@
 #pragma once
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks::DocumentUtils {
 
-/// Why a design can't be saved yet.
+/// Why nothing can be saved to a project yet.
 inline IString infoSynchronizingWithCloud() {
+    if (!BaseAuth::isGlobalInstanceAuthenticated())
+        return StringTable::getLocalizedString("KsData", "CyclonMustBeLoggedIn",
+                                               "You must be logged in to perform this action.");
     return StringTable::getLocalizedString("KsData", "SynchronizingWithCloud",
                                            "Your projects are still being loaded. Try again in a moment.");
 }

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -84,8 +85,14 @@ Status DesignVersion::storeWithMembers(Version& created) {
     Status status =
         service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
     // First, so that its name is free for the configured design.
-    if (status.isOk() && !design && service().item(converts_))
+    if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
+        // Who had the design open lately looks for it, not for its first row.
+        status += makeChange([&](Change& change) {
+            change.db.run("UPDATE OR REPLACE recents SET item = ? WHERE item = ?", version_.itemId,
+                          converts_);
+        });
+    }
     if (status.isOk())
         status += service().addVersion(version_, created);
     for (const auto& [row, former] : configurationsOf(version_.itemId)) {

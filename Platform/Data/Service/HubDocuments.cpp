@@ -85,6 +85,15 @@ HString invitationsDocument(const LocalService& service, bool gateway) {
     return document(objects);
 }
 
+Status createHub(const JSONRef& wanted, Hub& created) {
+    LocalService* const service = LocalService::get();
+    const HString edition = wanted["edition"].asHString("business");
+    const Status status = service->createHub(
+        wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition, created);
+    Project project;
+    return status.isError() ? status : service->createProject(created.id, "My First Project", project);
+}
+
 HString createdHubDocument(const Hub& hub) {
     JSONNode document;
     const JSONRef body = document["success"]["body"];

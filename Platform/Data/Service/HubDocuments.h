@@ -12,7 +12,9 @@ HString hubsDocument(const LocalService& service, bool gateway = false);
 HString roleName(Role role);
 /// Hubs to which the user is invited, in the same frame.
 HString invitationsDocument(const LocalService& service, bool gateway = false);
-/// The answer to creating a hub.
+/// Creates the hub that {"name", "edition"} ask for, with a project to begin in.
+Status createHub(const JSONRef& wanted, Hub& created);
+/// The answer to that.
 HString createdHubDocument(const Hub& hub);
 
 }  // namespace Ks::Store

@@ -18,6 +18,13 @@ HString hashOfPassword(const HString& password, const HString& salt) {
         .toStdString();
 }
 
+/// A link belongs to its file, also when the version that it is kept with has been deleted.
+Item itemOfLink(Change& change, const HString& versionId) {
+    const auto item = change.need<Item>(lineageOfVersion(versionId));
+    change.allow(item.folderId, Role::editor);
+    return item;
+}
+
 }  // namespace
 
 std::vector<Comment> LocalService::comments(const HString& itemId) const {
@@ -67,8 +74,7 @@ std::optional<PublicLink> LocalService::publicLink(const HString& versionId) con
 
 Status LocalService::savePublicLink(PublicLink& link, const HString& password) {
     return data_->change([&](Change& change) {
-        const Version version = change.need<Version>(link.versionId);
-        change.allow(change.need<Item>(version.itemId).folderId, Role::editor);
+        const Item item = itemOfLink(change, link.versionId);
         PublicLink saved = link;
         const auto known = change.db.one<PublicLink>("WHERE version = ?", link.versionId);
         saved.id = known ? known->id : newId();
@@ -87,19 +93,17 @@ Status LocalService::savePublicLink(PublicLink& link, const HString& password) {
         }
         change.db.save(saved);
         change.announce(LocalServiceEvent::publicLink,
-                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id,
-                        version.itemId);
+                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id, item.id);
         link = saved;
     });
 }
 
 Status LocalService::removePublicLink(const HString& versionId) {
     return data_->change([&](Change& change) {
-        const Version version = change.need<Version>(versionId);
-        change.allow(change.need<Item>(version.itemId).folderId, Role::editor);
+        const Item item = itemOfLink(change, versionId);
         change.db.run("DELETE FROM publicLinks WHERE version = ?", versionId);
         change.db.run("DELETE FROM linkPasswords WHERE version = ?", versionId);
-        change.announce(LocalServiceEvent::publicLink, LocalServiceEvent::removed, versionId, version.itemId);
+        change.announce(LocalServiceEvent::publicLink, LocalServiceEvent::removed, versionId, item.id);
     });
 }
 

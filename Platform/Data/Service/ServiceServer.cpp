@@ -103,16 +103,6 @@ bool isForOwnBrowser(const HString& path) {
     return path.starts_with(detailsPath) || TeamSite::isAccountPage(path);
 }
 
-/// A new team has a project to begin in.
-Status makeTeam(const JSONNode& wanted, Hub& team) {
-    auto* service = LocalService::get();
-    const HString edition = wanted["edition"].asHString("business");
-    Status status = service->createHub(
-        wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition, team);
-    Project project;
-    return status.isError() ? status : service->createProject(team.id, "My First Project", project);
-}
-
 void addRoute(httplib::Server& server, const ServiceRoute& route) {
     const auto serve = [&route](const httplib::Request& request, httplib::Response& response) {
         const HTTPResponse answer =
@@ -294,7 +284,7 @@ void ServiceServer::Data::addHubs() {
             server->Get(prefix + list, hubs);
             server->Post(prefix + list, answer([](const auto& request, auto& response) {
                              Hub hub;
-                             const Status status = makeTeam(JSONNode(request.body), hub);
+                             const Status status = createHub(JSONNode(request.body), hub);
                              status.isError() ? refuse(response, status)
                                               : answerJson(response, createdHubDocument(hub), 201);
                          }));

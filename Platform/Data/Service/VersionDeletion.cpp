@@ -17,10 +17,8 @@ Status deleteVersion(const HString& versionId, bool force) {
                 .has_value();
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");
-        for (const char* statement :
-             {"DELETE FROM versions WHERE id = ?", "DELETE FROM refs WHERE fromVersion = ?",
-              "DELETE FROM publicLinks WHERE version = ?", "DELETE FROM linkPasswords WHERE version = ?"})
-            change.db.run(statement, versionId);
+        change.db.run("DELETE FROM versions WHERE id = ?", versionId);
+        change.db.run("DELETE FROM refs WHERE fromVersion = ?", versionId);
         change.announce(LocalServiceEvent::version, LocalServiceEvent::removed, versionId, item.id);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, item.id, item.folderId);
     });

@@ -63,7 +63,11 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setObjectName("SignInDialog");
     setWindowTitle(Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
     setFixedSize(420, 560);
-    on("getState", pageState);
+    on("getState", [this] {
+        // After a sign-out the keyboard may still be with the home tab, which is going.
+        browser_->setFocus();
+        return pageState();
+    });
     on("signIn", [this](const Ks::JSONNode& form) {
         return reply(
             Ks::Accounts::get()->signIn(form["name"].asIString(), form["password"].asIString(), token_));

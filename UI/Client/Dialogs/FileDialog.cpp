@@ -8,6 +8,7 @@
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QFileDialog>
+#include <QtWidgets/QLineEdit>
 
 namespace Ku {
 
@@ -36,6 +37,24 @@ QString suffixOf(const QString& filter) {
     return first.match(filter).captured(1);
 }
 
+/// Qt takes the "2" of "Lamp 1.2" for an ending. Nobody would find that file again when he opens a design.
+class Dialog : public QFileDialog {
+public:
+    using QFileDialog::QFileDialog;
+
+protected:
+    void accept() override {
+        auto* const name = findChild<QLineEdit*>("fileNameEdit");
+        const QFileInfo file(directory(), name ? name->text() : QString());
+        static const QRegularExpression between("[ ();]+");
+        const bool isKnown =
+            nameFilters().join(' ').split(between).contains("*." + file.suffix(), Qt::CaseInsensitive);
+        if (!file.suffix().isEmpty() && !defaultSuffix().isEmpty() && !isKnown && !file.isDir())
+            name->setText(name->text() + '.' + defaultSuffix());
+        QFileDialog::accept();
+    }
+};
+
 FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter) {
     if (ScriptedAnswers::get()->automated()) {
         Ks::IString answer;
@@ -48,8 +67,7 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     const auto text = [](const Ks::IString& wide) { return Ks::toQString(wide); };
     const auto folder =
         question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
-    QFileDialog dialog(QApplication::activeWindow(), text(question.title), text(folder),
-                       text(question.filter));
+    Dialog dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter));
     dialog.setFileMode(question.mode);
     dialog.setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     if (saving) {

@@ -4,8 +4,10 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include <QtCore/QPointer>
@@ -13,6 +15,7 @@
 #include <QtWidgets/QFrame>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QStackedWidget>
 #include <QtWidgets/QToolButton>
 
 namespace Ku {
@@ -86,8 +89,9 @@ bool openLink(const Ks::IString& url) {
     return command != nullptr;
 }
 
-/// The newest notices, at the lower right of the window in use.
-class NoticeStack : public Ks::NotificationsEventSite {
+/// The newest notices, at the lower right of the canvas: at the right of the window they would cover the
+/// buttons of a command's dialog.
+class NoticeStack : public QObject, public Ks::NotificationsEventSite {
 public:
     NoticeStack() {
         Ks::NotificationsEventSource::get()->subscribe(this);
@@ -115,7 +119,9 @@ private:
         // Later, when nothing is left of it, and not at all when the window goes with it.
         QObject::connect(
             notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
-        QObject::connect(frame, &QTMainWindow::onResized, notice, [this] { arrange(); });
+        QObject::connect(
+            frame->pages(), &QStackedWidget::currentChanged, notice, [this] { arrange(); },
+            Qt::QueuedConnection);
         const bool stays = info.presentation == Ks::NotificationInfo::stickyToast ||
                            info.type == Ks::NotificationInfo::error;
         if (!stays)
@@ -131,15 +137,39 @@ private:
         }
     }
 
+    /// The canvas moves without a change of its size when panels on both sides change.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Resize || event->type() == QEvent::Move)
+            arrange();
+        return false;
+    }
+
+    /// The whole page, where there is no canvas.
+    QRect canvasIn(const QTMainWindow& frame) {
+        static const auto* const name = Ks::UniqueString::find("GraphicsCanvases", true);
+        std::vector<Area*> areas;
+        LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), name, areas);
+        QWidget* canvas = areas.empty() ? nullptr : areas.front()->widget();
+        if (!canvas || !frame.pages()->currentWidget()->isAncestorOf(canvas))
+            canvas = frame.pages();
+        canvas->installEventFilter(this);
+        return {canvas->mapTo(&frame, QPoint()), canvas->size()};
+    }
+
     void arrange() {
         std::erase_if(notices_, [](const auto& notice) { return !notice; });
         constexpr int gap = 8;
         int bottom = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
-            const QSize room = (*notice)->parentWidget()->size();
+            const auto* const frame = qobject_cast<QTMainWindow*>((*notice)->parentWidget());
+            // The window is being closed.
+            if (!frame)
+                return;
+            const QRect room = canvasIn(*frame);
             (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
             bottom += (*notice)->height() + gap;
-            (*notice)->move(room.width() - (*notice)->width() - 2 * gap, room.height() - bottom - gap);
+            (*notice)->move(std::max(gap, room.right() - (*notice)->width() - 2 * gap),
+                            room.bottom() - bottom - gap);
             (*notice)->raise();
         }
     }

@@ -9,6 +9,7 @@
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
@@ -114,6 +115,16 @@ Qt::Edges QTFrameWindow::edgesAt(const QPoint& position) const {
         edges.setFlag(Qt::BottomEdge, position.y() >= height() - reach);
     }
     return edges;
+}
+
+/// Return presses the button that has the focus, not the default one beside it.
+void QTFrameWindow::keyPressEvent(QKeyEvent* event) {
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    auto* const button = isReturn ? qobject_cast<QPushButton*>(focusWidget()) : nullptr;
+    if (button && !button->isCheckable())
+        button->click();
+    else
+        QDialog::keyPressEvent(event);
 }
 
 void QTFrameWindow::mousePressEvent(QMouseEvent* event) {

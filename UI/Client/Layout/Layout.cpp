@@ -50,7 +50,8 @@ void write(const Area& area, const Ks::XMLDocument& document, const Ks::XMLNode&
         node["visible"] = false;
     if (area.collapsed())
         node["collapsed"] = true;
-    if (!area.size().isEmpty()) {
+    // Most panels say only how wide they are.
+    if (area.size().isValid() && !area.size().isNull()) {
         node["width"] = area.size().width();
         node["height"] = area.size().height();
     }

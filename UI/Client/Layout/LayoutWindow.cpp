@@ -6,6 +6,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/StartPage.h"
 
+#include <QtCore/QScopedValueRollback>
 #include <QtGui/QHideEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QWindow>
@@ -85,7 +86,7 @@ private:
 };
 
 /// What a panel needs at least, and what the centre should keep.
-constexpr int leastPanelWidth = 160, leastCentreWidth = 480;
+constexpr int leastPanelWidth = 160, leastPanelHeight = 200, leastCentreWidth = 480;
 
 bool isUpright(Qt::DockWidgetArea side) {
     return side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;
@@ -236,6 +237,7 @@ void LayoutWindow::clear() {
         delete panel;
     standIns_.clear();
     openSizes_.clear();
+    madeWay_.clear();
     setMenuWidget(nullptr);
     delete takeCentralWidget();
 }
@@ -271,17 +273,25 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     // Panels that share a side share its width, which is not their own.
     const bool closes = !panel->area()->visible() || panel->area()->collapsed();
     for (PanelWindow* each : {closes || panel->isFloating() ? panel : nullptr, onlyPanelOn(side)}) {
-        if (each && each->isOpen() && each->isVisible() && !wantedSizes_.contains(each))
-            openSizes_[each->area()] = each->size();
+        if (!each || !each->isOpen() || !each->isVisible() || wantedSizes_.contains(each))
+            continue;
+        QSize& size = openSizes_[each->area()];
+        // The height of one that stands alone at the side of the window is not its own either.
+        const bool hasWholeSide = isUpright(side) && onlyPanelOn(side) == each;
+        size = QSize(each->width(), hasWholeSide ? size.height() : each->height());
     }
     panel->follow();
     foldPanels();
     if (wasOpen == panel->isOpen())
         return;
+    wasOpen ? takeBackFrom(panel) : makeWayFor(panel);
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
     if (opened && opened->isOpen() && !opened->isFloating()) {
-        wantedSizes_[opened] = openSizes_[opened->area()];
+        QSize& wanted = wantedSizes_[opened] = openSizes_[opened->area()];
+        // Beside others, Qt leaves hardly any height to a web page.
+        if (isVisible() && wanted.height() <= 0)
+            wanted.setHeight(height() / 2);
         // The window has a place for it only after the next layout.
         if (isVisible())
             QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
@@ -341,6 +351,45 @@ void LayoutWindow::foldPanels() {
     for (PanelWindow* panel : findChildren<PanelWindow*>()) {
         const Qt::DockWidgetArea side = dockWidgetArea(panel);
         panel->fold(isUpright(side) && onlyPanelOn(side) == panel);
+    }
+}
+
+int LayoutWindow::missingHeight(Qt::DockWidgetArea side) const {
+    int needed = menuWidget() ? menuWidget()->height() : 0;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (!panel->isHidden() && !panel->isFloating() && dockWidgetArea(panel) == side)
+            needed += std::max(panel->minimumSizeHint().height(), panel->isOpen() ? leastPanelHeight : 0);
+    }
+    return needed - height();
+}
+
+void LayoutWindow::makeWayFor(PanelWindow* opened) {
+    const Qt::DockWidgetArea side = dockWidgetArea(opened);
+    if (makingWay_ || building_ || !isVisible() || !isUpright(side) || opened->isFloating())
+        return;
+    const QScopedValueRollback making(makingWay_, true);
+    // From the bottom up.
+    const auto panels = findChildren<PanelWindow*>();
+    for (auto panel = panels.rbegin(); panel != panels.rend() && missingHeight(side) > 0; ++panel) {
+        if (*panel == opened || !(*panel)->isOpen() || (*panel)->isFloating() ||
+            dockWidgetArea(*panel) != side)
+            continue;
+        (*panel)->area()->collapsed(true);
+        madeWay_[opened].push_back(*panel);
+    }
+}
+
+void LayoutWindow::takeBackFrom(PanelWindow* closed) {
+    if (makingWay_ || building_)
+        return;
+    const QScopedValueRollback making(makingWay_, true);
+    for (const auto& panel : std::exchange(madeWay_[closed], {})) {
+        if (!panel || !panel->area()->collapsed())
+            continue;
+        panel->area()->collapsed(false);
+        // Others may have opened since.
+        if (missingHeight(dockWidgetArea(panel)) > 0)
+            panel->area()->collapsed(true);
     }
 }
 

@@ -87,6 +87,12 @@ private:
     /// Gives panels that have opened the sizes that they had.
     void resizePanels();
     void foldPanels();
+    /// Folds others at the side of the window until all that are open there have room, and opens those again
+    /// when the panel closes that they made way for.
+    void makeWayFor(PanelWindow* opened);
+    void takeBackFrom(PanelWindow* closed);
+    /// What the panels at a side of the window need beyond its height.
+    int missingHeight(Qt::DockWidgetArea side) const;
     /// Floating panels are windows of their own, and come and go with this one.
     void showFloatingPanels(bool shown);
     /// Null when there are none, or several.
@@ -100,6 +106,9 @@ private:
     /// How large panels are while they are open, and those that have yet to get that size.
     std::map<const Area*, QSize> openSizes_;
     std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
+    /// By the panel that they made way for.
+    std::map<PanelWindow*, std::vector<QPointer<PanelWindow>>> madeWay_;
+    bool makingWay_ = false;
     bool building_ = false;
 };
 

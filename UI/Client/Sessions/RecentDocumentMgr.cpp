@@ -11,12 +11,12 @@ namespace {
 constexpr std::size_t limit = 50;
 
 std::filesystem::path file() {
-    return Ks::PathInfo::optionsDirectory() / "RecentDocuments.json";
+    return Ks::PathInfo::optionsDirectory() / Ks::OptionMgr::get()->userFolderId() / "RecentDocuments.json";
 }
 
 Ks::HString currentHub() {
     const Ks::IString hub = UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
-    return hub.empty() ? "local" : Ks::ToHString(hub);
+    return hub.empty() || Ks::OptionMgr::get()->userFolderId().empty() ? "local" : Ks::ToHString(hub);
 }
 
 }  // namespace
@@ -31,19 +31,21 @@ RecentDocumentMgr::RecentDocumentMgr() {
 }
 
 void RecentDocumentMgr::switchRecentDocuments() {
+    file_ = file();
     hub_ = currentHub();
-    load();
-}
-
-void RecentDocumentMgr::load() {
     documents_.clear();
-    for (const Ks::JSONRef& entry : Ks::readJSONFile(file())[hub_].children())
+    for (const Ks::JSONRef& entry : Ks::readJSONFile(file_)[hub_].children())
         documents_.push_back({entry["id"].asIString(), entry["path"].asIString(), entry["name"].asIString(),
                               entry["cloud"].asBool()});
 }
 
+void RecentDocumentMgr::followUser() {
+    if (file_ != file() || hub_ != currentHub())
+        switchRecentDocuments();
+}
+
 void RecentDocumentMgr::save() const {
-    Ks::JSONNode hubs = Ks::readJSONFile(file());
+    Ks::JSONNode hubs = Ks::readJSONFile(file_);
     if (!hubs.isObject())
         hubs.reset();
     const Ks::JSONRef list = hubs[hub_];
@@ -56,7 +58,7 @@ void RecentDocumentMgr::save() const {
         entry["cloud"] = document.isCloud;
         list.push_back(entry);
     }
-    const Ks::Status status = Ks::FileUtil::writeFile(file(), hubs.stringify(true));
+    const Ks::Status status = Ks::FileUtil::writeFile(file_, hubs.stringify(true));
     if (status.isError())
         Ks::appLog(Ks::LogType::warning,
                    L"The list of recent designs could not be kept: " + status.toString());
@@ -64,6 +66,7 @@ void RecentDocumentMgr::save() const {
 
 void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path,
                             const Ks::IString& displayName, bool isCloud) {
+    followUser();
     std::erase_if(documents_, [&](const RecentDocument& document) {
         return document.path_ == path || (!identifier.empty() && document.identifier == identifier);
     });
@@ -73,7 +76,8 @@ void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& pa
     save();
 }
 
-std::vector<const RecentDocument*> RecentDocumentMgr::recentDocuments(int count) const {
+std::vector<const RecentDocument*> RecentDocumentMgr::recentDocuments(int count) {
+    followUser();
     std::vector<const RecentDocument*> newest;
     const std::size_t wanted = std::min(documents_.size(), std::size_t(std::max(count, 0)));
     for (auto document = documents_.end() - std::ptrdiff_t(wanted); document != documents_.end(); ++document)
@@ -82,6 +86,7 @@ std::vector<const RecentDocument*> RecentDocumentMgr::recentDocuments(int count)
 }
 
 void RecentDocumentMgr::clearRecent() {
+    followUser();
     documents_.clear();
     save();
 }

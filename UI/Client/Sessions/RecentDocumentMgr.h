@@ -14,8 +14,8 @@ struct RecentDocument {
     bool isCloud = false;
 };
 
-/// The designs that the user worked with lately, the newest last. Each hub has a list of its own, kept beside
-/// the options.
+/// The designs that the user worked with lately, the newest last. Each user has a list for each hub, kept
+/// beside the options.
 class RecentDocumentMgr {
 public:
     static RecentDocumentMgr* get();
@@ -24,16 +24,18 @@ public:
     void add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
              bool isCloud);
     /// The newest ones, at most so many. Valid until the list changes.
-    std::vector<const RecentDocument*> recentDocuments(int count) const;
+    std::vector<const RecentDocument*> recentDocuments(int count);
     void clearRecent();
     /// Takes up the list of the hub that is the current one now.
     void switchRecentDocuments();
 
 private:
     RecentDocumentMgr();
-    void load();
+    /// Whoever signs in or out has another list.
+    void followUser();
     void save() const;
 
+    std::filesystem::path file_;
     Ks::HString hub_;
     std::vector<RecentDocument> documents_;
 };

@@ -108,6 +108,18 @@ public:
         connect(profile, &QWebEngineProfile::downloadRequested, this, &Page::onDownload);
     }
 
+    /// Takes the place of a page whose process has ended.
+    explicit Page(Page& ended) : Page(*ended.browser_, ended.profile(), ended.parent()) {
+        nextRevival_.setRemainingTime(std::chrono::seconds(10));
+        scripts().clear();
+        scripts().insert(ended.scripts().toList());
+        if (JavaScriptObject* const kept = std::exchange(ended.object, nullptr)) {
+            kept->disconnect(&ended);
+            ended.channel.deregisterObject(ended.port);
+            adopt(kept);
+        }
+    }
+
     ~Page() override { setWebChannel(nullptr); }
 
     /// The page has no browser any more: it is about to be deleted.
@@ -125,13 +137,8 @@ public:
         if (object && object->identifier() == identifier)
             return;
         delete object;
-        object = identifier ? new JavaScriptObject(identifier, this) : nullptr;
-        if (!object)
-            return;
-        port = object->findChild<PagePort*>();
-        channel.registerObject("application", port);
-        connect(object, &JavaScriptObject::scriptRequested, this,
-                [this](const QString& script) { runJavaScript(script); });
+        if (identifier)
+            adopt(new JavaScriptObject(identifier));
     }
 
     QPointer<JavaScriptObject> object;
@@ -178,6 +185,15 @@ protected:
     }
 
 private:
+    void adopt(JavaScriptObject* newObject) {
+        object = newObject;
+        object->setParent(this);
+        port = object->findChild<PagePort*>();
+        channel.registerObject("application", port);
+        connect(object, &JavaScriptObject::scriptRequested, this,
+                [this](const QString& script) { runJavaScript(script); });
+    }
+
     bool ask(const std::function<bool(IWebBrowserObserver&)>& question) {
         return browser_ && browser_->ask(question);
     }
@@ -193,7 +209,7 @@ private:
                (elsewhere && Ks::OS::platformShellOpen(address));
     }
 
-    /// A page whose process has ended is loaded again, unless it keeps ending.
+    /// A page whose process has ended comes back, unless it keeps ending.
     void revive(RenderProcessTerminationStatus status) {
         if (!browser_ || status == NormalTerminationStatus)
             return;
@@ -202,8 +218,21 @@ private:
                        url().toString(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString());
         if (port)
             port->disconnectPage();
-        if (std::exchange(nextRevival_, QDeadlineTimer(std::chrono::seconds(10))).hasExpired())
-            triggerAction(Reload);
+        if (nextRevival_.hasExpired())
+            replace();
+    }
+    /// The web engine often forgets the scripts of a page whose process has ended, however often it loads
+    /// again. So a new one takes its place.
+    void replace() {
+        SingleTabBrowser& browser = *browser_;
+        browser.page_ = new Page(*this);
+        // The view would delete this one at once.
+        setParent(nullptr);
+        browser.view_->setPage(browser.page_);
+        browser.apply(browser.settings_);
+        browser.page_->load(url());
+        release();
+        deleteLater();
     }
     QDeadlineTimer nextRevival_;
 

@@ -83,6 +83,7 @@ JSONNode getCurrentHubInfo() {
     if (const auto hub = Browser::get()->currentTenant()) {
         json["title"] = hub->name();
         json["business"] = hub->type() == Ks::CloudBrowser::Tenant::team;
+        json["isAdmin"] = hub->isAdmin();
         json["brightWaterHub"] = Ks::Utility::isBrightwaterOptInEnabledHub();
         json["manageExtension"] = Ks::HubFlagsManager::get()->value(hub->id(), "manageExtension") == "1";
     }

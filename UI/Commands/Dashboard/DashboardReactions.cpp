@@ -10,7 +10,6 @@
 #include "UI/Commands/Dashboard/DashboardTasks.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
-#include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
 
@@ -59,14 +58,7 @@ void MainDashboardController::documentSaved(Ks::DocumentEvent&) {
         sendLater(jsObject(), "ReloadDesigns", "{}");
 }
 
-// ---- uploads, downloads and the cache
-
-void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    // The progress of the other uploads follows at once.
-    DataPanel::updateProgress(
-        1, "upload",
-        localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.", event.displayName));
-}
+// ---- downloads and the cache
 
 namespace {
 

@@ -101,7 +101,6 @@ private:
     void documentPreClose(Ks::DocumentEvent& event) override;
     void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent&) override;
-    void uploadCanceled(Ks::CloudFileStoreEvent& event) override;
     void downloadEvent(Ks::DownloadEvent& event) override;
     void downloadPreprocessorComplete(Ks::DownloadPreprocessorCompleteEvent& event) override;
     void cacheFileAdded(Ks::CloudBrowser::LocalCacheMonitorEvent& event) override;

@@ -41,6 +41,15 @@ void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event
                                                        Ks::OldNotificationType::makeByType(5));
 }
 
+/// What failed until now failed for want of a user.
+void CyclonNotifyMessageCmdDef::userAuthenticated(Ks::CloudFileStoreEvent&) {
+    std::vector<Ks::Notification*> notices;
+    auto* const center = Ks::OldNotificationCenter::get();
+    center->notificationsByClientID(CloudFileStore::notificationErrorClientID(), notices);
+    for (Ks::Notification* notice : notices)
+        center->remove(notice);
+}
+
 void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationEvent& event) {
     const Ks::Notification* notification = event.notification();
     if (!Ks::OldNotificationCenter::get()->exists(notification))

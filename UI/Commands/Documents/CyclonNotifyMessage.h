@@ -18,6 +18,7 @@ public:
 
 private:
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
+    void userAuthenticated(Ks::CloudFileStoreEvent& event) override;
     void recoveryFileDeleted(Ks::CloudFileStoreEvent& event) override;
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override;
 };

@@ -114,6 +114,7 @@ struct ShowLearningPaletteCmdDef : SimpleCommand {
         : SimpleCommand({.id = "ShowLearningPaletteCommand",
                          .name = localizedString("ShowLearningPaletteCommand", "Show Quick Setup"),
                          .icon = Resources::DeselectedListItem(),
+                         .visible = [] { return !Palette::LearningPanelVisible(); },
                          .applies = [] { return canOffer() && !Palette::LearningPanelVisible(); },
                          .run =
                              [] {
@@ -127,6 +128,7 @@ struct HideLearningPaletteCmdDef : SimpleCommand {
         : SimpleCommand({.id = "HideLearningPaletteCommand",
                          .name = localizedString("HideLearningPaletteCommand", "Hide Quick Setup"),
                          .icon = Resources::DeselectedListItem(),
+                         .visible = [] { return Palette::LearningPanelVisible(); },
                          .applies = [] { return isOnline() && Palette::LearningPanelVisible(); },
                          .run =
                              [] {

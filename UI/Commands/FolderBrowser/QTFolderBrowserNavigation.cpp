@@ -87,7 +87,7 @@ void QTFolderBrowser::setupProjectTree() {
     const auto addGroup = [this](const char* key, const char* name) {
         auto* item = new QStandardItem(Commands::localizedQString(key, name));
         QFont font = m_projectTree->font();
-        font.setPointSize(15);
+        font.setPixelSize(15);
         font.setBold(true);
         item->setFont(font);
         item->setFlags(Qt::NoItemFlags);

@@ -24,10 +24,17 @@ bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
     return sortable_->getSortColumn() == 1 ? own.time < others.time : own.name < others.name;
 }
 
+/// Reached with Tab, the table has a current row that is not selected: the first arrow selects it. Return
+/// opens what is selected, and else presses the dialog's button.
 bool QTResizeTableWidget::event(QEvent* event) {
-    if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Return)
+    const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+    const bool isSelected = !selectedItems().isEmpty();
+    if ((key == Qt::Key_Return || key == Qt::Key_Enter) && isSelected)
+        Q_EMIT signalEnterPressedEvent();
+    else if ((key == Qt::Key_Up || key == Qt::Key_Down) && !isSelected && currentRow() >= 0)
+        selectRow(currentRow());
+    else
         return QTableWidget::event(event);
-    Q_EMIT signalEnterPressedEvent();
     return true;
 }
 

@@ -29,7 +29,7 @@ void log(const Ks::HString& text) {
 
 /// The commands behind the page's buttons and menus.
 const PageCommandList& offered() {
-    static const PageCommandList list{L"NewDocumentCommand", L"OpenDocumentCommand",
+    static const PageCommandList list{L"NewDocumentCommand", L"OpenDesignCommand",
                                       L"UploadCommand",      L"CyclonOpenAttachmentCommand",
                                       L"HistoryCommand",     L"SimpleSharingPublicLinkCommand"};
     return list;

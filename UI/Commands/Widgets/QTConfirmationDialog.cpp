@@ -72,7 +72,6 @@ QPushButton* makeButton(const char* name, const QString& text) {
     auto* const button = new QPushButton(text);
     button->setObjectName(name);
     button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    button->setAutoDefault(false);
     return button;
 }
 

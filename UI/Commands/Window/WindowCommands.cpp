@@ -87,7 +87,12 @@ public:
     }
 
 private:
-    void resized() override { invalidate(); }
+    void resized() override {
+        // The window manager can end it too.
+        if (window() && !window()->fullScreen() && !UIBaseOptionGroup::get()->wantToShowApplicationBar())
+            showFullScreen(false);
+        invalidate();
+    }
 };
 
 }  // namespace

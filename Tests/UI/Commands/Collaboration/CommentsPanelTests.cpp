@@ -215,6 +215,20 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     page.expect("find('textarea').value + all('article').length", "0");
     activate(bracket);
     page.expect("find('textarea')?.value + all('article').length", "For the bracket1");
+
+    // Whoever looks at a comment that she deletes is released with the next refresh.
+    run("Store.Answers good");
+    Store::Comment hers = service.comments(lineage).at(0);
+    hers.properties = R"({"camera": {}})";
+    ASSERT_TRUE((LocalServiceActor(hers.authorId), service.saveComment(hers)).isOk());
+    awaitNotice(1);
+    page.click(".heading button");
+    page.click("article .view");
+    page.see("article[aria-current]");
+    run("Store.Colleague uncomment Bracket");
+    awaitNotice(1);
+    page.click(".heading button");
+    waitUntil([] { return !isRunning(L"ViewCommentCmd"); });
     newDesign(L"Unsaved");
     page.see(".state", "Save this document");
     page.expect("all('article, textarea').length", "0");

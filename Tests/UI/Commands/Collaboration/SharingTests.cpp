@@ -4,6 +4,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -83,9 +84,10 @@ TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
     EXPECT_THAT(page.getData(), testing::AllOf(HasSubstr("<h1>Bracket &lt;b&gt;<"), HasSubstr("<img"),
                                                Not(HasSubstr("urn:"))));
 
-    // It follows the design's saves, and outlasts the run.
+    // It follows the design's saves, and outlasts its first version and the run.
     addBody(bracket, L"Rib", 2);
     save(bracket);
+    ASSERT_TRUE(Store::deleteVersion(Store::versionId(lineage, 1), true).isOk());
     ServiceServer::get()->stop();
     EXPECT_NE(visit(url).getError(), 0);
     ServiceServer::get()->address();

@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Tests/UI/Commands/HomeTab/PageEvents.h"
 #include "Tests/UI/Commands/Support/ProjectTest.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -290,11 +291,19 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id) << "its own folder";
     EXPECT_FALSE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
+    service.answers("503", 0, "upload");
+    upload("Unwanted.pdf");
+    EXPECT_TRUE(
+        JobManager::Manager::get()->cancelJob(JobManager::Manager::get()->jobs().back()->persistentId()));
+    EXPECT_FALSE(page->next("FileUploadCancelEvent").exists("failed"));
+
     service.answers("slow", 60000, "upload");
     upload("Late.pdf");
     service.trashFolder(zeta.id);
     service.answers("good");
-    EXPECT_EQ(page->next("FileUploadCancelEvent")["parentId"].asHString(), zeta.id);
+    const JSONRef failure = page->next("FileUploadCancelEvent");
+    EXPECT_EQ(failure["parentId"].asHString(), zeta.id);
+    EXPECT_TRUE(failure["failed"].asBool());
     EXPECT_FALSE(page->gets("FileUploadCompleteEvent"));
 }
 

@@ -1,6 +1,7 @@
 #include "UI/Commands/Canvas/Edit/RenameCommand.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
@@ -75,6 +76,7 @@ protected:
     }
 };
 const RenameText renameText;
+const Ks::PythonTextCommandInfo renameCall(renameText, {.arguments = "s", .keywords = {"name"}});
 
 }  // namespace
 

@@ -15,7 +15,6 @@
 #include "UI/Client/Cloud/UsageConsent.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Support/UIApplication.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Cloud/Session/HubsData.h"
@@ -536,7 +535,6 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     event.hubUrl = hub->hubUrl();
     event.contextText = reason;
     Ks::CloudFileStoreEventSource::get()->fireHubSwitched(event);
-    WorkspaceWindow::updateTitleOfAllWindows(L"");
 }
 
 Ks::IString CloudSessionManager::getCurrentLoquoHubUrl() const {

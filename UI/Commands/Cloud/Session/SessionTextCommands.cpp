@@ -4,6 +4,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -25,6 +26,7 @@ protected:
         if (Ks::Utility::isBuildMachine() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() ||
             !controller->isOnline())
             return Warning("This test needs to be run with a user logged in while online");
+        const bool hasDesigns = Ks::DocumentMgr::get()->documents() > 0;
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
         Commands::DataPanel::startSwitchToOnlineIfAvailable();
         Ks::Utility::sleep(3.0);
@@ -32,10 +34,12 @@ protected:
         auto* const application = Ks::Application::get();
         application->tasks(0)->executeAll();
         application->tasks()->executeAll();
-        application->tasks()->add([] {
-            CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
-                                              CommandContext::activeContext(CommandContext::programCode));
-        });
+        // The designs that the session opens go again, but never the user's.
+        if (!hasDesigns)
+            application->tasks()->add([] {
+                CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
+                                                  CommandContext::activeContext(CommandContext::programCode));
+            });
         Assert(controller->isOnline(), "OnlineStatusController::get()->state() == OnlineState::eOnline");
     }
 } sessionStartUp;

@@ -3,6 +3,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -263,11 +264,15 @@ const Ks::TextCommandFunction commands[] = {
      flipUserName},
     {"Dashboard", "NotifyMessage", "<Message>Notify a message to notification center, for test purpose.", "",
      notifyMessage},
-    {"Dashboard", "ToggleOfflineWorkflows", "Enable/disable offline file interaction workflows", "",
-     toggleOfflineWorkflows},
     {"Dashboard", "OpenOfflineFile", "<file-path> Open a document with the given path in offline mode", "",
      openOfflineFile},
 };
+
+const Ks::TextCommandFunction toggleText{"Dashboard", "ToggleOfflineWorkflows",
+                                         "Enable/disable offline file interaction workflows", "",
+                                         toggleOfflineWorkflows};
+/// Scripts name the state that they expect. It is always the other one.
+const Ks::PythonTextCommandInfo toggleCall(toggleText, {.arguments = "s", .keywords = {"state"}});
 
 }  // namespace
 }  // namespace Ku::Commands::Scripting

@@ -9,6 +9,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/FolderBrowser/QTFolderSelectionDlg.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
@@ -155,8 +156,11 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     connect(m_cancelButton, &QPushButton::clicked, this, &QTCopyDocumentDialog::_onCancelClicked);
     connect(m_okButton, &QPushButton::clicked, this, &QTCopyDocumentDialog::_onOkClicked);
 
-    if (!setDestination(Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn())))
-        setDestination(m_file->parent());
+    // The home tab shows a folder of its own, and no data panel beside it.
+    const auto panelFolder = Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn());
+    const bool isAtHome = Commands::HomeTabSelectionUtility::isHomeTabShown();
+    if (!setDestination(isAtHome ? m_file->parent() : panelFolder))
+        setDestination(isAtHome ? panelFolder : m_file->parent());
     _toggleCheckBoxesVisibility();
     _updateWidgets();
     updateOkButton();
@@ -199,6 +203,9 @@ void QTCopyDocumentDialog::addDestination(QVBoxLayout* column) {
     m_destinationText = new QLineEdit;
     m_destinationText->setReadOnly(true);
     m_destinationText->setFocusPolicy(Qt::NoFocus);
+    // None is proposed where the user can't write.
+    m_destinationText->setPlaceholderText(
+        localizedQString("DeepCopyDialog_NoDestination", "Choose a folder"));
     auto* const row = new QHBoxLayout;
     row->addWidget(new QLabel(localizedQString("DeepCopyDialog_Destination", "Destination")));
     row->addWidget(m_destinationText, 1);
@@ -258,7 +265,8 @@ void QTCopyDocumentDialog::_onDestinationClicked() {
 }
 
 bool QTCopyDocumentDialog::setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder) {
-    if (!folder || !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
+    if (!folder || Ks::Store::isConfigurationFolder(folder->id()) ||
+        !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
         return false;
     m_destination = folder;
     const QString path = QTFolderSelectionDlg::displayPath(folder);

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
@@ -10,6 +11,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
@@ -161,6 +163,11 @@ void NewDocumentCmd::makeLater() {
     executeCreateNewDocumentTask(false,
                                  commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
                                  byHand, false, false);
+    // The design waits until somebody has signed in.
+    if (byHand && !Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Ks::Test::TestMgr::testing())
+        Ks::Application::get()->tasks()->add(
+            [] { CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked(); },
+            "SignInForNewDesign");
 }
 
 /// The kind that was asked for, else the user's default. `selected`: somebody has decided only now.

@@ -14,9 +14,9 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QIcon>
-#include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
 
@@ -106,8 +106,11 @@ QWidget* QTDocumentTypeSelectorDialog::makeBody() {
     body->setObjectName("Body");
     auto* const grid = new QGridLayout;
     grid->setSpacing(10);
+    // In a group, the arrow keys choose a tile.
+    auto* const group = new QButtonGroup(body);
     for (int i = 0; i < int(infos_.size()); ++i) {
         tiles_.push_back(makeTile(*infos_[std::size_t(i)]));
+        group->addButton(tiles_.back());
         // All that have no room in the first row share the second.
         grid->addWidget(tiles_.back(), i < columns ? 0 : 1, i < columns ? i : i - columns);
     }
@@ -295,13 +298,6 @@ void QTDocumentTypeSelectorDialog::reject() {
         return;
     selectedId_ = -1;
     QTFrameWindow::reject();
-}
-
-void QTDocumentTypeSelectorDialog::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        accept();
-    else
-        QTFrameWindow::keyPressEvent(event);
 }
 
 void QTDocumentTypeSelectorDialog::showEvent(QShowEvent* event) {

@@ -43,7 +43,6 @@ public Q_SLOTS:
     void onDynamicButtonDoubleClicked(int documentId);
 
 protected:
-    void keyPressEvent(QKeyEvent* event) override;
     void showEvent(QShowEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 

@@ -68,15 +68,20 @@ void CurrentlyOpenDocumentsCmdDefUI::updateListControl() {
     if (documents->documents() == 0)
         items.push_back(
             std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
-    for (int i = documents->documents() - 1; i >= 0; --i) {
+    std::map<Ks::IString, int> alike;
+    for (int i = 0; i < documents->documents(); ++i) {
         const Ks::Document* const document = documents->document(i);
         if (document->openedForReference() || document->isNoUI() || !SessionMgr::documentSession(document))
             continue;
         Ks::IString name = nameOf(document);
+        // As the tabs tell them apart.
+        if (const int number = ++alike[name]; number > 1)
+            name += L" (" + std::to_wstring(number) + L")";
         if (current && current->document() == document)
             name += L" " + localizedString("CurrentDocInBracket", "[Current]");
         items.push_back(std::make_unique<Info>(keyOf(document), name, document->documentType()->icon()));
     }
+    std::ranges::reverse(items);
     show(std::move(items));
 }
 

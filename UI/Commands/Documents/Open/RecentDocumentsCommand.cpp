@@ -86,10 +86,12 @@ void RecentDocumentsCmdDef::refresh() {
     for (const RecentDocument* document : recent) {
         const std::filesystem::path path = Ks::toPath(document->path());
         const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
-        items.push_back(std::make_unique<Info>(
-            document->path(),
-            document->displayName().empty() ? Ks::ToIString(path.filename()) : document->displayName(),
-            type ? type->icon() : nullptr));
+        // Files of projects may have been renamed since.
+        const auto file = cachedFile(document->path());
+        const Ks::IString name = file ? file->name : document->displayName();
+        items.push_back(std::make_unique<Info>(document->path(),
+                                               name.empty() ? Ks::ToIString(path.filename()) : name,
+                                               type ? type->icon() : nullptr));
     }
     if (items.empty()) {
         items.push_back(std::make_unique<Info>(emptyKey, localizedString("emptyRecentItems", "Empty")));

@@ -1,3 +1,4 @@
+#include "Platform/Base/Python.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SessionArgument.h"
@@ -25,15 +26,18 @@ void bringToFront(const CommandContext& context) {
 /// Brings an open design to the front of its window.
 struct AssetShellCmdDef : SimpleCommand {
     AssetShellCmdDef()
-        : SimpleCommand(
-              {.id = "AssetShellCommand",
-               .name = localizedString("AssetShellCommand", "Asset Shell"),
-               .icon = Resources::AssetShell(),
-               .textCommand = {"AssetShellCmd", "<AssetSession> Activate asset shell.", "", sessionArgument},
-               .groups = {CommandGroup::ShellGroup, CommandGroup::BaseGroup},
-               .applies = showsDesigns,
-               .run = bringToFront}) {}
+        : SimpleCommand({.id = "AssetShellCommand",
+                         .name = localizedString("AssetShellCommand", "Asset Shell"),
+                         .icon = Resources::AssetShell(),
+                         .groups = {CommandGroup::ShellGroup, CommandGroup::BaseGroup},
+                         .applies = showsDesigns,
+                         .run = bringToFront}) {}
 };
 KU_ADDIN_MEMBER(AssetShellCmdDef);
+
+static const KuCommandsTextCommand assetShellText{"AssetShellCmd", "<AssetSession> Activate asset shell.",
+                                                  L"AssetShellCommand", "", sessionArgument};
+static const Ks::PythonTextCommandInfo assetShellCall(assetShellText,
+                                                      {.arguments = "s", .keywords = {"asset"}});
 
 }  // namespace Ku::Commands

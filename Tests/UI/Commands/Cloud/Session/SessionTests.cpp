@@ -16,6 +16,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -60,10 +61,19 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
     finishTasks();
     heard.clear();
+    const auto errors = [] {
+        std::vector<Ks::Notification*> notices;
+        Ks::OldNotificationCenter::get()->notificationsByClientID(
+            Ks::CloudService::CloudFileStore::notificationErrorClientID(), notices);
+        return notices.size();
+    };
+    Ks::TextCommandMgr::get()->executeCommand(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:any");
+    EXPECT_EQ(errors(), 1u) << "nobody is signed in";
 
     ASSERT_TRUE(session->startSessionUntilHubReady());
     ASSERT_TRUE(isSignedIn());
     finishTasks();
+    EXPECT_EQ(errors(), 0u);
     EXPECT_EQ(heard, (std::vector<std::string>{"hub", "session"}));
     EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub());
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
@@ -159,6 +169,7 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
     EXPECT_EQ(browser->currentHubId(), team.id);
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(team.url()));
+    EXPECT_TRUE(workspace->window()->mainWindow1()->windowTitle().startsWith("Local"));
 
     Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
     finishTasks();

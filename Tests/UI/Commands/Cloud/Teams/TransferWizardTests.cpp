@@ -166,6 +166,7 @@ TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
     waitUntil([] {
         return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local";
     });
+    EXPECT_EQ(service.projects("my-first-team").size(), 1u) << "there is nothing to begin in";
 }
 
 }  // namespace

@@ -138,6 +138,10 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
                       opened);
         closeAll();
     }
+    // Beside the originals the copies have names of their own.
+    ASSERT_TRUE(transfer(false, request(original.id, R"(, "includes": ["XREFS"])"), home).isOk());
+    EXPECT_EQ(root(open(item("Crane (2)", home).id))->instances().at(0)->name(), L"Arm (2):1");
+    closeAll();
     EXPECT_EQ(service.item(original.id)->tipVersion, 1);
     EXPECT_EQ(service.version(original.tipVersionId())->content, originalContent);
     EXPECT_EQ(service.usedBy(original.id).size(), 1u);

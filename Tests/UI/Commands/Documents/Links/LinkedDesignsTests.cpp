@@ -216,6 +216,7 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
+    EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0) << "the design is listed";
     Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });
     EXPECT_FALSE(service.thumbnail(item("Full", members).tipVersionId()).empty());
     EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());

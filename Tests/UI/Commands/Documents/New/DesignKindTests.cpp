@@ -1,13 +1,16 @@
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 
-#include <QtWidgets/QWidget>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 
 #include <fstream>
 
@@ -79,6 +82,25 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
+}
+
+TEST_F(DesignKinds, arrow_keys_choose) {
+    Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
+    add(1, true);
+    add(2);
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add(
+        [] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            if (!dialog || !QTest::qWaitForWindowActive(dialog))
+                return ADD_FAILURE() << "no dialog";
+            dialog->findChild<QWidget*>("DynamicButton_1")->setFocus();
+            for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Return})
+                QTest::keyClick(QApplication::focusWidget(), key);
+        },
+        "Press");
+    EXPECT_EQ(choose({}), L"Make2");
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {

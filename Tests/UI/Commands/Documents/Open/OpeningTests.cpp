@@ -82,6 +82,10 @@ TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
     closeAll();
     open(lever);
     EXPECT_EQ(Ku::RecentDocumentMgr::get()->recentDocuments(1).at(0)->displayName(), L"Lever");
+    const HString user = OptionMgr::get()->userFolderId();
+    OptionMgr::get()->userFolderId("somebody else");
+    EXPECT_TRUE(Ku::RecentDocumentMgr::get()->recentDocuments(1).empty());
+    OptionMgr::get()->userFolderId(user);
 
     auto* const browser = CloudBrowser::Browser::get();
     const auto file = browser->getFileById(lever);

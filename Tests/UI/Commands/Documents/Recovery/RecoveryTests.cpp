@@ -67,6 +67,17 @@ TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
+TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
+    Document* const holder = design("Holder");
+    run("Document.NewComponentInPlace Cap");
+    activate(holder);
+    run("Commands.Start AutoSaveFilesCommand");
+    ASSERT_FALSE(fs::is_empty(folder));
+    holder->close();
+    EXPECT_TRUE(fs::is_empty(folder));
+    EXPECT_EQ(documents->documents(), 0);
+}
+
 TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     Document* const lever = design("Lever");
     const IString path = lever->path(), version = lever->url();

@@ -129,4 +129,24 @@ TEST_F(DocumentScripts, AreCalledFromPython) {
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
 }
 
+TEST_F(DocumentScripts, NameTheArgumentsOfCommandsInPython) {
+    const std::string first = run(L"Document.Create VeltraAssetType");
+    run(L"Document.Create VeltraAssetType");
+    const auto& offlineWork = Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled;
+    const bool before = offlineWork();
+    Ks::Status status;
+    Ks::PythonManager::get()->runScript(
+        "import kvn\n"
+        "kvn.KuCommands.AssetShellCmd(asset='" +
+            first +
+            "')\n"
+            "kvn.KuCommands.RenameCommand(name='Nothing is selected')\n"
+            "kvn.Dashboard.ToggleOfflineWorkflows(state='other')\n",
+        status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(std::to_string(Ks::DocumentMgr::get()->currentDocument()->sessionWideID()), first);
+    EXPECT_NE(offlineWork(), before);
+    run(L"Dashboard.ToggleOfflineWorkflows");
+}
+
 }  // namespace

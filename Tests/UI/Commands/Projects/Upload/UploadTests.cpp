@@ -200,6 +200,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
            {{"append", "true"}});
     EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Sector", "Wedge"));
     for (const char* name : {"Wedge", "Sector"}) {
+        Tests::waitUntil([&] { return !service.thumbnail(item(name, inbox.id).tipVersionId()).empty(); });
+        EXPECT_FALSE(service.thumbnail(item(name, inbox.id).tipVersionId()).empty());
         const Document* const design = open(item(name, inbox.id).id);
         ASSERT_TRUE(design && design->isCloud()) << name;
         EXPECT_FALSE(visibleBodies(design->activeAsset()).empty());

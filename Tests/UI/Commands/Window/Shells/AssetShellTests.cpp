@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -43,6 +44,7 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
+    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340) << "it has never been open";
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
 
@@ -106,6 +108,17 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
 }
 
+TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 450);
+    frame->show();
+    for (const bool isShown : {true, false}) {
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+        EXPECT_EQ(area("BrowserPalette")->collapsed(), isShown);
+    }
+}
+
 TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
@@ -119,6 +132,27 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::error, .heading = L"Part", .message = L"It was not saved."});
+    const auto* const notice = frame->findChild<QWidget*>("notice");
+    ASSERT_TRUE(notice);
+    const QWidget* const canvas = area("GraphicsCanvases")->widget();
+    const auto isOnCanvas = [&] {
+        return QRect(canvas->mapTo(frame, QPoint()), canvas->size()).contains(notice->geometry());
+    };
+    Tests::waitUntil(isOnCanvas);
+    const auto left = [&] { return canvas->mapTo(frame, QPoint()).x(); };
+    const int before = left();
+    shell()->arrangement()->window()->addDockWidget(
+        Qt::RightDockWidgetArea, qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()));
+    Tests::waitUntil([&] { return left() < before && isOnCanvas(); });
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {

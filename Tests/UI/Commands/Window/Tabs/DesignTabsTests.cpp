@@ -1,4 +1,5 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Framework/InputControl.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 using testing::ElementsAre;
@@ -24,6 +25,14 @@ TEST_F(DesignTabs, show_the_design_that_is_chosen) {
     EXPECT_EQ(shown(), second) << "before the first comes the last";
     first->documentName(L"Renamed");
     EXPECT_THAT(tabs(), ElementsAre(L"Renamed", L"Second"));
+
+    first->documentName(L"Second");
+    auto* const list = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CurrentlyOpenDocumentsCommand")));
+    list->handler()->onPrepareList();
+    ASSERT_EQ(list->items().size(), 2u);
+    EXPECT_EQ(list->items()[0]->name(), L"Second (2) [Current]");
+    EXPECT_EQ(list->items()[1]->name(), L"Second");
 }
 
 TEST_F(DesignTabs, close_with_their_designs_after_a_question) {

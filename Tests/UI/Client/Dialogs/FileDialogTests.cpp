@@ -1,0 +1,35 @@
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
+#include <QtWidgets/QLineEdit>
+
+TEST(FileDialog, NamesThatHoldADotGetTheirEnding) {
+    struct Case {
+        const char *typed, *chosen;
+    };
+    const Case cases[] = {{"Lamp", "Lamp.v3d"},
+                          {"Lamp 1.2", "Lamp 1.2.v3d"},
+                          {"Lamp.V3D", "Lamp.V3D"},
+                          {"Lamp.v3z", "Lamp.v3z"}};
+    const auto folder = Tests::newFolder();
+    Ku::ScriptedAnswers::get()->automated(false);
+    for (const auto& [typed, chosen] : cases) {
+        Ks::Application::get()->tasks(0)->add(
+            [typed] {
+                auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+                if (!dialog)
+                    return ADD_FAILURE() << "no dialog";
+                dialog->findChild<QLineEdit*>("fileNameEdit")->setText(typed);
+                dialog->accept();
+            },
+            "Type");
+        Ks::IString path;
+        EXPECT_TRUE(Ku::FileDialog::getFilenameForSave(L"Design (*.v3d);;Archive (*.v3z)", path,
+                                                       folder.wstring(), L"Save"));
+        EXPECT_EQ(path, (folder / chosen).wstring());
+    }
+    Ku::ScriptedAnswers::get()->automated(true);
+}
