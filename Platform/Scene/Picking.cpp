@@ -99,9 +99,9 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
     ShapeHit best;
     const auto& projection = look.projection;
     for (const auto& shape : look.scene->shapes()) {
-        const auto& points = shape.node->points();
-        if (points.empty() || !look.selectable(*shape.node))
+        if (shape.node->points().empty() || !look.selectable(*shape.node))
             continue;
+        const auto points = shape.pointsIn(projection);
         const auto consider = [&](const DrGePoint3d& world, double head) {
             const auto p = projection.worldToScreen(world);
             const double off = std::hypot(p.x - x, p.y - y) - head;
@@ -112,11 +112,11 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
                 best = {&shape, world, off};
         };
         if (shape.node->isPoint()) {
-            consider(shape.toWorld * points[0], shape.node->style().width / 2 + tolerance / 2.0);
+            consider(points[0], shape.node->style().width / 2 + tolerance / 2.0);
             continue;
         }
         for (std::size_t i = 0; i + 1 < points.size(); ++i) {
-            const auto a = shape.toWorld * points[i], b = shape.toWorld * points[i + 1];
+            const auto &a = points[i], &b = points[i + 1];
             const auto from = projection.worldToScreen(a), to = projection.worldToScreen(b);
             const double wayX = to.x - from.x, wayY = to.y - from.y, square = wayX * wayX + wayY * wayY;
             double part = square > 0 ? ((x - from.x) * wayX + (y - from.y) * wayY) / square : 0;

@@ -89,14 +89,8 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
     if (node.points().empty())
         return;
     Points points;
-    for (const auto& point : node.points())
-        points.push_back(toCamera(shape.toWorld * point));
-    if (node.pixelScale() > 0) {
-        const auto centre = points.front();
-        const double unit = projection_.pixelSize(std::max(centre.z, nearest)) * node.pixelScale();
-        for (std::size_t i = 0; i < points.size(); ++i)
-            points[i] = centre + (toCamera(shape.toWorld * node.points()[i]) - centre) * unit;
-    }
+    for (const auto& point : shape.pointsIn(projection_))
+        points.push_back(toCamera(point));
 
     const auto& style = node.style();
     Pen pen{style.color, style.width, style.color.alpha, style.dashed, Part::visible};

@@ -64,6 +64,20 @@ TracedScene::TracedScene(std::vector<const Placed*>& meshes)
     rtcCommitScene(scene_);
 }
 
+ShapeNode::Points TracedScene::Shape::pointsIn(const Projection& projection) const {
+    ShapeNode::Points points = node->points();
+    for (DrGePoint3d& point : points)
+        point = toWorld * point;
+    if (node->pixelScale() > 0 && !points.empty()) {
+        const DrGePoint3d centre = points.front();
+        const double depth = std::max(0.0, projection.worldToScreen(centre).z);
+        const double unit = projection.pixelSize(depth) * node->pixelScale();
+        for (DrGePoint3d& point : points)
+            point = centre + (point - centre) * unit;
+    }
+    return points;
+}
+
 TracedScene::~TracedScene() {
     rtcReleaseScene(scene_);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Scene/Node.h"
+#include "Platform/Scene/Projection.h"
 #include "Platform/Scene/TracedMesh.h"
 #include "Platform/Scene/Vec.h"
 
@@ -28,6 +29,9 @@ public:
     struct Shape {
         StrongRef<ShapeNode> node;
         DrGeMatrix3d toWorld;
+
+        /// Its points in the world as a view shows them: some shapes keep their size on the screen.
+        ShapeNode::Points pointsIn(const Projection& projection) const;
     };
 
     /// The scene below a node without the hidden kinds of objects; built anew only when something has

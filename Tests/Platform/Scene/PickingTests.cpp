@@ -88,5 +88,14 @@ TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
     EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "an area takes clicks inside";
 }
 
+TEST_P(Picking, AShapeOfFixedSizeIsFoundWhereItIsDrawn) {
+    const auto mark = ShapeNode::polyline({{-10, 0, 12}, {0, 0, 12}});
+    mark->pixelScale(1);
+    root->addChild(mark.get());
+    // Its first point is at pixel 75, from which it is drawn ten pixels to the right.
+    EXPECT_EQ(at(82, 50).scenePath.leaf(), mark.get());
+    EXPECT_EQ(at(95, 50).scenePath.leaf(), block.get()) << "ten units of the world would reach this far";
+}
+
 INSTANTIATE_TEST_SUITE_P(Projections, Picking,
                          testing::Values(EProjection::orthographic, EProjection::perspective));

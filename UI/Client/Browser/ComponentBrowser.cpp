@@ -11,10 +11,12 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtGui/QContextMenuEvent>
+#include <QtGui/QPainter>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QHeaderView>
 #include <QtWidgets/QMenu>
@@ -182,6 +184,14 @@ private:
         }
         session_->selectionManager()->selectionSet()->set(std::move(chosen));
         following_ = false;
+    }
+
+    /// The whole row is marked, though its eye can't be selected.
+    void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
+                 const QModelIndex& index) const override {
+        if (selectionModel()->isSelected(index))
+            painter->fillRect(option.rect, Theme::get()->color("selected"));
+        QTreeView::drawRow(painter, option, index);
     }
 
     void contextMenuEvent(QContextMenuEvent* event) override {

@@ -12,6 +12,8 @@
 #include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
@@ -343,6 +345,13 @@ void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     pressed_ = 0;
     if (clicked && event->button() == Qt::RightButton)
         showMenu(event->globalPosition().toPoint());
+}
+
+void GraphicsCanvas::leaveEvent(QEvent* event) {
+    QWidget::leaveEvent(event);
+    // Nothing is under the mouse any more, also when it left for a menu.
+    if (const AssetSession* const session = SessionMgr::get()->activeAssetSession())
+        session->selectionManager()->highlightSet()->clear();
 }
 
 void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {

@@ -11,6 +11,8 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -230,6 +232,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)
         return;
+    bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();
         if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||
@@ -237,7 +240,12 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
             continue;
         link->versionUrn(target->url());
         asset->markSmudge();
+        anyNews = true;
     }
+    if (!anyNews && context.commandAccessPoint() == CommandContext::click)
+        MessageManager::get()->addMessage(
+            Message::make(text("ReferencesUpToDate", "All references are up to date already."),
+                          L"references_uptodate", MessageBox::informationIcon));
     if (!asset->document()->isReadOnly())
         status += Ks::LinkedDesigns::update(*asset->document());
 }

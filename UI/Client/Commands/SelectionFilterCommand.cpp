@@ -18,7 +18,7 @@ constexpr Filter filters[] = {
     {L"selectBodies", "Bodies", &Ks::Geometry::Body::interfaceId},
     {L"selectComponents", "Components", &Ks::Comp::ComponentInstance::interfaceId},
     {L"selectSketches", "Sketches", &Ks::Geometry::Sketch::interfaceId},
-    {L"selectWorkPlanes", "Construction Planes", &Ks::Geometry::WorkPlane::interfaceId},
+    {L"selectWorkPlanes", "Work Planes", &Ks::Geometry::WorkPlane::interfaceId},
     {L"selectJointOrigins", "Joint Origins", &Ks::Comp::JointOrigin::interfaceId},
 };
 

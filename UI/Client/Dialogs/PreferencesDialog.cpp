@@ -135,13 +135,18 @@ QWidget* PreferencesDialog::makePage(Preference::Page page) {
     form->setContentsMargins(0, 0, 4, 0);
     form->setHorizontalSpacing(16);
     form->setVerticalSpacing(8);
-    // Check boxes follow the fields, whichever feature came first.
-    int fieldRows = 0;
+    std::vector<std::pair<const Preference*, QWidget*>> rows;
     for (const Preference* preference : Preference::all()) {
         if (preference->page != page)
             continue;
         auto [widget, apply] = preference->makeEditor();
         applies_.push_back(std::move(apply));
+        rows.emplace_back(preference, widget);
+    }
+    // Check boxes follow the fields, whichever feature came first. The Tab key goes by the order of adding.
+    std::ranges::stable_partition(rows,
+                                  [](const auto& row) { return !qobject_cast<QCheckBox*>(row.second); });
+    for (const auto& [preference, widget] : rows) {
         if (!widget->findChild<QWidget*>(preference->name))
             widget->setObjectName(preference->name);
         const QString label = translated(preference->name, preference->label);
@@ -150,7 +155,7 @@ QWidget* PreferencesDialog::makePage(Preference::Page page) {
             box->setText(label);
             form->addRow(box);
         } else {
-            form->insertRow(fieldRows++, label, widget);
+            form->addRow(label, widget);
         }
         if (!preference->note)
             continue;
@@ -158,7 +163,7 @@ QWidget* PreferencesDialog::makePage(Preference::Page page) {
         note->setProperty("look", "caption");
         note->setWordWrap(true);
         note->setIndent(box ? 25 : 0);
-        box ? form->addRow(note) : form->insertRow(fieldRows++, QString(), note);
+        box ? form->addRow(note) : form->addRow(QString(), note);
     }
     auto* const scroll = new QScrollArea;
     scroll->setFrameShape(QFrame::NoFrame);

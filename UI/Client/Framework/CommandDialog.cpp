@@ -419,25 +419,37 @@ private:
         dialog_->setVisible(wanted);
     }
 
-    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
-    /// Of the height, they leave what the panels below need.
+    /// A dialog is as high as its fields, and leaves the rest to the panels below.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
-        auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
+        auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
+        if (!dock)
+            return;
+        fitWidth(dock, looks);
+        // Fields may still appear in a small dialog.
+        constexpr int usual = 280;
+        const int least = looks.category() ? looks.size().height : usual;
+        // Once the panel is shown, and no longer held open by the dialog before.
+        QTimer::singleShot(0, dock, [this, dock, least] {
+            auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
+            if (window && dialog_)
+                window->panelHeight(
+                    dock, std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height()));
+        });
+    }
+
+    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
         const bool hadDialog = std::exchange(hasShownDialog_, true);
-        if (!dock || looks.category() == category_)
+        if (looks.category() == category_)
             return;
         const Ks::UniqueString* const former = std::exchange(category_, looks.category());
         if (hadDialog)
             widths_[former] = dock->width();
         const int width = widths_.try_emplace(category_, looks.size().width).first->second;
-        // Once the panel is shown, and no longer held open by the dialog before.
-        QTimer::singleShot(0, dock, [dock, width, height = looks.size().height] {
-            auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget());
-            if (!window)
-                return;
+        QTimer::singleShot(0, dock, [dock, width] {
             // A narrow window still shows its design.
-            window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
-            window->resizeDocks({dock}, {height}, Qt::Vertical);
+            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
+                window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
         });
     }
 

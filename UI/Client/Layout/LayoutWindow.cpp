@@ -321,8 +321,26 @@ void LayoutWindow::resizePanels() {
         if (isUpright(side) && size.width() > 0)
             resizeDocks({panel}, {size.width()}, Qt::Horizontal);
         if ((!isUpright(side) || !onlyPanelOn(side)) && size.height() > 0)
-            resizeDocks({panel}, {size.height()}, Qt::Vertical);
+            panelHeight(panel, size.height());
     }
+}
+
+void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
+    QList<QDockWidget*> panels{panel};
+    QList<int> heights{height};
+    // Without the others' heights, all of them would be squeezed alike, this one too.
+    const Qt::DockWidgetArea side = dockWidgetArea(panel);
+    int others = 0;
+    for (PanelWindow* each : isUpright(side) ? findChildren<PanelWindow*>() : QList<PanelWindow*>()) {
+        if (each == panel || !each->isOpen() || each->isFloating() || dockWidgetArea(each) != side)
+            continue;
+        panels << each;
+        others += each->height();
+    }
+    const int room = std::max(0, panel->height() + others - height);
+    for (qsizetype i = 1; i < panels.size(); ++i)
+        heights << panels[i]->height() * room / std::max(1, others);
+    resizeDocks(panels, heights, Qt::Vertical);
 }
 
 void LayoutWindow::showEvent(QShowEvent* event) {

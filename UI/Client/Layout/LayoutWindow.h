@@ -71,6 +71,8 @@ public:
     void fill();
     void closePanel(PanelWindow* panel);
     Ks::IString panelState() const;
+    /// The panels above and below share what is left.
+    void panelHeight(PanelWindow* panel, int height);
     /// Whether the centre keeps enough room when this panel opens beside it.
     bool canPanelExpand(const Area* area) const;
     /// Folds the open panels on one side. False when there are none.

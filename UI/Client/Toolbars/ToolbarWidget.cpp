@@ -1,5 +1,6 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
@@ -100,6 +101,13 @@ bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const Co
         return item->items.empty() ? command && command->isVisible(&context)
                                    : hasVisible(item->items, context);
     });
+}
+
+/// Whether the command waits for what the user does next, in the canvas or in its dialog.
+bool isRunning(const CommandDefinition& definition) {
+    const auto running = CommandMgr::getActiveCommandManager(-1)->interactiveCommands();
+    return std::ranges::any_of(
+        running, [&](const CommandBase* command) { return command->commandDefinition() == &definition; });
 }
 
 }  // namespace
@@ -336,8 +344,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
                                : icon.isNull() ? Qt::ToolButtonTextOnly
                                                : Qt::ToolButtonTextBesideIcon);
     const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
-    const bool pressed =
-        item.selected() || (entry.control && entry.control->active()) || (box && box->value());
+    const bool pressed = item.selected() || (entry.control && entry.control->active()) ||
+                         (box && box->value()) || (command && isRunning(*command));
     button->setCheckable(pressed);
     button->setChecked(pressed);
     if (item.width() > 0)

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -262,7 +263,10 @@ void QTFolderBrowser::onFilledFolderContent(const FileColl&, const FolderColl&) 
 }
 
 void QTFolderBrowser::initializeAfterContentError() {
-    cleanFolderTable(localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
+    cleanFolderTable(
+        Ks::BaseAuth::isGlobalInstanceAuthenticated()
+            ? localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again.")
+            : localizedQString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
     m_bContentError = true;
     if (m_tryAgainButton)
         m_tryAgainButton->show();

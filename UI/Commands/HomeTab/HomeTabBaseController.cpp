@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
@@ -169,7 +170,13 @@ void HomeTabBaseController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 }
 
 void HomeTabBaseController::onLoggedInEvent(Ks::LoggedInEvent& event) {
-    event.loggedIn() ? updateCommands() : forceClose();
+    if (event.loggedIn())
+        return updateCommands();
+    forceClose();
+    // What can be done without a user is offered in the home tab's place.
+    Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
+    if (workspace && !workspace->shellManager()->activeShell())
+        workspace->shellManager()->activateDefaultShell();
 }
 
 void HomeTabBaseController::optionValueChanged(Ks::OptionEvent& event) {

@@ -9,6 +9,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
@@ -97,7 +98,9 @@ void RenameCommandDef::onClicked() {
 bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
-    return paths.size() == 1 && !ActiveAssetUtils::isObjectPathReadonly(paths.front()) &&
+    if (paths.size() != 1 || ActiveAssetUtils::isObjectPathReadonly(paths.front()))
+        return false;
+    return NamedViewsUtils::isOwnViewSelected() ||
            !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());
 }
 

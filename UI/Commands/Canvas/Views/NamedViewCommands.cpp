@@ -1,10 +1,12 @@
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/BlockingCheck.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
 #include "UI/Commands/Canvas/Views/ViewCommand.h"
 #include "UI/Commands/Support/Resources.h"
@@ -40,7 +42,7 @@ void execute(Ks::Request* request, Ks::Status& status) {
     request->destroy();
 }
 
-/// A view that was added to a selected folder takes over the selection.
+/// The browser shows the new view. Only one that was added to a selected folder takes over the selection.
 void reveal(NamedView* view) {
     Ks::SelectionSet& selection = *SelectionMgr::activeSessionSelectionSet();
     for (const Ks::ObjectPath& path : selection.paths()) {
@@ -51,6 +53,8 @@ void reveal(NamedView* view) {
             L"FindInBrowser", CommandContext::activeContext(CommandContext::programCode));
         return;
     }
+    BrowserManager::createAndDisplay(SessionMgr::get()->activeAssetSession(),
+                                     Ks::ObjectPath(view->parent()).child(view));
 }
 
 void add(const CommandContext& context, Ks::Status& status) {

@@ -37,10 +37,13 @@ TEST_F(Editing, ClicksSelectWhatIsSeen) {
     drag(at(7, 3), at(5, 3), Qt::LeftButton);
     EXPECT_EQ(selected(), Objects{knobBody()}) << "a drag is no click";
     mouse(Ku::MouseScript::move, at(-7, 3));
-    const auto highlighted =
-        Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->paths();
-    ASSERT_EQ(highlighted.size(), 1u);
-    EXPECT_EQ(highlighted[0].leaf(), design->plate);
+    const auto* const highlighted =
+        Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet();
+    ASSERT_EQ(highlighted->paths().size(), 1u);
+    EXPECT_EQ(highlighted->paths()[0].leaf(), design->plate);
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(canvas, &leave);
+    EXPECT_TRUE(highlighted->paths().empty());
     click(at(0, 9.5));
     EXPECT_EQ(selected(), Objects{});
 }

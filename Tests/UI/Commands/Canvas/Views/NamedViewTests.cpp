@@ -90,12 +90,22 @@ TEST_F(NamedViews, TheBrowserRevealsANewOneAndFliesToIt) {
     EXPECT_EQ(rows[0].data().toString(), "NamedView");
     EXPECT_TRUE(browser().isExpanded(rows[0].parent()));
 
+    EXPECT_TRUE(isOffered(L"RenameCommand"));
+
     camera().orbit(40, 40);
     const auto later = camera().parameters();
     run(L"Commands.Start UpdateNamedViewCameraCommand");
     camera().orbit(100, 0);
     Q_EMIT browser().activated(rows[0]);
     EXPECT_EQ(camera().parameters(), later);
+}
+
+TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
+    run(L"Commands.Start AddNamedViewCommand");
+    const QModelIndex current = browser().currentIndex();
+    EXPECT_EQ(current.data().toString(), "NamedView");
+    EXPECT_TRUE(browser().isExpanded(current.parent()));
+    EXPECT_FALSE(browser().selectionModel()->hasSelection());
 }
 
 TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {

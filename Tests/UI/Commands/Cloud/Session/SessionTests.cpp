@@ -58,6 +58,8 @@ protected:
 TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_TRUE(session->logOut(false));
     EXPECT_FALSE(isSignedIn());
+    EXPECT_TRUE(Ku::WorkspaceMgr::get()->activeWorkspace()->shellManager()->activeShell())
+        << "the start page takes the home tab's place";
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
     finishTasks();
     heard.clear();

@@ -134,6 +134,19 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     Tests::waitUntil([&] { return width() == 250; });
 }
 
+TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    const auto height = [this](const char* name) { return area(name)->widget()->height(); };
+    Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
+}
+
 TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
