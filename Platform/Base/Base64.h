@@ -9,7 +9,6 @@ class Base64 {
 public:
     static HString toBase64(std::string_view bytes);
     static HString fromBase64(std::string_view text);
-    static HString decodeBase64(std::string_view text) { return fromBase64(text); }
     /// The alphabet that needs no escaping in addresses, without padding.
     static HString encodeURLSafeBase64(std::string_view bytes);
     static HString decodeURLSafeBase64(std::string_view text);
@@ -20,8 +19,5 @@ class UuidGenerator {
 public:
     static HString generateRandomUuid();
 };
-inline IString fromUuid(std::string_view uuid) {
-    return ToIString(uuid);
-}
 
 }  // namespace Ks

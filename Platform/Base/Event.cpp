@@ -89,12 +89,6 @@ void DelayedEventMgr::fireEvents() {
         each.delivery();
 }
 
-bool DelayedEventMgr::eventExists(const std::function<bool(const Event&)>& test) const {
-    std::lock_guard lock(mutex_);
-    return std::any_of(waiting_.begin(), waiting_.end(),
-                       [&](const Waiting& each) { return test(*each.event); });
-}
-
 void DelayedEventMgr::removeEventsInReverseOrder(const std::function<bool(const Event&)>& test) {
     std::lock_guard lock(mutex_);
     for (std::size_t i = waiting_.size(); i-- > 0;) {

@@ -105,7 +105,6 @@ public:
     void add(std::shared_ptr<Event> event, std::function<void()> delivery);
     /// Delivers what waits now. On the user-interface thread only.
     void fireEvents();
-    bool eventExists(const std::function<bool(const Event&)>& test) const;
     /// Drops waiting events, newest first.
     void removeEventsInReverseOrder(const std::function<bool(const Event&)>& test);
 

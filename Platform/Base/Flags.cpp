@@ -112,11 +112,6 @@ HString HubFlagsManager::value(std::string_view hub, std::string_view name) cons
     return own.isValid() ? asText(own) : FlagsManager::get()->text(name);
 }
 
-bool FeatureFlagsDownloadEvent::didFlagChangeToValue(std::string_view name, std::string_view value) const {
-    const auto before = previous_.find(HString(name));
-    return before != previous_.end() && before->second != value && FlagsManager::get()->text(name) == value;
-}
-
 FlagsManagerEventSource* FlagsManagerEventSource::get() {
     static auto* instance = new FlagsManagerEventSource;
     return instance;

@@ -66,8 +66,6 @@ public:
     using Values = std::map<HString, HString>;
     explicit FeatureFlagsDownloadEvent(Values previous = {}) : previous_(std::move(previous)) {}
     const Values& previousValues() const { return previous_; }
-    /// Whether the flag has this value now and had another one before.
-    bool didFlagChangeToValue(std::string_view name, std::string_view value) const;
 
 private:
     Values previous_;

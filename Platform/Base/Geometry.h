@@ -7,7 +7,6 @@
 
 /// How far apart two values may be and still count as equal.
 struct DrGeTol {
-    double equalPoint = 1e-10;
     double equalVector = 1e-10;
 };
 
@@ -134,7 +133,6 @@ public:
     DrGeLine3d(const DrGePoint3d& a, const DrGePoint3d& b) : point_(a), direction_((b - a).normal()) {}
     DrGeLine3d(const DrGePoint3d& a, const DrGeVector3d& direction)
         : point_(a), direction_(direction.normal()) {}
-    const DrGePoint3d& pointOnLine() const { return point_; }
     const DrGeVector3d& direction() const { return direction_; }
     /// False, and `hit` stays as it is, when the line runs along the plane.
     bool intersectWith(const DrGePlane& plane, DrGePoint3d& hit,

@@ -67,8 +67,6 @@ public:
     /// not.
     int getError() const { return error_; }
     const HString& getData() const { return data_; }
-    const char* getBinaryData() const { return data_.data(); }
-    std::size_t getDataSize() const { return data_.size(); }
     const HTTPHeaders& getHeaders() const { return headers_; }
 
 private:

@@ -87,11 +87,6 @@ void AppLogMgr::appLog(LogType type, std::string_view utf8) {
         listener(type, text);
 }
 
-void AppLogMgr::appLogEx(int type, std::wstring_view text, std::string_view function, int line) {
-    appLog(LogType(type),
-           ToHString(text) + " (" + HString(function) + (line ? ":" + std::to_string(line) : "") + ")");
-}
-
 void AppLogMgr::counts(int& errors, int& warnings) const {
     std::lock_guard lock(data().mutex);
     errors = data().errors;

@@ -23,9 +23,6 @@ public:
     void appLog(LogType type, std::string_view utf8);
     void appLog(int type, std::wstring_view text) { appLog(LogType(type), text); }
 
-    /// The same with the place in the program.
-    void appLogEx(int type, std::wstring_view text, std::string_view function, int line = 0);
-
     /// How many errors and warnings there have been since the start.
     void counts(int& errors, int& warnings) const;
     /// The last errors, oldest first: "20260301T123000 E 1 text", with the number of the error.

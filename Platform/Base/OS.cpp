@@ -5,7 +5,6 @@
 #include "Platform/Base/LocalSite.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
-#include "Platform/Base/Uri.h"
 
 #include <QtGui/QDesktopServices>
 
@@ -118,10 +117,6 @@ bool allowWriting(const fs::path& file, bool allow) {
     return !error;
 }
 
-fs::path folder(QStandardPaths::StandardLocation location) {
-    return QStandardPaths::writableLocation(location).toStdString();
-}
-
 }  // namespace
 
 bool OS::platformMakeReadOnly(const fs::path& file) {
@@ -139,18 +134,6 @@ fs::path OS::platformGetExecutablePath() {
 
 fs::path OS::platformGetTemporaryDirectory() {
     return fs::temp_directory_path();
-}
-
-fs::path OS::platformGetUserDocumentsDirectory() {
-    return folder(QStandardPaths::DocumentsLocation);
-}
-
-fs::path OS::platformGetUserDataDirectory() {
-    return PathInfo::userDataDirectory();
-}
-
-fs::path OS::platformGetUserDataDirectoryLocal() {
-    return PathInfo::userDataDirectoryLocal();
 }
 
 }  // namespace Ks

@@ -36,9 +36,6 @@ public:
     }
     static std::filesystem::path platformGetAppDirectory() { return platformGetExecutableDirectory(); }
     static std::filesystem::path platformGetTemporaryDirectory();
-    static std::filesystem::path platformGetUserDocumentsDirectory();
-    static std::filesystem::path platformGetUserDataDirectory();
-    static std::filesystem::path platformGetUserDataDirectoryLocal();
     static IString displayPath(const std::filesystem::path& path) { return ToIString(path.string()); }
 };
 

@@ -21,9 +21,4 @@ InterfaceRegister::InterfaceRegister(const UniqueString* id) {
     all().ids.insert(id);
 }
 
-bool InterfaceRegister::knows(const UniqueString* id) {
-    std::lock_guard lock(all().mutex);
-    return all().ids.contains(id);
-}
-
 }  // namespace Ks

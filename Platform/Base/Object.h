@@ -26,7 +26,6 @@ public:
 class InterfaceRegister {
 public:
     explicit InterfaceRegister(const UniqueString* id);
-    static bool knows(const UniqueString* id);
 };
 
 /// The interface `T` of an object, or null. Works for null objects too.

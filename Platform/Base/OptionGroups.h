@@ -156,11 +156,8 @@ public:
     static CloudOptionGroup* get();
 
     Option<bool> offlineWorkflowsEnabled{"OfflineWorkflowsEnabled", true, this};
-    Option<bool> useForceDeleteOnWIP{"UseForceDeleteOnWIP", false, this};
-    Option<IString> stackName{"StackName", L"local", this};
     Option<IString> liveDataUrnKey{"LiveDataUrnKey", L"", this};
     Option<IString> liveDataHubKey{"LiveDataHubKey", L"", this};
-    Option<IString> zephyroTarget{"ZephyroTarget", L"local", this};
 
     /// Where the local service's pages begin. It changes with each start, so it is not kept.
     IString homePageURL() const;

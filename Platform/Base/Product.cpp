@@ -31,10 +31,6 @@ HString Iso8601DateTime::localTimeStringFromUTCString(std::string_view utc) {
     return QLocale::system().toString(time.toLocalTime(), QLocale::ShortFormat).toStdString();
 }
 
-HString Iso8601DateTime::getUTCTimestampWithOffset(std::int64_t seconds) {
-    return QDateTime::currentDateTimeUtc().addSecs(seconds).toString(Qt::ISODate).toStdString();
-}
-
 namespace Services {
 
 ApplicationEditionService* ApplicationEditionService::get() {

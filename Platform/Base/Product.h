@@ -32,7 +32,6 @@ class Iso8601DateTime {
 public:
     /// As the user's language writes times; a text that is no time comes back as it is.
     static HString localTimeStringFromUTCString(std::string_view utc);
-    static HString getUTCTimestampWithOffset(std::int64_t seconds = 0);
 };
 
 namespace Services {
@@ -58,10 +57,6 @@ public:
     const HString& productName() const;
     const HString& frontFacingProductName() const;
     const HString& productNameWithVersion() const;
-    /// Whether New has a kind of document that it makes without asking.
-    bool defaultDocument() const { return true; }
-    /// Empty: the dialog lists what can be opened.
-    IString defaultOpenFileFilterStr() const { return {}; }
 
     /// Empty for a context that no page is about.
     IString productWikiHelpURL(const HelpContext& context) const;

@@ -20,7 +20,6 @@ public:
         if (count_.fetch_sub(1, std::memory_order_acq_rel) == 1)
             delete this;
     }
-    int refCount() const { return count_.load(std::memory_order_relaxed); }
 
 private:
     template <class T>

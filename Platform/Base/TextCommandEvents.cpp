@@ -23,7 +23,6 @@ int TextCommandsContext::add(const UniqueString* kind, void* object) {
 void TextCommandsContext::remove(const void* object) {
     std::lock_guard lock(mutex_);
     std::erase_if(objects_, [object](const auto& entry) { return entry.second.object == object; });
-    std::erase_if(current_, [object](const auto& entry) { return entry.second == object; });
 }
 
 bool TextCommandsContext::getQualifiedPointer(int id, const UniqueString*& kind, void*& object) const {
@@ -43,17 +42,6 @@ int TextCommandsContext::id(const void* object) const {
             return id;
     }
     return 0;
-}
-
-void TextCommandsContext::setCurrentObject(const UniqueString* kind, void* object, int) {
-    std::lock_guard lock(mutex_);
-    current_[kind] = object;
-}
-
-void* TextCommandsContext::getCurrentObject(const UniqueString* kind, int) const {
-    std::lock_guard lock(mutex_);
-    const auto found = current_.find(kind);
-    return found != current_.end() ? found->second : nullptr;
 }
 
 namespace {

@@ -58,9 +58,6 @@ public:
     /// 0 for an object without a number.
     int id(const void* object) const;
 
-    void setCurrentObject(const UniqueString* kind, void* object, int = -1);
-    void* getCurrentObject(const UniqueString* kind, int = -1) const;
-
 private:
     struct Entry {
         const UniqueString* kind;
@@ -68,7 +65,6 @@ private:
     };
     mutable std::mutex mutex_;
     std::map<int, Entry> objects_;
-    std::map<const UniqueString*, void*> current_;
     int lastId_ = 0;
 };
 

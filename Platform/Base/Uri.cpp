@@ -23,13 +23,6 @@ void Uri::SetQueryVariable(std::string_view name, std::string_view value) {
     url_.setQuery(query);
 }
 
-Uri::QueryList Uri::GetQueryList() const {
-    QueryList list;
-    for (const auto& [name, value] : QUrlQuery(url_).queryItems(QUrl::FullyEncoded))
-        list.emplace_back(name.toStdString(), value.toStdString());
-    return list;
-}
-
 HString Uri::ToString() const {
     return isValid() ? url_.toEncoded().toStdString() : HString();
 }

@@ -2,8 +2,6 @@
 
 #include "Platform/Base/Text.h"
 
-#include <vector>
-
 #include <QtCore/QUrl>
 
 namespace Ks {
@@ -12,8 +10,6 @@ namespace Ks {
 /// and with `SetEncode` a variable that is set gets encoded.
 class Uri {
 public:
-    using QueryList = std::vector<std::pair<HString, HString>>;
-
     explicit Uri(std::string_view address = {}) : url_(toQString(address)) {}
 
     bool isValid() const { return url_.isValid() && !url_.isRelative(); }
@@ -22,14 +18,12 @@ public:
 
     HString GetQueryVariable(std::string_view name) const;
     void SetQueryVariable(std::string_view name, std::string_view value);
-    QueryList GetQueryList() const;
     void SetEncode(bool encode) { encode_ = encode; }
 
     HString ToString() const;
 
     /// Escapes everything but letters, digits and "-._~".
     static HString urlencode(std::string_view text);
-    static HString UriEncode(std::string_view text) { return urlencode(text); }
     /// A plus sign stays one, as in paths.
     static HString UriDecode(std::string_view text);
     /// As in query variables, where a plus sign stands for a blank.

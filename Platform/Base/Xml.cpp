@@ -92,10 +92,6 @@ XMLNode XMLNode::child(std::string_view name) const {
     return found.empty() ? XMLNode() : found.front();
 }
 
-XMLNode XMLNode::lastChild() const {
-    return element_ && !element_->children.empty() ? XMLNode(element_->children.back()) : XMLNode();
-}
-
 std::vector<XMLNode> XMLNode::getChildren() const {
     std::vector<XMLNode> nodes;
     if (element_) {
@@ -115,14 +111,6 @@ XMLNode XMLNode::pushBack(const XMLNode& child) const {
     if (element_ && child.element_)
         element_->children.push_back(child.element_);
     return child;
-}
-
-void XMLNode::setChildren(const std::vector<XMLNode>& children) const {
-    if (!element_)
-        return;
-    element_->children.clear();
-    for (const XMLNode& child : children)
-        pushBack(child);
 }
 
 int XMLNode::line() const {

@@ -45,19 +45,14 @@ public:
 
     /// Writing to an attribute creates it.
     Attribute operator[](std::string_view name) const { return {element_, HString(name)}; }
-    Attribute findAttribute(std::string_view name) const { return (*this)[name]; }
     std::vector<std::pair<HString, HString>> attributes() const;
 
     /// The first child of this name.
     XMLNode child(std::string_view name) const;
-    XMLNode lastChild() const;
     std::vector<XMLNode> getChildren() const;
-    std::vector<XMLNode> childNodes() const { return getChildren(); }
     std::vector<XMLNode> getChildren(std::string_view name) const;
     XMLNode pushBack(const XMLNode& child) const;
     XMLNode append(const XMLNode& child) const { return pushBack(child); }
-    /// Puts the children into another order, or leaves some out.
-    void setChildren(const std::vector<XMLNode>& children) const;
 
     /// The line in the file it was read from; 0 for others.
     int line() const;

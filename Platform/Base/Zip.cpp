@@ -123,25 +123,6 @@ bool ZipPart::readInPieces(const std::function<bool(const Take&)>& reader) const
     return stream && reader(take) && zip_fread(stream.get(), &more, 1) == 0;
 }
 
-bool ZipPart::writeToFile(const fs::path& target, Status& status) const {
-    const Status written = FileUtil::writeFile(target, [&](const fs::path& beside) {
-        Status result;
-        std::ofstream stream(beside, std::ios::binary | std::ios::trunc);
-        const auto write = [&stream](const char* data, std::size_t count) {
-            return bool(stream.write(data, std::streamsize(count)));
-        };
-        const bool read = index_ >= 0 ? readThrough(package_->archive_, index_, write) : [&] {
-            const HString content = this->read(result);
-            return write(content.data(), content.size());
-        }();
-        if (!read || !stream.flush())
-            result.addError(message(package_->path_, getName() + " can't be unpacked."), "ZIP");
-        return result;
-    });
-    status += written;
-    return written.isOk();
-}
-
 ZipFolder* ZipFolder::getFolder(std::string_view name) const {
     for (const auto& folder : folders_) {
         if (folder->getName() == name)
@@ -167,16 +148,6 @@ ZipPart* ZipFolder::getPart(std::string_view path) const {
             return part.get();
     }
     return nullptr;
-}
-
-bool ZipFolder::extractPartToFile(const fs::path& target, std::string_view path) const {
-    Status status;
-    const ZipPart* part = getPart(path);
-    if (part && part->writeToFile(target, status))
-        return true;
-    if (part)
-        appLog(LogType::error, status.toString());
-    return false;
 }
 
 bool ZipFolder::extractPartToJSONNode(std::string_view path, JSONNode& node) const {

@@ -43,7 +43,6 @@ public:
     /// Lets `reader` take the content of a saved part to where it is needed. False when it fails, leaves some
     /// of it, or the checksum is wrong.
     bool readInPieces(const std::function<bool(const Take&)>& reader) const;
-    bool writeToFile(const std::filesystem::path& target, Status& status) const;
 
 private:
     friend class ZipFolder;
@@ -68,7 +67,6 @@ public:
     /// A file by name, also below a folder ("Views/front.json"); null when there is none.
     ZipPart* getPart(std::string_view path) const;
 
-    bool extractPartToFile(const std::filesystem::path& target, std::string_view path) const;
     bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
 
     /// Adds or replaces. A file is read when the package is saved. Large parts that hardly shrink are quicker

@@ -185,14 +185,6 @@ SceneSelection pickIn(const Look& look, Point2 at, int tolerance) {
 
 }  // namespace
 
-DrGeMatrix3d NodePath::netTransform() const {
-    DrGeMatrix3d result;
-    for (const auto& node : nodes_)
-        if (const auto* group = dynamic_cast<GroupNode*>(node.get()))
-            result = result * group->transform();
-    return result;
-}
-
 std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance,
                                    const Wanted& wanted) {
     const auto& fragments = view.viewFragments();

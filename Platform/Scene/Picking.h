@@ -11,12 +11,6 @@ public:
     ARenderNode* leaf() const { return nodes_.empty() ? nullptr : nodes_.back().get(); }
     ARenderNode* operator[](std::size_t index) const { return nodes_[index].get(); }
     void push(ARenderNode* node) { nodes_.emplace_back(node); }
-    void pop() {
-        if (!nodes_.empty())
-            nodes_.pop_back();
-    }
-    /// From the leaf's own frame to the world.
-    DrGeMatrix3d netTransform() const;
     friend bool operator==(const NodePath&, const NodePath&) = default;
 
 private:

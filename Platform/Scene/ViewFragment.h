@@ -27,15 +27,12 @@ class IViewFragmentNode {
 public:
     explicit IViewFragmentNode(GroupNode* node) : node_(dynamic_cast<ViewFragmentNode*>(node)) {}
     explicit operator bool() const { return bool(node_); }
-    /// False for other nodes, which have nothing to read.
-    bool fetchViewFragmentNodeData() const { return bool(node_); }
 
     Camera* camera() const { return node_ ? node_->camera.get() : nullptr; }
     Viewport* viewport() const { return node_ ? node_->viewport.get() : nullptr; }
     GroupNode* target() const { return node_ ? node_->scene.get() : nullptr; }
     IRenderParams* renderParams() const { return node_ ? node_->renderParams.get() : nullptr; }
     SceneAssetAdapter* sceneAssetAdapter() const { return node_ ? node_->sceneAssetAdapter : nullptr; }
-    BBox getWorldBox() const { return node_ && node_->scene ? node_->scene->bounds() : BBox(); }
 
 private:
     StrongRef<ViewFragmentNode> node_;

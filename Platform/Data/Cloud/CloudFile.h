@@ -83,8 +83,6 @@ struct QueueItem {
     /// What becomes of the version: "description", "milestoneName", "milestoneDescription", "references",
     /// "properties".
     JSONNode arguments;
-
-    bool hasTarget(int value) const { return int(target) == value; }
 };
 
 }  // namespace CloudService

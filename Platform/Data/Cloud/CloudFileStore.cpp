@@ -190,11 +190,6 @@ std::unique_ptr<CloudFile> CloudFileStore::fileById(std::string_view urn) const 
     return item ? std::make_unique<CloudFile>(describe(*item, Store::numberOfVersion(urn))) : nullptr;
 }
 
-std::unique_ptr<CloudFile> CloudFileStore::fileByVersion(std::string_view lineageUrn,
-                                                         int versionNumber) const {
-    return fileById(Store::versionId(lineageUrn, versionNumber));
-}
-
 Status CloudFileStore::update(const CloudFile& file) {
     // A file that was just copied into the cache gets its record; one that has left it doesn't come back.
     std::error_code error;

@@ -63,7 +63,6 @@ public:
     std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
     /// By lineage or version; the newest cached version of a lineage.
     std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
-    std::unique_ptr<CloudFile> fileByVersion(std::string_view lineageUrn, int versionNumber) const;
     /// Remembers changes of a record: name, description, arguments.
     Status update(const CloudFile& file);
     std::vector<CloudFile> files() const;

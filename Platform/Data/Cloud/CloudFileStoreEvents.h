@@ -21,7 +21,6 @@ public:
     const IString& getDisplayName() const { return displayName; }
     const IString& getLineageUri() const { return lineageUri; }
     const IString& getFolderId() const { return folderId; }
-    const HString& getObjectUrl() const { return objectUrl; }
     const IString& JSONParams() const { return jsonParams; }
     void JSONParams(IString json) { jsonParams = std::move(json); }
     /// The script object of the page that is going away.
@@ -78,7 +77,6 @@ public:
     virtual void fileUploadedInAnyThread(CloudFileStoreEvent&) {}
     virtual void uploadCanceled(CloudFileStoreEvent&) {}
     virtual void recoveryFileDeleted(CloudFileStoreEvent&) {}
-    virtual void documentDeleted(CloudFileStoreEvent&) {}
     virtual void errorMessage(CloudFileStoreErrorEvent&) {}
 };
 

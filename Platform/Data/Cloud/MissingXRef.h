@@ -34,7 +34,6 @@ namespace MissingXRefUtil {
 
 struct MissingLinkData {
     LinkMgmtType::EMissingLinkReason getReason() const { return reason; }
-    void setReason(LinkMgmtType::EMissingLinkReason value) { reason = value; }
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
 };
 

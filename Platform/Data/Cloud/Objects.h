@@ -230,8 +230,6 @@ public:
     Collection<Folder> folders();
     /// Starts fetching the content. What is held already is in `files` and `folders`.
     void content(const ContentCompletion& completion);
-    /// Whether the content is held, so that `files` and `folders` answer all of it.
-    bool hasContent() const { return content_.value().has_value(); }
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// {"id", "name", "loquoServer", "rootFolder": {"fd", "parentVd", "name", "contentLink"}}
     JSONNode mergedProjectJson(Status* status = nullptr) const;

@@ -118,7 +118,6 @@ struct OperationResponseInfo {
     Status status;
     HString responseText;
     std::vector<int> badResponseCodes;
-    HString manyformKey;
     Document* documentAlreadyOpened = nullptr;
 };
 

@@ -152,11 +152,6 @@ Asset* Asset::refdAsset(int index) const {
     return index >= 0 && index < int(found.size()) ? found[std::size_t(index)] : nullptr;
 }
 
-bool Asset::isAssetRefd(const Asset* other) const {
-    const auto found = references();
-    return other && std::find(found.begin(), found.end(), other) != found.end();
-}
-
 /// How a design is looked at goes along with its next save, but is no change: looking must neither reserve a
 /// shared design nor lead to a question at closing.
 static bool isViewState(Entity* entity, const HString& key) {

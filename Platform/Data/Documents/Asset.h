@@ -64,7 +64,6 @@ public:
     // Designs that this one shows as external components. Null when one is not loaded.
     int refdAssets() const;
     Asset* refdAsset(int index) const;
-    bool isAssetRefd(const Asset* other) const;
 
 private:
     friend class Document;

@@ -32,7 +32,6 @@ public:
     /// The kinds of objects that are hidden everywhere in this design.
     EntityValue<std::vector<IString>> globalVisibilityOverride{this, "globalVisibilityOverride"};
     EntityValue<IString> activeUnitSystem{this, "activeUnitSystem", L"mm"};
-    EntityValue<IString> renderSetting{this, "renderSetting"};
     /// 1 part, 2 assembly, 0 either.
     EntityValue<int> DesignSubType{this, "designSubType"};
 

@@ -382,17 +382,4 @@ bool Document::close() {
     return true;
 }
 
-void Document::addLock(const HString& holder) {
-    locks_.insert(holder);
-    addRef();
-}
-
-void Document::releaseLock(const HString& holder) {
-    const auto lock = locks_.find(holder);
-    if (lock == locks_.end())
-        return;
-    locks_.erase(lock);
-    release();
-}
-
 }  // namespace Ks

@@ -95,7 +95,6 @@ public:
     Attribute<bool> isCloudTipVersion{true};
     bool isTipVersion() const { return isCloudTipVersion(); }
     Attribute<bool> isRecoveredFile;
-    void clearRecoveryFlag() { isRecoveredFile(false); }
     Attribute<bool> isNoUI;
     Attribute<bool> isNoGraphics;
     Attribute<bool> openedForReference;
@@ -133,8 +132,6 @@ public:
     Asset* findAsset(std::string_view type) const;
     std::vector<Asset*> findAssets(std::string_view type, std::string_view subType = {}) const;
     std::vector<Asset*> findAssets(const std::vector<HString>& types) const;
-    int hiddenAssets() const { return 0; }
-    Asset* hiddenAsset(int) const { return nullptr; }
     Asset* addAsset(AssetType* type, HString subType = {}, IString name = {});
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
@@ -153,9 +150,6 @@ public:
     /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
     bool isOpen() const { return open_; }
     bool isClosing() const { return closing_; }
-    /// Keeps the object alive, also when it is closed meanwhile.
-    void addLock(const HString& holder);
-    void releaseLock(const HString& holder);
 
 private:
     friend class Asset;
@@ -186,7 +180,6 @@ private:
     std::unique_ptr<LinkMgr> links_;
     std::vector<StrongRef<Asset>> assets_;
     PassiveRef<Asset> activeAsset_;
-    std::multiset<HString> locks_;
 };
 
 }  // namespace Ks

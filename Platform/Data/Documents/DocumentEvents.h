@@ -48,7 +48,6 @@ class DocumentSaveMsgEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
     const std::vector<IString>& getAdditionalMsgs() const { return messages_; }
-    void addAdditionalMsg(IString message) { messages_.push_back(std::move(message)); }
 
 private:
     std::vector<IString> messages_;
@@ -106,7 +105,6 @@ public:
     virtual void documentOpenFailed(DocumentOpenFailedEvent&) {}
     virtual void nonVeltraCADDocumentOpened(NonVeltraCADDocumentEvent&) {}
     virtual void openDocumentAtTime(DocumentOpenAtTimeEvent&) {}
-    virtual void documentPreActivate(DocumentEvent&) {}
     virtual void documentPostActivate(DocumentEvent&) {}
     virtual void documentBindView(DocumentEvent&) {}
     virtual void documentPromotedForReadWrite(DocumentEvent&) {}
@@ -143,7 +141,6 @@ public:
         fire(&Site::nonVeltraCADDocumentOpened, event);
     }
     void fireOpenDocumentAtTime(DocumentOpenAtTimeEvent& event) { fire(&Site::openDocumentAtTime, event); }
-    void fireDocumentPreActivate(DocumentEvent& event) { fire(&Site::documentPreActivate, event); }
     void fireDocumentPostActivate(DocumentEvent& event) { fire(&Site::documentPostActivate, event); }
     void fireDocumentBindView(DocumentEvent& event) { fire(&Site::documentBindView, event); }
     void fireDocumentPromotedForReadWrite(DocumentEvent& event) {
@@ -189,18 +186,12 @@ public:
 class AssetEventSite : public EventSite {
 public:
     virtual void assetCreated(AssetEvent&) {}
-    virtual void assetHalfOpened(AssetEvent&) {}
     virtual void assetFullyInitialized(AssetEvent&) {}
     virtual void assetClosing(AssetEvent&) {}
     virtual void assetDeleting(AssetEvent&) {}
     virtual void assetSaving(AssetEvent&) {}
     virtual void assetActivated(AssetEvent&) {}
     virtual void assetActivatedInUndoRedo(AssetEvent&) {}
-    virtual void assetOutOfContextChange(AssetEvent&) {}
-    virtual void preEditingAssetActivated(AssetEvent&) {}
-    virtual void editingAssetActivated(AssetEvent&) {}
-    virtual void preEditingAssetDeactivated(AssetEvent&) {}
-    virtual void editingAssetDeactivated(AssetEvent&) {}
     virtual void assetRefAdded(AssetEvent&) {}
     virtual void assetRefDeleted(AssetEvent&) {}
     virtual void entitiesChanged(EntitiesChangedEvent&) {}
@@ -213,18 +204,12 @@ public:
     static AssetEventSource* get();
 
     void fireAssetCreated(AssetEvent& event) { fire(&Site::assetCreated, event); }
-    void fireAssetHalfOpened(AssetEvent& event) { fire(&Site::assetHalfOpened, event); }
     void fireAssetFullyInitialized(AssetEvent& event) { fire(&Site::assetFullyInitialized, event); }
     void fireAssetClosing(AssetEvent& event) { fire(&Site::assetClosing, event); }
     void fireAssetDeleting(AssetEvent& event) { fire(&Site::assetDeleting, event); }
     void fireAssetSaving(AssetEvent& event) { fire(&Site::assetSaving, event); }
     void fireAssetActivated(AssetEvent& event) { fire(&Site::assetActivated, event); }
     void fireAssetActivatedInUndoRedo(AssetEvent& event) { fire(&Site::assetActivatedInUndoRedo, event); }
-    void fireAssetOutOfContextChange(AssetEvent& event) { fire(&Site::assetOutOfContextChange, event); }
-    void firePreEditingAssetActivated(AssetEvent& event) { fire(&Site::preEditingAssetActivated, event); }
-    void fireEditingAssetActivated(AssetEvent& event) { fire(&Site::editingAssetActivated, event); }
-    void firePreEditingAssetDeactivated(AssetEvent& event) { fire(&Site::preEditingAssetDeactivated, event); }
-    void fireEditingAssetDeactivated(AssetEvent& event) { fire(&Site::editingAssetDeactivated, event); }
     void fireAssetRefAdded(AssetEvent& event) { fire(&Site::assetRefAdded, event); }
     void fireAssetRefDeleted(AssetEvent& event) { fire(&Site::assetRefDeleted, event); }
     void fireEntitiesChanged(EntitiesChangedEvent& event) { fire(&Site::entitiesChanged, event); }

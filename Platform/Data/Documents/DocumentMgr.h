@@ -64,7 +64,6 @@ public:
     /// The name of the folder that holds the copies of a design's references.
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
-    std::vector<Asset*> getLeakedAssetsInMemory() const { return {}; }
 
     /// What is known of a reference's target: the link's name, then where it leads now. Empty texts change
     /// nothing.

@@ -1,7 +1,6 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 
 #include "Platform/Base/StringTable.h"
-#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -117,15 +116,6 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
     if (!document)
         error = text("NoSuchDocument", "There is no open design with the number ") + word;
     return document;
-}
-
-IString getDocumentSessionWideId(const IString& path) {
-    const Document* document = DocumentMgr::get()->document(path);
-    return document ? std::to_wstring(document->sessionWideID()) : IString();
-}
-
-HString readPropertiesStream(const IString& path, Status& status) {
-    return DesignFile::readProperties(path, status);
 }
 
 }  // namespace Ks::Utility

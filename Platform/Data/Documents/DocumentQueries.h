@@ -33,12 +33,8 @@ bool hasDirtyXRefs(Document* document);
 Document* getDefaultDocument(IString& error);
 /// The document with the number in a parameter. Null for a text that is no known number.
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, int index, IString& error);
-IString getDocumentSessionWideId(const IString& path);
 
 /// What the user interface knows of the active design, for `getDefaultDocument`.
 void activeDocumentProvider(std::function<Document*()> provider);
-
-/// The properties in a design file, without opening the design. From any thread.
-HString readPropertiesStream(const IString& path, Status& status);
 
 }  // namespace Ks::Utility

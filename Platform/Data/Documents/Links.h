@@ -19,7 +19,6 @@ public:
     Attribute<IString> lineageUrn, versionUrn, lineageId;
     /// Of another program's file.
     Attribute<bool> nonVeltraCADFile;
-    Attribute<int> linkedDocCurrentVersionNumber;
     /// Whether its holder keeps what it took from one version, as drawings and derived components do.
     bool keepsGeometry() const;
 
@@ -95,10 +94,6 @@ public:
     virtual ~LinkResolverBase();
     /// False: not found by this one.
     virtual bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) = 0;
-    virtual bool onGetRelativePath(const std::shared_ptr<LinkInfo>&) { return false; }
-    virtual bool onLinkedFileModified(const std::shared_ptr<LinkInfo>&) { return false; }
-    virtual bool onUpdateLinkToLatestVersion(const std::shared_ptr<LinkInfo>&) { return false; }
-    virtual bool onIsLinkPathEquivalent(const std::shared_ptr<LinkInfo>&, const IString&) { return false; }
 };
 
 /// By the link's own path, else beside the file that holds the link.

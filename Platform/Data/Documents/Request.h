@@ -60,7 +60,6 @@ private:
 class PasteRequest : public Request {
 public:
     PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut);
-    const std::vector<StrongRef<Entity>>& pasted() const { return pasted_; }
 
 protected:
     void onExecute(Status& status) override;

@@ -10,8 +10,6 @@ class Segment : public Object, public RefCounted {
     KS_INTERFACE("Ks::Segment", Segment)
 public:
     Segment(HString name, Asset* asset) : name_(std::move(name)), asset_(asset) {}
-    /// For objects of the moment, which belong to no design.
-    static StrongRef<Segment> makeTransientStandalone() { return makeRef<Segment>("Transient", nullptr); }
 
     const HString& name() const { return name_; }
     Asset* asset() const { return asset_; }

@@ -38,7 +38,6 @@ public:
     const IString& cmdKey() const { return cmdKey_; }
     EChangeType type() const { return ordinary; }
     bool isCommitted() const { return committed_; }
-    bool undoable() const { return true; }
 
     /// Steps in the order in which they were done; the last is undone first.
     const Changes& doneChanges() const { return done_; }

@@ -149,7 +149,6 @@ public:
     std::vector<Store::Job> jobs() const;
     std::optional<Store::Job> job(const HString& id) const;
     Status saveJob(Store::Job& job);
-    Status removeJob(const HString& id);
 
     /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
     HString tree() const;

@@ -288,11 +288,4 @@ Status LocalService::saveJob(Job& job) {
     });
 }
 
-Status LocalService::removeJob(const HString& id) {
-    return data_->change([&](Change& change) {
-        change.db.run("DELETE FROM jobs WHERE id = ?", id);
-        change.announce(LocalServiceEvent::job, LocalServiceEvent::removed, id, {});
-    });
-}
-
 }  // namespace Ks

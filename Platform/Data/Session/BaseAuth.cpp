@@ -75,10 +75,6 @@ bool BaseAuth::isGlobalInstanceAuthenticated() {
     return !data->userId.empty();
 }
 
-bool BaseAuth::isCircuitBreakerEnabled() {
-    return true;
-}
-
 bool BaseAuth::cloudDisabled() {
     return withoutCloud;
 }
@@ -221,10 +217,6 @@ bool BaseAuth::getUserName(IString& name) const {
 
 bool BaseAuth::getFirstName(IString& name) const {
     return read(data_->user(), name, &Store::User::firstName);
-}
-
-bool BaseAuth::getLastName(IString& name) const {
-    return read(data_->user(), name, &Store::User::lastName);
 }
 
 bool BaseAuth::getEmail(IString& address) const {

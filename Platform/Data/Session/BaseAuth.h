@@ -19,7 +19,6 @@ public:
     static BaseAuth* globalInstance();
     static bool isGlobalInstanceInitialized();
     static bool isGlobalInstanceAuthenticated();
-    static bool isCircuitBreakerEnabled();
     static bool cloudDisabled();
     static void cloudDisabled(bool value);
 
@@ -51,7 +50,6 @@ public:
     bool getUserId(IString& id) const;
     bool getUserName(IString& name) const;
     bool getFirstName(IString& name) const;
-    bool getLastName(IString& name) const;
     bool getEmail(IString& address) const;
     /// Never write it anywhere.
     bool getAccessToken(HString& token) const;

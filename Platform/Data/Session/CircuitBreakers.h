@@ -53,7 +53,6 @@ class CircuitBreakerEventSite : public EventSite {
 public:
     virtual void circuitBreakerClosed(CircuitBreakerEvent&) {}
     virtual void circuitBreakerOpened(CircuitBreakerEvent&) {}
-    virtual void circuitBreakerHalfOpened(CircuitBreakerEvent&) {}
 };
 
 /// Watches all breakers.
@@ -71,7 +70,6 @@ public:
     void stopPollingService();
     /// Closes all breakers without announcing it.
     void resetCircuitBreaker();
-    void clearCircuitBreakerRecords() {}
 
 private:
     friend class CircuitBreakerStateStore;

@@ -22,7 +22,6 @@ class CloudStatusEventSite : public EventSite {
 public:
     virtual void connectivityChanged(ConnectivityChangeEvent&) {}
     virtual void immediateConnectivityChanged(ConnectivityChangeEvent&) {}
-    virtual void servicesStatusChanged(ConnectivityChangeEvent&) {}
 };
 
 /// Whether the service can be reached. It is a part of this program, so the way to it is open whatever the

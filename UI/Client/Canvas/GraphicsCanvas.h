@@ -26,13 +26,9 @@ public:
     GraphicsView* view() const { return view_.get(); }
     void view(GraphicsView* view);
     Area* area() const { return area_; }
-    QWidget* nativeControl() { return this; }
 
-    // Positions and sizes are in pixels as Qt counts them, whatever the screen's scale.
-    QSize clientSize() const { return size(); }
-    QSize viewportSize() const { return size(); }
+    /// In pixels as Qt counts them, whatever the screen's scale.
     QPoint screenToClient(QPoint position) const { return mapFromGlobal(position); }
-    double dpiScaleFactor() const { return 1; }
 
     /// Draws what changed, soon.
     void invalidate();

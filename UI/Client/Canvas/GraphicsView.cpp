@@ -66,13 +66,6 @@ double GraphicsView::getPixelSize() const {
     return projection.pixelSize(projection.targetDepth());
 }
 
-DrGePoint3d GraphicsView::windowToWorld(double x, double y, double depth) const {
-    if (!camera())
-        return {};
-    const Ks::Scene::Projection projection(camera()->parameters(), {size().width(), size().height()});
-    return projection.screenToWorld({x, y, depth});
-}
-
 QImage GraphicsView::renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title) {
     if (const QImage* const photo = canvas_ && !transparent ? canvas_->photo() : nullptr) {
         const QImage large = photo->scaled(size, Qt::KeepAspectRatioByExpanding, Qt::SmoothTransformation);

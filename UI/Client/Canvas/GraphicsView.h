@@ -60,8 +60,6 @@ public:
     NavoraViewFragment& navora() { return navora_; }
     /// The world's size of a pixel at the camera's target.
     double getPixelSize() const;
-    /// The point under a pixel, with y growing upwards, at a distance from the eye's plane.
-    DrGePoint3d windowToWorld(double x, double y, double depth = 0) const;
     /// The picture in another size, made as long work of this title; null when that was cancelled. A
     /// transparent background leaves out dome, ground and grid. A ray-traced picture is taken as it is.
     QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);

@@ -25,11 +25,6 @@ SplitViewMgr* SplitViewMgr::get(int window) {
     return manager.get();
 }
 
-SplitViewMgr* CmdUIUtility::getSplitViewMgr(const CommandBase* command) {
-    const AssetSession* session = command ? command->assetSession() : nullptr;
-    return SplitViewMgr::get(session ? session->workspaceIndex() : -1);
-}
-
 GraphicsCanvas* SplitViewMgr::activeCanvas() const {
     const auto canvases = GraphicsCanvas::allCanvases();
     return std::find(canvases.begin(), canvases.end(), active_) != canvases.end() ? active_.data() : nullptr;

@@ -48,11 +48,6 @@ private:
     ISplitViewArrangement* arrangement_ = nullptr;
 };
 
-namespace CmdUIUtility {
-/// For the window in which a command runs.
-SplitViewMgr* getSplitViewMgr(const CommandBase* command);
-}  // namespace CmdUIUtility
-
 class SplitViewEvent : public Ks::Event {
 public:
     explicit SplitViewEvent(GraphicsView* view) : view_(view) {}

@@ -30,7 +30,7 @@ void TransientPolygonAdorner::cornerPnts(const QPolygonF& corners) {
 }
 
 void TransientPolygonAdorner::paint(QPainter& painter) const {
-    painter.setPen(QPen(toColor(boundary_), 1, dashed_ ? Qt::DashLine : Qt::SolidLine));
+    painter.setPen(QPen(toColor(boundary_), 1));
     painter.setBrush(toColor(fill_));
     painter.drawPolygon(corners_);
 }

@@ -19,7 +19,6 @@ public:
     void cornerPnts(const QPolygonF& corners);
     void fillColor(const Ks::Color& color) { fill_ = color; }
     void boundaryColor(const Ks::Color& color) { boundary_ = color; }
-    void boundaryDashed(bool dashed) { dashed_ = dashed; }
     const QPolygonF& cornerPnts() const { return corners_; }
 
 private:
@@ -29,7 +28,6 @@ private:
     const QPointer<GraphicsCanvas> canvas_;
     QPolygonF corners_;
     Ks::Color fill_, boundary_;
-    bool dashed_ = false;
 };
 
 }  // namespace Ku

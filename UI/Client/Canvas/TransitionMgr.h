@@ -47,8 +47,6 @@ public:
     static TransitionMgr* get();
 
     Transition* beginTransition();
-    /// The one between begin and end, or null.
-    Transition* currentTransition() const { return current_.get(); }
     void endTransition();
     bool isPlaying() const { return !playing_.empty(); }
     /// Shows the end of all that plays.

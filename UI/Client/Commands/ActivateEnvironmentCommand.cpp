@@ -47,7 +47,7 @@ protected:
 
 }  // namespace
 
-ActivateEnvironmentCmdDef::ActivateEnvironmentCmdDef() : CompanionedCommandDefinition(info(), false) {
+ActivateEnvironmentCmdDef::ActivateEnvironmentCmdDef() : CompanionedCommandDefinition(info()) {
     joinCommandGroup(CommandGroup::WorkspaceGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);

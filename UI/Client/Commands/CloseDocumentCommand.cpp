@@ -84,7 +84,7 @@ bool CloseDocumentCmd::closeDocument(Ks::Document* document) {
     return Ks::DocumentMgr::get()->isValid(document) && document->close();
 }
 
-CloseDocumentCmdDef::CloseDocumentCmdDef() : CommandDefinition(info(), true) {
+CloseDocumentCmdDef::CloseDocumentCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);

@@ -10,7 +10,7 @@
 
 namespace Ku::Commands {
 
-CloudStatusCmdDef::CloudStatusCmdDef() : CommandDefinition(info(), true) {
+CloudStatusCmdDef::CloudStatusCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
     OnlineStatusUIEventSource::get()->subscribe(this);

@@ -58,7 +58,7 @@ KU_CLIENT_COMMAND(SelectStarter);
 
 }  // namespace
 
-SelectCmdDef::SelectCmdDef() : CommandDefinition(info(), true) {
+SelectCmdDef::SelectCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
     scriptable(false);

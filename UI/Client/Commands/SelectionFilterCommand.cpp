@@ -32,7 +32,7 @@ KU_CLIENT_COMMAND(SelectionFilterCmdDef);
 
 }  // namespace
 
-SelectionFilterCmdDef::SelectionFilterCmdDef() : CompanionedCommandDefinition(info(), false) {
+SelectionFilterCmdDef::SelectionFilterCmdDef() : CompanionedCommandDefinition(info()) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
 }

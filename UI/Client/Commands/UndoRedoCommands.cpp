@@ -70,7 +70,7 @@ UndoRedoEventSource* UndoRedoEventSource::get() {
     return instance;
 }
 
-UndoRedoCmdDef::UndoRedoCmdDef(bool isUndo) : CommandDefinition(info(isUndo), true), isUndo_(isUndo) {
+UndoRedoCmdDef::UndoRedoCmdDef(bool isUndo) : CommandDefinition(info(isUndo)), isUndo_(isUndo) {
     joinCommandGroup(CommandGroup::BaseGroup);
 }
 
@@ -89,7 +89,7 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     const auto* all = history->sessionTransaction();
     for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
         Ks::Transaction* step = change->transaction();
-        if (step && step->isCommitted() && step->undoable() && step->type() == Ks::Change::ordinary)
+        if (step && step->isCommitted() && step->type() == Ks::Change::ordinary)
             steps.push_back(step);
     }
     if (isUndo)
@@ -106,7 +106,7 @@ std::unique_ptr<CommandBase> UndoRedoCmdDef::onCreateCommand(const CommandContex
 }
 
 UndoRedoDropDownCommandDef::UndoRedoDropDownCommandDef(bool isUndo)
-    : CompanionedCommandDefinition(info(isUndo), false), isUndo_(isUndo) {
+    : CompanionedCommandDefinition(info(isUndo)), isUndo_(isUndo) {
     joinCommandGroup(CommandGroup::BaseGroup);
 }
 

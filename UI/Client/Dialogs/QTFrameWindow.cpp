@@ -52,10 +52,6 @@ void QTFrameWindow::keepHeight(bool value) {
     keepHeight_ = value;
 }
 
-void QTFrameWindow::changeSize(const Ks::Size2& size) {
-    resize(size.width, size.height);
-}
-
 void QTFrameWindow::place() {
     if (std::exchange(placed_, true) || aligment_ == free)
         return;

@@ -32,7 +32,6 @@ public:
     void setPosition(const Ks::Point2& position);
     /// Resizing changes the width only.
     void keepHeight(bool value);
-    void changeSize(const Ks::Size2& size);
 
 protected:
     virtual void setupControls(QLayout* layout, const Ks::Size2& size);

@@ -16,9 +16,7 @@ public:
     virtual void applicationReady(ApplicationEvent&) {}
     /// Nothing can stop it any more. Told before the modules are unloaded.
     virtual void applicationClosing(ApplicationEvent&) {}
-    virtual void applicationDeactivate(ApplicationEvent&) {}
-    virtual void applicationActivate(ApplicationEvent&) {}
-    /// The first window shows what it should.
+    /// Everybody has heard that it is ready, and the first window shows what it should.
     virtual void applicationUIReady(ApplicationEvent&) {}
     virtual void applicationUserIdle(ApplicationEvent&) {}
     virtual void applicationUserActive(ApplicationEvent&) {}
@@ -31,8 +29,6 @@ public:
     static ApplicationEventSource* get();
     void fireReady(ApplicationEvent& event) { fire(&Site::applicationReady, event); }
     void fireClosing(ApplicationEvent& event) { fire(&Site::applicationClosing, event); }
-    void fireDeactivate(ApplicationEvent& event) { fire(&Site::applicationDeactivate, event); }
-    void fireActivate(ApplicationEvent& event) { fire(&Site::applicationActivate, event); }
     void fireUIReady(ApplicationEvent& event) { fire(&Site::applicationUIReady, event); }
     void fireUserIdle(ApplicationEvent& event) { fire(&Site::applicationUserIdle, event); }
     void fireUserActive(ApplicationEvent& event) { fire(&Site::applicationUserActive, event); }

@@ -117,8 +117,6 @@ public:
     void runAPIMode(bool value) { runAPIMode_ = value; }
     bool runBatchMode() const { return runBatchMode_; }
     void runBatchMode(bool value) { runBatchMode_ = value; }
-    int alternateSelectionSetBehavior() const { return selectionSetBehavior_; }
-    void alternateSelectionSetBehavior(int value) { selectionSetBehavior_ = value; }
 
     // Names that many commands share.
     static const Ks::UniqueString* pathArgumentName();
@@ -146,7 +144,6 @@ private:
     bool runAPIMode_ = false;
     bool runBatchMode_ = false;
     int executionBehavior_ = 0;
-    int selectionSetBehavior_ = 0;
 };
 
 }  // namespace Ku

@@ -9,8 +9,7 @@
 
 namespace Ku {
 
-CommandDefinition::CommandDefinition(Info* info, bool plainControl)
-    : info_(info), plainControl_(plainControl) {
+CommandDefinition::CommandDefinition(Info* info) : info_(info) {
     const bool isNew = CommandDefinitionMgr::get()->definitions_.emplace(id(), this).second;
     if (!isNew)
         KS_BUG("Two commands have the id " + Ks::ToHString(id()));
@@ -78,11 +77,6 @@ void CommandDefinition::setTooltipDescription(const Ks::IString& description) {
     ToolTipInfo tooltip = info_->tooltip();
     tooltip.description = description;
     setTooltip(std::move(tooltip));
-}
-
-void CommandDefinition::setHotkey(const Ks::HString& shortcut) {
-    info_->shortcut(shortcut);
-    invalidate();
 }
 
 void CommandDefinition::invalidate() {

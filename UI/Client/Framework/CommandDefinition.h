@@ -29,15 +29,13 @@ enum class CommandGroup {
 class CommandDefinition : public Ks::Object {
     KS_INTERFACE("Ku::CommandDefinition", CommandDefinition)
 public:
-    /// With `plainControl`, toolbars and menus show an ordinary button; else a companion makes the control.
-    CommandDefinition(Info* info, bool plainControl);
+    explicit CommandDefinition(Info* info);
     ~CommandDefinition() override;
     CommandDefinition(const CommandDefinition&) = delete;
     CommandDefinition& operator=(const CommandDefinition&) = delete;
 
     Info* info() const { return info_; }
     const Ks::IString& id() const { return info_->key(); }
-    bool hasPlainControl() const { return plainControl_; }
 
     // What menus, toolbars and shortcuts ask. Running by id does not ask.
     bool isApplicable(const CommandContext* context = nullptr) const;
@@ -79,7 +77,6 @@ public:
                           const Ks::IString& tooltip = {});
     void setTooltip(ToolTipInfo tooltip);
     void setTooltipDescription(const Ks::IString& description);
-    void setHotkey(const Ks::HString& shortcut);
     /// Has the state of the command's controls asked again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
@@ -106,7 +103,6 @@ protected:
 
 private:
     Info* const info_;
-    const bool plainControl_;
     std::set<CommandGroup> groups_;
     bool readonly_ = false;
     bool scriptable_ = true;

@@ -51,7 +51,6 @@ class CommandEventSite : public Ks::EventSite {
 public:
     virtual void commandManagerActivated(CommandManagerEvent&) {}
     virtual void commandManagerNextCommand(CommandManagerEvent&) {}
-    virtual void commandManagerDefaultCommand(CommandManagerEvent&) {}
     virtual void commandCreated(CommandEvent&) {}
     virtual void commandDefinitionPreExecute(CommandEvent&) {}
     virtual void newDocumentCommandSelected(NewDocumentCommandEvent&) {}
@@ -62,8 +61,6 @@ public:
     virtual void commandPostEnd(CommandEvent&) {}
     virtual void commandEnd(CommandEvent&) {}
     virtual void commandResetToDefaultLayout(CommandManagerEvent&) {}
-    virtual void commandSuspend(CommandEvent&) {}
-    virtual void commandResume(CommandEvent&) {}
 };
 
 class CommandEventSource : public Ks::EventSource<CommandEventSite> {
@@ -90,8 +87,6 @@ public:
     void fireBegin(CommandEvent& event) { fire(&CommandEventSite::commandBegin, event); }
     void firePostEnd(CommandEvent& event) { fire(&CommandEventSite::commandPostEnd, event); }
     void fireEnd(CommandEvent& event) { fire(&CommandEventSite::commandEnd, event); }
-    void fireSuspend(CommandEvent& event) { fire(&CommandEventSite::commandSuspend, event); }
-    void fireResume(CommandEvent& event) { fire(&CommandEventSite::commandResume, event); }
     void fireResetToDefaultLayout(CommandManagerEvent& event) {
         fire(&CommandEventSite::commandResetToDefaultLayout, event);
     }

@@ -249,8 +249,6 @@ class RealValueCommandInput : public CommandInput<double> {
     const Ks::IString& placeHolder() const { return placeHolder_; }
     void minimumValue(bool used, double limit, bool inclusive) { minimum_ = {used, limit, inclusive}; }
     void maximumValue(bool used, double limit, bool inclusive) { maximum_ = {used, limit, inclusive}; }
-    void setPositiveIntValuesOnly(bool value) { wholeNumbers_ = value; }
-    bool positiveIntValuesOnly() const { return wholeNumbers_; }
     void precision(int decimals) { precision_ = decimals; }
     int precision() const { return precision_; }
     /// Whether the field offers the values that were entered last.
@@ -260,11 +258,9 @@ class RealValueCommandInput : public CommandInput<double> {
     const std::optional<Spin>& spin() const { return spin_; }
     /// What the user sees, and what they type. Typed text may name another unit: "2 in".
     Ks::IString displayText() const { return displayText(value()); }
-    Ks::IString displayText(double value) const {
-        return numberText(value, unit_, wholeNumbers_ ? 0 : precision_);
-    }
+    Ks::IString displayText(double value) const { return numberText(value, unit_, precision_); }
     bool parse(const Ks::IString& text, double& value) const;
-    Ks::IString valueText() const override { return numberText(value(), unit_, wholeNumbers_ ? 0 : 9); }
+    Ks::IString valueText() const override { return numberText(value(), unit_, 9); }
     bool valueFromText(const Ks::IString& text) override;
 
 protected:
@@ -280,7 +276,7 @@ private:
     Ks::IString placeHolder_;
     Limit minimum_, maximum_;
     std::optional<Spin> spin_;
-    bool wholeNumbers_ = false, hasMRUCommands_ = false;
+    bool hasMRUCommands_ = false;
     int precision_ = 3;
 };
 

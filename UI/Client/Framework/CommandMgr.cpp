@@ -62,11 +62,6 @@ Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const Comma
     return status;
 }
 
-bool CommandMgr::canExecuteCommand(std::wstring_view id, const CommandContext& context) const {
-    const CommandDefinition* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-    return definition && definition->isAvailable(context);
-}
-
 Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& context) {
     // The command may close the design whose manager this is.
     const Ks::StrongRef<AssetSession> alive(session_);

@@ -20,7 +20,6 @@ public:
     Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
     /// Shows a failed status to the user, unless it was reported or the context is in API mode.
     Ks::Status executeCommand(CommandDefinition* definition, const CommandContext& context);
-    bool canExecuteCommand(std::wstring_view id, const CommandContext& context) const;
 
     AssetSession* assetSession() const { return session_; }
     /// The interactive command that receives input, or null.

@@ -13,7 +13,6 @@ class ScCompanionBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::ScCompanionBase", ScCompanionBase)
 public:
     virtual void onPostCreationCompanion() {}
-    virtual void onPreDeleteNotifier() {}
 };
 
 /// A companion of a command definition that makes the command's control.

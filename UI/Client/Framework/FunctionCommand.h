@@ -11,7 +11,7 @@ public:
     using Action = std::function<void(const CommandContext&, Ks::Status&)>;
 
     FunctionCommandDefinition(Info* info, Condition condition, Action action)
-        : CommandDefinition(info, true), condition_(std::move(condition)), action_(std::move(action)) {
+        : CommandDefinition(info), condition_(std::move(condition)), action_(std::move(action)) {
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
     }

@@ -85,20 +85,8 @@ void MenuControl::items(const std::vector<MenuItem*>& items) {
     changed();
 }
 
-MenuItem* MenuControl::getItem(const Info* info) const {
-    const auto found = std::find_if(items_.begin(), items_.end(), [info](const MenuItem* item) {
-        return item == info || item->source == info;
-    });
-    return found != items_.end() ? *found : nullptr;
-}
-
 void MenuControl::selectItem(MenuItem* item, bool selected, bool notify) {
     if (item && std::exchange(item->selected, selected) != selected && notify)
-        changed();
-}
-
-void MenuControl::enableItem(MenuItem* item, bool enabled) {
-    if (item && std::exchange(item->enabled, enabled) != enabled)
         changed();
 }
 

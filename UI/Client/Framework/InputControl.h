@@ -31,7 +31,6 @@ public:
     /// An item was chosen. Its selected state has changed already.
     virtual void onMenuSelectionChanged(MenuItem*) {}
     virtual void onDropDownStart() {}
-    virtual void onDropDownEnd() {}
 };
 class ICheckboxControlHandler {
 public:
@@ -136,9 +135,7 @@ public:
 
     const std::vector<MenuItem*>& items() const { return items_; }
     void items(const std::vector<MenuItem*>& items);
-    MenuItem* getItem(const Info* info) const;
     void selectItem(MenuItem* item, bool selected, bool notify = true);
-    void enableItem(MenuItem* item, bool enabled);
     void selectItemNotification() { changed(); }
 
     IMenuControlHandler* handler() const { return handler_; }

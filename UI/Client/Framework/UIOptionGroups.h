@@ -38,7 +38,6 @@ public:
     Ks::Option<Ks::IString> lastLayoutFeatures{"LastLayoutFeatures", L"{}", this};
     Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};
     Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
-    Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
                                                                   this};
     /// The kinds of notices that the user wants, a bit each.

@@ -40,9 +40,6 @@ public:
     std::vector<Area*> children() const;
     /// The child with this name; with `recursive`, anywhere below.
     Area* childByName(const Ks::UniqueString* name, bool recursive = true) const;
-    Area* findAreaByName(const Ks::UniqueString* name, bool recursive = true) const {
-        return childByName(name, recursive);
-    }
     Area* insertChild(int position, std::unique_ptr<Area> child);
     std::unique_ptr<Area> removeChild(Area* child);
 

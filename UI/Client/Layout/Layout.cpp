@@ -197,12 +197,6 @@ Area* Layout::centerWidgetsArea() const {
     return childByName(Ks::UniqueString::find("CenterWidgets", true));
 }
 
-Ks::IString Layout::currentCanvasFilter() {
-    const SplitViewMgr* views = SplitViewMgr::get();
-    const auto* arrangement = views ? views->getSplitViewArrangement() : nullptr;
-    return arrangement ? arrangement->arrangementFilter() : Ks::IString();
-}
-
 void Layout::changed(Area* area) {
     if (arrangement_ && arrangement_->window())
         arrangement_->window()->follow(area);
@@ -221,10 +215,6 @@ bool LayoutUtil::findAreas(Workspace* workspace, const Ks::UniqueString* name, s
     if (Area* area = arrangement ? arrangement->layout()->childByName(name) : nullptr)
         areas.push_back(area);
     return !areas.empty();
-}
-
-bool LayoutUtil::displayQAT() {
-    return true;
 }
 
 }  // namespace Ku

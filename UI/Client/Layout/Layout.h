@@ -31,7 +31,6 @@ public:
     void resetTo(const Layout* other);
     std::vector<Area*> graphicsCanvasAreas() const;
     Area* centerWidgetsArea() const;
-    static Ks::IString currentCanvasFilter();
 
     Arrangement* arrangement() const { return arrangement_; }
     const Ks::IString& panelState() const { return state_; }
@@ -52,8 +51,6 @@ namespace LayoutUtil {
 /// Shows or hides an area of the layout that the workspace shows, and the panel around it.
 void setAreaVisibility(Workspace* workspace, const Ks::UniqueString* name, bool visible);
 bool findAreas(Workspace* workspace, const Ks::UniqueString* name, std::vector<Area*>& areas);
-/// Whether the window has the quick-access toolbar, and not menus.
-bool displayQAT();
 }  // namespace LayoutUtil
 
 }  // namespace Ku

@@ -20,10 +20,6 @@ Ks::Color toColor(const QColor& color) {
     return {float(color.redF()), float(color.greenF()), float(color.blueF()), float(color.alphaF())};
 }
 
-QColor toQColor(const Ks::Color& color) {
-    return QColor::fromRgbF(color.red, color.green, color.blue, color.alpha);
-}
-
 QString toRgbaString(const QColor& color) {
     return QStringLiteral("rgba(%1, %2, %3, %4)")
         .arg(color.red())

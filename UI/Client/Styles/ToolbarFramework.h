@@ -15,10 +15,6 @@ enum ETokenRole { backgroundRole = 0, borderRole = 2, textRole = 18 };
 namespace Utility {
 
 bool isDarkTheme();
-/// The application has one family of themes.
-inline bool isLoomisTheme() {
-    return true;
-}
 
 QColor queryColor(int component, int toolbarStyle, int tokenRole, int state, const QColor& otherwise);
 inline QColor queryComponentColor(int component, int dialogType, int tokenRole, int state,
@@ -26,7 +22,6 @@ inline QColor queryComponentColor(int component, int dialogType, int tokenRole, 
     return queryColor(component, dialogType, tokenRole, state, otherwise);
 }
 Ks::Color toColor(const QColor& color);
-QColor toQColor(const Ks::Color& color);
 /// As CSS reads it: "rgba(11, 101, 184, 1)".
 QString toRgbaString(const QColor& color);
 
@@ -44,13 +39,5 @@ Q_SIGNALS:
 };
 
 }  // namespace Utility
-
-class Parameters {
-public:
-    /// The text of a style sheet, ready for QTStyleSheetMgr::compile. Qt scales sizes by itself.
-    static QString styleForScaleFactor(const Ks::Resource* sheet, double = 1.0) {
-        return sheet ? QString::fromStdString(sheet->asHString()) : QString();
-    }
-};
 
 }  // namespace ToolbarFramework

@@ -12,7 +12,6 @@ public:
         static AnalyticsMgr instance;
         return &instance;
     }
-    static bool allowTracking() { return true; }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report); }
     /// Tells the usage-data service who is signed in now.
     void updateUserId();

@@ -110,14 +110,6 @@ ToolbarItem* Toolbar::item(int index) const {
     return index >= 0 && index < int(items_.size()) ? items_[std::size_t(index)].get() : nullptr;
 }
 
-int Toolbar::findItem(const InputControl* control) const {
-    for (int i = 0; i < int(items_.size()); ++i) {
-        if (control && CmdDefUIUtility::inputControl(item(i)->definition()) == control)
-            return i;
-    }
-    return -1;
-}
-
 ToolbarItem* Toolbar::addItem(const Ks::IString& commandId, int type, int index) {
     const int count = int(items_.size());
     const auto place = items_.begin() + (index < 0 || index > count ? count : index);

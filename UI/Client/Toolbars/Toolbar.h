@@ -84,15 +84,12 @@ public:
     const std::vector<std::unique_ptr<ToolbarItem>>& items() const { return items_; }
     ToolbarItem* item(const Ks::IString& commandId) const;
     ToolbarItem* item(int index) const;
-    /// The index of the item with this control; -1 without one.
-    int findItem(const InputControl* control) const;
     ToolbarItem* addItem(const Ks::IString& commandId, int type = ToolbarItem::button, int index = -1);
     void removeItem(int index);
     void clear();
     /// The kind of the active design, for which some items are made; 0 shows all.
     int designSubType() const { return designSubType_; }
     void setDesignSubType(int value);
-    bool movable = false;
     Ks::IString title;
 
     /// On the screen; false while it is not shown.
@@ -155,9 +152,6 @@ public:
 namespace CommandToolbar {
 /// The name of the toolbar for a design, which is that of its workspace.
 Ks::HString assetName(const AssetSession* session);
-bool isDisplayed();
-void hideCurrentToolbar();
-void showCurrentToolbar();
 }  // namespace CommandToolbar
 
 }  // namespace Ku

@@ -11,8 +11,6 @@ namespace Ku {
 
 namespace {
 
-bool commandToolbarWanted = true;
-
 /// The toolbar of the workspace in which the active design is.
 class CommandToolbarArea : public QScrollArea {
 public:
@@ -33,7 +31,7 @@ private:
         Toolbar* const toolbar = ToolbarManager::get()->commandToolbar();
         if (toolbar)
             toolbar_->toolbar(toolbar);
-        setVisible(commandToolbarWanted && toolbar_->toolbar());
+        setVisible(toolbar_->toolbar());
     }
     ToolbarWidget* toolbar_;
 };
@@ -55,23 +53,6 @@ const AreaContents toolbarContents{"Toolbar", makeToolbar};
 const AreaContents commandToolbarContents{
     "CommandToolbar", [](Area*, QWidget* parent) { return new CommandToolbarArea(parent); }};
 
-void want(bool value) {
-    if (std::exchange(commandToolbarWanted, value) != value)
-        CommandWatch::get()->touch();
-}
-
 }  // namespace
-
-bool CommandToolbar::isDisplayed() {
-    return commandToolbarWanted && ToolbarManager::get()->commandToolbar();
-}
-
-void CommandToolbar::hideCurrentToolbar() {
-    want(false);
-}
-
-void CommandToolbar::showCurrentToolbar() {
-    want(true);
-}
 
 }  // namespace Ku

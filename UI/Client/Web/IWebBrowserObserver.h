@@ -25,7 +25,6 @@ public:
     virtual bool linkClicked(const Ks::IString&) { return false; }
     virtual bool fullscreenRequested(bool) { return false; }
     virtual bool downloadFinished(const Ks::IString&) { return false; }
-    virtual bool downloadDestinationCreated(const Ks::IString&) { return false; }
     /// True with a path: download to there. True without one: the user cancelled.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
     /// The page went to an address that is neither a page nor a file. True: taken care of.

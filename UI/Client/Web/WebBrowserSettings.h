@@ -25,7 +25,6 @@ public:
     bool contextMenu = false;
     /// Nothing that pages keep outlives the browser.
     bool privateCookieStorage = false;
-    bool clearSharedProfileCache = false;
     /// What of the console goes into the log: 0 all, 1 warnings, 2 errors, above that nothing.
     int webLogConsole = 1;
 };

@@ -108,12 +108,6 @@ WebControlFactory::~WebControlFactory() {
     std::erase(factories(), this);
 }
 
-void WebControlFactory::togglePaletteCollapseState() {
-    collapsed_ = !collapsed_;
-    if (collapser_)
-        collapser_(collapsed_);
-}
-
 void WebControlFactory::destroyWebControl(WebControl* control) {
     if (control)
         control->destroy();

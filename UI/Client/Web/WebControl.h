@@ -59,16 +59,11 @@ public:
 
     virtual bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const = 0;
     virtual WebControl* createWebControl(Area* area, QWidget* parent) = 0;
-    virtual void togglePaletteCollapseState();
     /// The layout no longer wants the control.
     virtual void destroyWebControl(WebControl* control);
     virtual void visibilityChanged(bool) {}
-    virtual void layoutReset(Layout*) {}
 
     SingleTabBrowser* getWebBrowser() const { return webControl ? webControl->browser() : nullptr; }
-    bool collapsed() const { return collapsed_; }
-    /// Hides or shows the panel's contents. Set by the layout.
-    void collapser(std::function<void(bool collapsed)> collapser) { collapser_ = std::move(collapser); }
 
     static const std::vector<WebControlFactory*>& all();
     /// The first factory that makes a control for this area, or null.
@@ -77,10 +72,6 @@ public:
 protected:
     friend class WebControl;
     WebControl* webControl = nullptr;
-
-private:
-    bool collapsed_ = false;
-    std::function<void(bool)> collapser_;
 };
 
 /// A factory came late, or its control died, as at a sign-out.

@@ -23,8 +23,6 @@ public:
         /// Whether both stand for the same thing, which then has one tab.
         virtual bool isEqual(const TabEventHandlerBase* other) const = 0;
         virtual TabEventHandlerBase* clone() const = 0;
-        virtual void isParametricSubType(bool) {}
-        virtual bool isParametricSubType() const { return true; }
         virtual void supportsMultiWindow(bool) {}
         virtual bool supportsMultiWindow() const { return false; }
         virtual bool isDocument() const { return false; }

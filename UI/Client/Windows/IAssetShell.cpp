@@ -30,13 +30,13 @@ bool IAssetShell::seamlessReturn(EnvironmentState* state) {
     return state && state->returnState() && seamlessActivate(state->returnState());
 }
 
-AssetSession* IAssetShell::neighbour(int step) const {
+AssetSession* IAssetShell::nextAssetSession() const {
     const auto found = std::find_if(sessions_.begin(), sessions_.end(),
                                     [&](const auto& own) { return own.get() == current_.get(); });
     if (found == sessions_.end())
         return sessions_.empty() ? nullptr : sessions_.front().get();
-    const auto count = std::ptrdiff_t(sessions_.size());
-    return sessions_[std::size_t((found - sessions_.begin() + step + count) % count)].get();
+    const auto next = std::next(found);
+    return (next == sessions_.end() ? sessions_.front() : *next).get();
 }
 
 ApplicationBar* IAssetShell::bar() const {

@@ -30,8 +30,7 @@ public:
     /// Shows a design in one of its workspaces; and goes back to the one it was entered from.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);
-    AssetSession* nextAssetSession() const { return neighbour(1); }
-    AssetSession* previousAssetSession() const { return neighbour(-1); }
+    AssetSession* nextAssetSession() const;
 
     /// What a design's tab shows and does.
     virtual ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) = 0;
@@ -44,7 +43,6 @@ public:
 
 protected:
     ApplicationBar* bar() const;
-    AssetSession* neighbour(int step) const;
     std::vector<Ks::StrongRef<AssetSession>> sessions_;
     Ks::PassiveRef<AssetSession> current_;
 };

@@ -32,7 +32,6 @@ public:
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 
-    virtual bool isVoltariShell() const { return false; }
     /// The layout that the shell has at first.
     virtual const Ks::Resource* defaultLayout() const = 0;
     /// The layout for its arrangement: the default one, unless the user left another. Never null; the caller

@@ -231,10 +231,6 @@ ApplicationBar* WorkspaceWindow::applicationBar() const {
     return frame_ ? frame_->applicationBar() : nullptr;
 }
 
-QWidget* WorkspaceWindow::innerMainWindow() const {
-    return frame_->pages()->currentWidget();
-}
-
 void WorkspaceWindow::show() {
     frame_->show();
 }
@@ -261,10 +257,6 @@ void WorkspaceWindow::minimizeWindow() {
 
 bool WorkspaceWindow::minimized() const {
     return frame_->isMinimized();
-}
-
-bool WorkspaceWindow::maximized() const {
-    return frame_->isMaximized();
 }
 
 bool WorkspaceWindow::fullScreen() const {

@@ -29,7 +29,6 @@ public:
     ApplicationBar* applicationBar() const;
     /// The window itself, and the part below the tabs.
     QTMainWindow* mainWindow1() const { return frame_; }
-    QWidget* innerMainWindow() const;
 
     /// The window that was made before its workspace, or a new one.
     static std::unique_ptr<WorkspaceWindow> takeOrMake(int index);
@@ -40,10 +39,8 @@ public:
     void raise();
     void minimizeWindow();
     bool minimized() const;
-    bool maximized() const;
     bool fullScreen() const;
     void fullScreen(bool value);
-    bool supportFullScreen() const { return true; }
     /// As Qt counts window states.
     int windowState() const;
     void windowState(int state);

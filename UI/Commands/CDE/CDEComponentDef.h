@@ -37,8 +37,6 @@ public:
     const Config& featureConfig() const { return featureConfig_; }
     void setCommonConfig(const Ks::HString& key, const Ks::HString& value) { commonConfig_[key] = value; }
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
-    Value getCommonConfig(const Ks::HString& key) const { return find(commonConfig_, key); }
-    Value getFeatureConfig(const Ks::HString& key) const { return find(featureConfig_, key); }
     /// Changes a value that is there already, or one of the settings by the names that `toJson` writes.
     /// False: there is no such thing, or the value does not fit.
     bool setConfig(const Ks::HString& key, const Value& value);

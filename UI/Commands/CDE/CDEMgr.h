@@ -20,7 +20,6 @@ public:
     void unregisterCDEComp(CDEComponentDef* definition);
     /// Null for an unknown id.
     CDEComponentDef* getCDEComp(const Ks::IString& cdeId) const;
-    const std::map<Ks::IString, CDEComponentDef*>& cdeDefs() const { return cdeDefs_; }
 
     /// Pages then stay open when the user clicks elsewhere, and each showing makes a new one.
     bool debuggingMode() const { return debuggingMode_; }

@@ -40,11 +40,9 @@ public:
     void removeHeader() { hasHeader_ = false; }
     void removeHeaderCloseButton() { hasHeaderCloseButton_ = false; }
     void setDropShadowDisabled(bool value) { hasShadow_ = !value; }
-    bool isDropShadowDisabled() const { return !hasShadow_; }
     void createDialog();
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
-    bool isEscEnabled() const { return escapeCloses_; }
     void setDisableFooterCloseBtn(bool value);
     void updateTitle(const Ks::IString& title);
     /// A fixed place on the screen, and a distance from the usual one.
@@ -60,7 +58,6 @@ public:
 
     /// Null once the viewer is on its way out.
     SingleTabBrowser* getWebBrowser() const { return browser_.get(); }
-    CDEWebController* getWebController() const { return controller_; }
 
     /// Ends the page now and the window as soon as nothing inside it runs.
     void retire();

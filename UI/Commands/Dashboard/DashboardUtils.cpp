@@ -11,7 +11,6 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"

@@ -20,7 +20,7 @@ Ks::IString CyclonCmdDef::getCyclon_TM() {
     return text;
 }
 
-CyclonCmdDef::CyclonCmdDef(Info* info) : CommandDefinition(info, true) {
+CyclonCmdDef::CyclonCmdDef(Info* info) : CommandDefinition(info) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);

@@ -4,7 +4,6 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/Uri.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Data/Updates/LiveUpdate.h"

@@ -262,13 +262,6 @@ Ks::IString QTDestinationsDlg::getMergedProjectJson() {
     return json.toIString();
 }
 
-Ks::IString QTDestinationsDlg::getDisplayPath() const {
-    Ks::IString names;
-    for (const auto& folder : getPath())
-        names += (names.empty() ? L"" : L" > ") + Ks::ToIString(folder->name());
-    return names;
-}
-
 // ---- buttons
 
 bool QTDestinationsDlg::hasLocalButton() const {

@@ -62,8 +62,6 @@ public:
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
     /// The chosen folder in its project, as copying and moving want it; {"canceled": true} without a choice.
     Ks::IString getMergedProjectJson();
-    /// "Project > Folder"
-    Ks::IString getDisplayPath() const;
 
     // For scripts that are being replayed.
     void fetchDialogDetails() const;

@@ -61,12 +61,8 @@ public:
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
     std::vector<Ks::IString> getLocalPath() const { return m_localPath; }
     bool isOffline() const { return m_bOffline; }
-    bool isResizableDialog() const { return m_bResizableDialog; }
     bool replaceAllInstances() const;
 
-    void setResizableDialog(bool resizable) { m_bResizableDialog = resizable; }
-    /// Goes one step down, to a path on this computer.
-    void setLocalPath(const Ks::IString& path) { m_localPath.push_back(path); }
     /// The same with the entry in a row, when it is inside a directory.
     void appendLocalPath(int row);
     void setTitle(QString title);
@@ -141,8 +137,6 @@ protected:
     QStandardItem* findItemInTreeById(const QString& id) const;
     void setActiveProjectId(const Ks::HString& id);
     void clearActiveProjectId() { setActiveProjectId({}); }
-    bool isSelectableProject(int row) const;
-    std::shared_ptr<Group> getProjectFromTableRow(int row) const;
     bool setPath(const std::shared_ptr<Folder>& folder);
     virtual bool setPath(FolderPath path, bool byUser);
     /// The same, in the project of the path.
@@ -151,8 +145,6 @@ protected:
     bool switchToFolder(int row);
     void updateBreadcrumbs();
     void on_breadcrumb_pathItemClicked(int index);
-    int indexFromBreadcrumb(const QString& text) const;
-    bool inTheRoot() const { return m_path.size() == 1; }
 
     // Where the user was.
     virtual FolderPath getCurrentDatapanelPath();
@@ -173,7 +165,6 @@ protected:
     bool isFolder(int row) const;
     QString getIdFromTableRow(int row) const;
     QTableWidgetItem* findItemById(const QString& id) const;
-    int verticalScrollBarWidth(QTableWidget* table) const;
     /// Adds a row or renews the one with this id. Files have no folder id.
     bool insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId,
                     int& row, const QIcon* icon);
@@ -193,7 +184,6 @@ protected:
     static QString italic(const QString& text);
     static void setIcon(QPushButton* button, const Ks::ImageSetResource* images);
     static void setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images);
-    static void makeNotSelectable(QStandardItem* item);
 
     // States.
     void checkOffline();
@@ -229,8 +219,6 @@ protected Q_SLOTS:
     void on_CancelButton_clicked();
     void on_NewProjectButton_clicked();
     void on_NewFolderButton_clicked();
-    void expandItem(QModelIndex) {}
-    void collapseItem(QModelIndex) {}
     void slotTreeClick(QModelIndex index);
     void on_folderTable_cellClicked(int iRow, int iColumn);
     virtual void on_folderTable_cellDoubleClicked(int iRow, int iColumn);
@@ -295,11 +283,9 @@ protected:
     QPointer<QTResizeTableWidget> m_folderTable;
     QPointer<QTEditDelegate> m_folderEditDelegate, m_treeEditDelegate;
     QPointer<QHBoxLayout> m_newButtonsLayout;
-    QPointer<QFrame> m_standardActions, m_headerFrame;
     QPointer<QPushButton> m_dontSaveButton, m_saveButton, m_cancelButton, m_newProjectButton,
         m_newFolderButton;
     QPointer<QCheckBox> m_replaceAllInstancesCheck;
-    QPointer<QWidget> m_infoOverlay;
     QPointer<QLabel> m_overlayLabel;
     /// The table, or a message in its place.
     QPointer<QStackedWidget> m_folderStack;

@@ -297,16 +297,6 @@ void QTFolderBrowser::setActiveProjectId(const Ks::HString& id) {
     updateNewFolderButtonState();
 }
 
-bool QTFolderBrowser::isSelectableProject(int row) const {
-    const QStandardItem* item = m_projectsItem ? m_projectsItem->child(row) : nullptr;
-    return item && item->isSelectable();
-}
-
-std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProjectFromTableRow(int row) const {
-    const QStandardItem* item = m_projectsItem ? m_projectsItem->child(row) : nullptr;
-    return item ? m_projects.find(item->data(folderNodeIdRole()).toString().toStdString()) : nullptr;
-}
-
 // Folders.
 
 std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder() {
@@ -390,12 +380,6 @@ void QTFolderBrowser::on_breadcrumb_pathItemClicked(int index) {
     } else {
         updateFolder();
     }
-}
-
-int QTFolderBrowser::indexFromBreadcrumb(const QString& text) const {
-    bool isNumber = false;
-    const int index = text.toInt(&isNumber);
-    return isNumber && index < int(m_path.size()) ? index : -1;
 }
 
 // This computer.

@@ -133,9 +133,4 @@ QTableWidgetItem* QTFolderBrowser::findItemById(const QString& id) const {
     return id.isEmpty() ? nullptr : m_rowsById.value(id);
 }
 
-int QTFolderBrowser::verticalScrollBarWidth(QTableWidget* table) const {
-    return table && table->verticalScrollBar()->isVisible() ? table->verticalScrollBar()->sizeHint().width()
-                                                            : 0;
-}
-
 }  // namespace Ku

@@ -309,11 +309,4 @@ void QTFolderBrowser::setLabelIcon(ElideLabel* label, const Ks::ImageSetResource
         label->setPixmap(pixmap);
 }
 
-void QTFolderBrowser::makeNotSelectable(QStandardItem* item) {
-    item->setFlags(Qt::NoItemFlags);
-    QBrush brush = item->foreground();
-    brush.setColor(QColor(220, 220, 220));
-    item->setForeground(brush);
-}
-
 }  // namespace Ku

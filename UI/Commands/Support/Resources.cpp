@@ -73,8 +73,4 @@ Ks::Resource* Resources::HUDXml() {
     return get()->resource(L"HUD/HUD.xml");
 }
 
-std::wstring Resources::GuideDir() {
-    return get()->resource(L"Guide")->uri();
-}
-
 }  // namespace Ku::Commands

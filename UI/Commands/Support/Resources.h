@@ -18,17 +18,11 @@ public:
     static Ks::ImageSetResource* MilestoneFlag();
     static Ks::ImageSetResource* RevisionMilestoneFlag();
     static Ks::ImageSetResource* CAMDemo(int index);
-    /// The switcher shows the pictures of the workspaces themselves.
-    static Ks::ImageSetResource* ActivateEnvironment() {
-        return nullptr;
-    }
 
     static Ks::Resource* AssetShellLayout();
     static Ks::Resource* UDAWebShellLayout(bool singleBrowser);
     static Ks::Resource* ToolbarXml();
     static Ks::Resource* HUDXml();
-    /// The address of the folder with the guide's pages.
-    static std::wstring GuideDir();
 
     static const std::filesystem::path& folder();
 

@@ -40,8 +40,4 @@ void SharedWorkflows::setCurrentAssetSessionForWorkspace(AssetSession* session) 
     workspace->shellManager()->activeShell(shell);
 }
 
-void loadWStringOption(Ks::OptionGroup* group, std::string_view name, const Ks::IString& otherwise) {
-    group->option<Ks::IString>(Ks::HString(name), otherwise);
-}
-
 }  // namespace Ku::Commands

@@ -35,7 +35,4 @@ public:
     static void setCurrentAssetSessionForWorkspace(AssetSession* session);
 };
 
-/// Makes a text option on demand, and reads what was kept of it.
-void loadWStringOption(Ks::OptionGroup* group, std::string_view name, const Ks::IString& otherwise);
-
 }  // namespace Ku::Commands

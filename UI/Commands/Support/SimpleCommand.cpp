@@ -37,7 +37,7 @@ bool holds(const CommandDeclaration::Condition& condition, const CommandContext*
 SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     : DeclaredInfo{{Ks::ToIString(declaration.id), declaration.name, declaration.icon, declaration.tooltip,
                     declaration.shortcut}},
-      CommandDefinition(&declaredInfo, true),
+      CommandDefinition(&declaredInfo),
       declaration_(std::move(declaration)) {
     for (const CommandGroup group : declaration_.groups)
         joinCommandGroup(group);

@@ -80,11 +80,7 @@ public:
                          .textCommand = {id + "Cmd", help},
                          .groups = {CommandGroup::BaseGroup, CommandGroup::WorkspaceGroup},
                          .domainIntent = L"Platform",
-                         .applies =
-                             [enter] {
-                                 return window() && window()->supportFullScreen() &&
-                                        window()->fullScreen() != enter;
-                             },
+                         .applies = [enter] { return window() && window()->fullScreen() != enter; },
                          .run = [enter] { showFullScreen(enter); }}) {
         if (window())
             window()->subscribe(this);

@@ -30,7 +30,7 @@ protected:
 
 class RowDefinition : public Ku::CommandDefinition {
 public:
-    explicit RowDefinition(Ku::Info* info) : CommandDefinition(info, true) {}
+    explicit RowDefinition(Ku::Info* info) : CommandDefinition(info) {}
 
 protected:
     std::unique_ptr<Ku::CommandBase> onCreateCommand(const Ku::CommandContext&) override {

@@ -19,7 +19,7 @@ void ask() {
 /// Notes its argument, and runs another command when the argument names one.
 class NoteDef : public Ku::CommandDefinition {
 public:
-    explicit NoteDef(Ku::Info* info) : CommandDefinition(info, true) {}
+    explicit NoteDef(Ku::Info* info) : CommandDefinition(info) {}
 
     class Note : public Ku::Command {
     public:

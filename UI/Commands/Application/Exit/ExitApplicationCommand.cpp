@@ -50,7 +50,7 @@ KU_ADDIN_MEMBER(ExitApplicationCmdDef);
 
 bool ExitApplicationCmd::s_CmdRunning = false;
 
-ExitApplicationCmdDef::ExitApplicationCmdDef() : CommandDefinition(info(), true) {
+ExitApplicationCmdDef::ExitApplicationCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
 }

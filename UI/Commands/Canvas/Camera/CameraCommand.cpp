@@ -34,7 +34,7 @@ void refreshCommitControl() {
 
 }  // namespace
 
-CameraCmdDef::CameraCmdDef(Info* info) : CommandDefinition(info, true) {
+CameraCmdDef::CameraCmdDef(Info* info) : CommandDefinition(info) {
     joinCommandGroup(CommandGroup::CameraGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     scriptable(false);

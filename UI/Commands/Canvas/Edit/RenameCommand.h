@@ -7,7 +7,7 @@ namespace Ku::Commands {
 /// Gives the selected objects the name in an argument.
 class RenameCommandDef : public CommandDefinition {
 public:
-    RenameCommandDef() : CommandDefinition(info(), true) {}
+    RenameCommandDef() : CommandDefinition(info()) {}
     static Info* info();
     static const Ks::UniqueString* newNameArgument();
     /// The user types the name into the tree of the design.

@@ -30,7 +30,7 @@ protected:
 /// Runs the last command again, and is called after it.
 class RepeatCmdDef : public CommandDefinition {
 public:
-    RepeatCmdDef() : CommandDefinition(info(), true) {
+    RepeatCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::BaseGroup);
         scriptable(false);
     }

@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-ViewCmdDefBase::ViewCmdDefBase(Info* info) : CommandDefinition(info, true) {
+ViewCmdDefBase::ViewCmdDefBase(Info* info) : CommandDefinition(info) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
 }
@@ -95,16 +95,6 @@ Ks::Scene::ViewFragment* ViewCmdUtility::getViewFragmentByName(const Ks::IString
 Ks::Scene::GroupNode* ViewCmdUtility::getActiveModelFragmentNode(AssetSession* session) {
     const auto* model = getViewFragmentByName(L"Model", session);
     return model ? model->viewFragmentNode() : nullptr;
-}
-
-Ks::Scene::GroupNode* ViewCmdUtility::getActiveModelRoot() {
-    const auto* adapter = Ks::Scene::SceneAssetAdapter::of(ActiveAssetUtils::asset());
-    return adapter ? adapter->scene() : nullptr;
-}
-
-Ks::Scene::GroupNode* ViewCmdUtility::getActiveEditRoot() {
-    const auto* adapter = Ks::Scene::SceneAssetAdapter::of(ActiveAssetUtils::asset());
-    return adapter ? adapter->activeEditScene() : nullptr;
 }
 
 NavoraViewFragment* ViewCmdUtility::getNavoraViewFragment() {

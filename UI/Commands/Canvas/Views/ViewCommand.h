@@ -61,8 +61,6 @@ GraphicsView* getGraphicsView(AssetSession* session = nullptr);
 Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSession* session = nullptr);
 /// The fragment that shows the design.
 Ks::Scene::GroupNode* getActiveModelFragmentNode(AssetSession* session = nullptr);
-Ks::Scene::GroupNode* getActiveModelRoot();
-Ks::Scene::GroupNode* getActiveEditRoot();
 NavoraViewFragment* getNavoraViewFragment();
 bool inRenderWorkspace();
 /// Of the active design in a window; -1 stands for the active one.

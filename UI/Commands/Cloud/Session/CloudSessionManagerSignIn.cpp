@@ -135,7 +135,7 @@ void CloudSessionManager::takeOverUser() {
     OptionFileUtility::setUserId(userId);
     OptionFileUtility::loadCloudFiles();
     Ks::HString token;
-    if (BaseAuth::isCircuitBreakerEnabled() && !service->getAccessToken(token))
+    if (!service->getAccessToken(token))
         forceOffline();
 
     auto* network = Ks::NetworkOptionGroup::get();

@@ -295,7 +295,7 @@ protected:
 /// Works with another hub: a team, or the personal one.
 class UserHubsCmdDef : public CommandDefinition {
 public:
-    UserHubsCmdDef() : CommandDefinition(info(), true) {
+    UserHubsCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);

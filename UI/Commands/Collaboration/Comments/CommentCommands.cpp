@@ -340,7 +340,7 @@ private:
 /// Only the panel knows their arguments, so nothing else offers them.
 class CommentCmdDef : public CommandDefinition {
 protected:
-    explicit CommentCmdDef(Info* info) : CommandDefinition(info, true) {
+    explicit CommentCmdDef(Info* info) : CommandDefinition(info) {
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
         setCmdInternal(true);

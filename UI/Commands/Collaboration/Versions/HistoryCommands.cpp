@@ -148,7 +148,7 @@ private:
 
 class ChooseVersionCmdDef : public CommandDefinition {
 public:
-    ChooseVersionCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::ModifyGroup); }
+    ChooseVersionCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::ModifyGroup); }
     static Info* info() {
         static Info info{L"ChooseVersionCmd", localizedString("ChooseVersionCmd", "Choose Version"),
                          versionsIcon()};

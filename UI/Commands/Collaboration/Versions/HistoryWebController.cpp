@@ -168,7 +168,7 @@ private:
 
 class HistoryCmdDef : public CommandDefinition {
 public:
-    HistoryCmdDef() : CommandDefinition(info(), true) {
+    HistoryCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::BaseGroup);
         joinCommandGroup(CommandGroup::DebugGroup);
     }

@@ -77,7 +77,7 @@ bool askForName(CommandContext& context, int versionNumber) {
 
 class VersionCommandDefinition : public CommandDefinition {
 protected:
-    explicit VersionCommandDefinition(Info* info) : CommandDefinition(info, true) {
+    explicit VersionCommandDefinition(Info* info) : CommandDefinition(info) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
     }

@@ -20,12 +20,12 @@
 
 namespace Ku::Commands {
 
-CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef() : CommandDefinition(info(), true) {
+CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
 }
 
-CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef(Info* info) : CommandDefinition(info, true) {
+CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef(Info* info) : CommandDefinition(info) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);

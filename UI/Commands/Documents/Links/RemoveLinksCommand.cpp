@@ -40,7 +40,7 @@ protected:
 /// Lets a design forget all others that it refers to.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
-    RemoveLinksCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::DocumentGroup); }
+    RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }
     static Info* info() {
         static Info info{L"RemoveLinks", localizedString("RemoveLinks", "Remove Links")};
         return &info;

@@ -47,7 +47,7 @@ int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) 
 
 }  // namespace
 
-NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info(), true) {
+NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     joinCommandGroup(CommandGroup::DebugGroup);

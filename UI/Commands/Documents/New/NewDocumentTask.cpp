@@ -167,8 +167,7 @@ const CreateNewDocumentTaskHelper helper;
 void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
                                                   bool secondaryList, bool defaultWithoutPrompt,
                                                   bool showHomeTab) {
-    if (!Ks::Services::ApplicationEditionService::get()->defaultDocument() ||
-        (skipIfNotZeroDoc && !isZeroDocState()))
+    if (skipIfNotZeroDoc && !isZeroDocState())
         return;
     auto* const application = Ks::Application::get();
     Ks::Tasks* const tasks = secondaryList ? application->tasks() : application->tasks(0);
@@ -201,8 +200,6 @@ Ks::IString diagnostics() {
     text += Ks::IString(L"\n*** Testing: ") + (Ks::Test::TestMgr::testing() ? L"ON" : L"OFF");
     text += Ks::IString(L"\n*** Authenticated: ") + yes(Ks::BaseAuth::isGlobalInstanceAuthenticated());
     text += Ks::IString(L"\n*** Zero document state: ") + yes(isZeroDocState());
-    text += Ks::IString(L"\n*** Supports default doc: ") +
-            yes(Ks::Services::ApplicationEditionService::get()->defaultDocument());
     return text + L"\n*** OperationContext: " + operation;
 }
 

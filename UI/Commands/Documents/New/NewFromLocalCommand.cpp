@@ -135,7 +135,7 @@ Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IStr
 
 class NewFromLocalCmdDef : public CommandDefinition {
 public:
-    NewFromLocalCmdDef() : CommandDefinition(info(), true) {
+    NewFromLocalCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(false);

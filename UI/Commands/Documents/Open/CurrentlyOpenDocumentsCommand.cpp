@@ -3,7 +3,6 @@
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
@@ -60,7 +59,7 @@ private:
 
 }  // namespace
 
-CurrentlyOpenDocumentsCmdDef::CurrentlyOpenDocumentsCmdDef() : CompanionedCommandDefinition(info(), false) {
+CurrentlyOpenDocumentsCmdDef::CurrentlyOpenDocumentsCmdDef() : CompanionedCommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
@@ -72,10 +71,6 @@ Info* CurrentlyOpenDocumentsCmdDef::info() {
     static Info info{L"CurrentlyOpenDocumentsCommand",
                      localizedString("CurrentlyOpenDocumentsCommand", "My Active Docs"), Resources::Open()};
     return &info;
-}
-
-bool CurrentlyOpenDocumentsCmdDef::onIsVisible(const CommandContext*) const {
-    return LayoutUtil::displayQAT();
 }
 
 std::unique_ptr<CommandBase> CurrentlyOpenDocumentsCmdDef::onCreateCommand(const CommandContext& context) {

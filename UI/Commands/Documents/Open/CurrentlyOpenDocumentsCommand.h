@@ -23,7 +23,6 @@ public:
     void clearListControl() { tell(&CommandDefinitionUI::onClearListControl); }
 
 protected:
-    bool onIsVisible(const CommandContext* context) const override;
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:

@@ -81,7 +81,7 @@ void record(CommandContext& context, const Ks::IString& path) {
 
 }  // namespace
 
-CyclonOpenAttachmentCmdDef::CyclonOpenAttachmentCmdDef() : CommandDefinition(info(), true) {
+CyclonOpenAttachmentCmdDef::CyclonOpenAttachmentCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
 }

@@ -32,7 +32,7 @@ bool localFilesAllowed() {
 
 }  // namespace
 
-OpenDocumentCmdDef::OpenDocumentCmdDef() : CommandDefinition(info(), true) {
+OpenDocumentCmdDef::OpenDocumentCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     joinCommandGroup(CommandGroup::DebugGroup);

@@ -68,7 +68,6 @@ private:
     bool isListed(const Ks::IString& path) const;
 
     void documentClosed(Ks::DocumentEvent& event) override;
-    void documentDeleted(Ks::CloudFileStoreEvent&) override { refresh(); }
     void hubSwitched(Ks::CloudFileStoreEvent&) override {
         RecentDocumentMgr::get()->switchRecentDocuments();
         refresh();

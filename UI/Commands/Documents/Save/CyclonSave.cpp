@@ -114,7 +114,7 @@ bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
 bool CyclonSaveCmdDefBase::syncNoticeShown_ = false;
 
 CyclonSaveCmdDefBase::CyclonSaveCmdDefBase(Info* info, bool saveAs)
-    : CommandDefinition(info, true), saveAs_(saveAs) {
+    : CommandDefinition(info), saveAs_(saveAs) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);

@@ -54,7 +54,7 @@ protected:
 
 class CopyToDesktopCmdDef : public CommandDefinition {
 public:
-    CopyToDesktopCmdDef() : CommandDefinition(info(), true) {
+    CopyToDesktopCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);

@@ -92,7 +92,7 @@ bool isInProject(const Ks::IString& path) {
 /// Saves a design where it is.
 class SaveDocumentCmdDef : public CommandDefinition {
 public:
-    SaveDocumentCmdDef() : CommandDefinition(info(), true) {
+    SaveDocumentCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
         joinCommandGroup(CommandGroup::DebugGroup);
@@ -125,7 +125,7 @@ protected:
 /// Saves a design to another file on this computer.
 class SaveDocumentAsCmdDef : public CommandDefinition {
 public:
-    SaveDocumentAsCmdDef() : CommandDefinition(info(), true) {
+    SaveDocumentAsCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::BaseGroup);
         joinCommandGroup(CommandGroup::DebugGroup);
         readonly(true);

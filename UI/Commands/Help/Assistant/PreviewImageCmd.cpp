@@ -320,7 +320,7 @@ private:
 
 class PreviewImageCmdDef : public CommandDefinition {
 public:
-    PreviewImageCmdDef() : CommandDefinition(info(), true) {
+    PreviewImageCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
         scriptable(false);

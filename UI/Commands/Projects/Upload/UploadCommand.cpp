@@ -381,7 +381,7 @@ bool isOpenForEditing(const IString& lineage) {
 
 class UploadCmdDef : public CommandDefinition {
 public:
-    UploadCmdDef() : CommandDefinition(info(), true) {
+    UploadCmdDef() : CommandDefinition(info()) {
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
     }

@@ -7,7 +7,6 @@
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
 
@@ -146,7 +145,7 @@ struct KTestExcMetaCmdDef : DebugCommand {
                         .name = localizedString("KTestExcMetaCommand", "Show KTest"),
                         .icon = Resources::KTest(),
                         .groups = {CommandGroup::BaseGroup, CommandGroup::DebugGroup},
-                        .visible = [] { return inDebugEnvironment() && LayoutUtil::displayQAT(); },
+                        .visible = inDebugEnvironment,
                         .run = [] { executeCommandById(L"KTestExcCommand"); }}) {}
 };
 

@@ -162,9 +162,7 @@ private:
 
 class CollaborationMockDebugCmdDef : public CommandDefinition {
 public:
-    CollaborationMockDebugCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DebugGroup);
-    }
+    CollaborationMockDebugCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DebugGroup); }
 
 private:
     static Info* info() {

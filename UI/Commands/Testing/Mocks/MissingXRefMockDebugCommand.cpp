@@ -97,9 +97,7 @@ private:
 
 class MissingXRefMockDebugCmdDef : public CommandDefinition {
 public:
-    MissingXRefMockDebugCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DebugGroup);
-    }
+    MissingXRefMockDebugCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DebugGroup); }
     static Info* info() {
         static Info info{L"MissingXRefMockDebugCmd", L"Missing XRef Mock Debug",
                          ClientCommands::Resources::picture(L"Link")};

@@ -15,8 +15,6 @@ public:
     TabEventHandlerBase* clone() const override {
         return new DocumentTabEventHandler(document_.get(), window_);
     }
-    void isParametricSubType(bool value) override { isParametricSubType_ = value; }
-    bool isParametricSubType() const override { return isParametricSubType_; }
     void supportsMultiWindow(bool value) override { supportsMultiWindow_ = value; }
     bool supportsMultiWindow() const override { return supportsMultiWindow_; }
     bool isDocument() const override { return true; }
@@ -41,7 +39,6 @@ private:
     /// Keeps the object, though it may be closed.
     const Ks::StrongRef<Ks::Document> document_;
     boost::uuids::uuid identifier_{};
-    bool isParametricSubType_ = true;
     bool supportsMultiWindow_;
     const int window_;
 };

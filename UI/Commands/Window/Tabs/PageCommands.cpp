@@ -1,5 +1,4 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Web/MultiTabBrowser.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Support/Resources.h"
@@ -95,7 +94,6 @@ struct CurrentlyOpenPagesCmdDef : SimpleCommand {
                          .name = localizedString("CurrentlyOpenPagesCommand", "My Active Pages"),
                          .icon = Resources::Open(),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .visible = LayoutUtil::displayQAT,
                          .run = showPage}) {}
 };
 KU_ADDIN_MEMBER(CurrentlyOpenPagesCmdDef);
