@@ -23,7 +23,7 @@ public:
                 const DrGePoint3d p = at(u, v);
                 const auto along = at(std::min(1.0, u + step), v) - at(std::max(0.0, u - step), v);
                 const auto across = at(u, std::min(1.0, v + step)) - at(u, std::max(0.0, v - step));
-                const auto normal = along.crossProduct(across).normal({1e-16, 1e-16});
+                const auto normal = along.crossProduct(across).normal({1e-16});
                 mesh_->points.push_back({float(p.x), float(p.y), float(p.z)});
                 mesh_->normals.push_back({float(normal.x), float(normal.y), float(normal.z)});
             }
