@@ -268,6 +268,7 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     Ku::DialogScript::get()->add(L"editName", L"Single");
     click({L"SaveButton"});
     run("Commands.Start SaveConfigurationAsCommand");
+    EXPECT_TRUE(notice(L"save_configuration_as"));
     const Store::Item single = item("Single", home);
     EXPECT_EQ(service.references(item("Single plan", home).tipVersionId()).at(0).toItemId, single.id);
     const Document* const opened = open(single.id);
