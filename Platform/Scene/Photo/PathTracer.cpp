@@ -161,15 +161,17 @@ Vec Walker::fromLamps(const Hit& hit, const Scattering& surface, Pair random) {
     const auto [passed, likelihood] = surface.towards(direction);
     if (likelihood <= 0 || isBlocked(hit.start(direction), direction))
         return {};
-    return lamp->light * passed * (1 / (lamp->likelihood + likelihood));
+    return lamp->from(direction) * passed * (1 / (lamp->likelihood + likelihood));
 }
 
 /// `likelihood` is 0 for rays that nobody could have aimed, as those out of glass.
 Vec Walker::fromSky(const Vec& direction, float likelihood) const {
     Vec light = studio_.dome(direction);
     for (const auto& lamp : studio_.lamps) {
-        if (direction.dot(lamp.direction) > lamp.rim)
-            light = light + lamp.light * (likelihood > 0 ? likelihood / (lamp.likelihood + likelihood) : 1);
+        if (direction.dot(lamp.direction) <= lamp.rim)
+            continue;
+        const float share = likelihood > 0 ? likelihood / (lamp.likelihood + likelihood) : 1;
+        light = light + lamp.from(direction) * share;
     }
     return light;
 }
@@ -219,7 +221,7 @@ Vec Walker::shadowAt(const Hit& hit, Sampler& sampler) {
     const Vec start = hit.start(shot_.up);
     Vec change, direction;
     if (const auto* lamp = chooseLamp(sampler.next(), direction); lamp && isBlocked(start, direction))
-        change = lamp->light * (-direction.dot(shot_.up) / (pi * lamp->likelihood));
+        change = lamp->from(direction) * (-direction.dot(shot_.up) / (pi * lamp->likelihood));
     direction = studio_.upright.toWorld(diffuseDirection(sampler.next()));
     if (const Hit solid = trace(start, direction); solid.appearance)
         change =
