@@ -253,8 +253,9 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {
         const Vec kept = hit.appearance ? shadowAt(hit, sampler) : Vec(1, 1, 1);
+        // Pictures are laid over others by the screen's values, in which a shadow is only about half as dark.
         if (shot_.transparentBackground)
-            covered = 1 - std::min(brightnessOf(kept), 2.0f);
+            covered = 0.55f * (1 - std::min(brightnessOf(kept), 2.0f));
         else
             light = shot_.sky.top.mix(shot_.sky.bottom, (float(y) + 0.5f) / float(shot_.size.height)) * kept;
     }
