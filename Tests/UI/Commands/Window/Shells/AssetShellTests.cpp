@@ -6,6 +6,8 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
+#include <QtGui/QMouseEvent>
+
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
 
