@@ -1,6 +1,8 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
+#include <QtCore/QCollator>
+
 #include <boost/format.hpp>
 
 namespace Ks {
@@ -203,10 +205,15 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
 
 std::vector<Project> LocalService::projects(const HString& hubId) const {
     return data_->read([&](Database& db) {
-        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NOCASE", hubId);
+        auto projects = db.all<Project>("WHERE hub = ?", hubId);
         std::erase_if(projects, [&](const Project& project) {
             return roleAt(db, data_->actor(), project.id) == Role::none;
         });
+        // "Project 2" comes before "Project 10".
+        QCollator order{QLocale(QLocale::English)};
+        order.setNumericMode(true);
+        order.setCaseSensitivity(Qt::CaseInsensitive);
+        std::ranges::sort(projects, order, [](const Project& project) { return toQString(project.name); });
         return projects;
     });
 }

@@ -161,6 +161,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     invitation.email = "Robin@varn.local";
     invitation.role = Store::Role::viewer;
     ASSERT_TRUE(service.invite(invitation).isOk());
+    ASSERT_TRUE(service.invite(invitation).isOk());  // a reminder
     EXPECT_TRUE(service.answerInvitation(invitation.id, true).matchingError("NO_PERMISSION"));
     {
         const LocalServiceActor actor(robin.id);
@@ -168,6 +169,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
         EXPECT_EQ(service.projects(hub.id).size(), 2u);  // it and the samples, which everybody may see
     }
+    EXPECT_TRUE(service.invite(invitation).matchingError("ALREADY_MEMBER"));
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
     ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());
     EXPECT_TRUE(rename().isOk());
