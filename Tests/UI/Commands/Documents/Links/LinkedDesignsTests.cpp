@@ -388,6 +388,20 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
+    const HString part = ToHString(design("Part")->lineageId());
+    const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
+    closeAll();
+    run("Store.Colleague move Part Closed");
+    run("Store.Colleague folderRole Part none");
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    const Document* const document = open(whole);
+    ASSERT_TRUE(document);
+    ASSERT_TRUE(notice(L"missingReferences"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("folder"));
+    EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
+}
+
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Document* const holder = design("Holder");
     Store::Folder gone;
