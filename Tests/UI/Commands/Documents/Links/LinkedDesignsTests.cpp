@@ -268,6 +268,7 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     Ku::DialogScript::get()->add(L"editName", L"Single");
     click({L"SaveButton"});
     run("Commands.Start SaveConfigurationAsCommand");
+    EXPECT_TRUE(notice(L"save_configuration_as"));
     const Store::Item single = item("Single", home);
     EXPECT_EQ(service.references(item("Single plan", home).tipVersionId()).at(0).toItemId, single.id);
     const Document* const opened = open(single.id);
@@ -497,8 +498,10 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());
+    EXPECT_FALSE(holder->isDirty());
     ASSERT_TRUE(holder->transactionMgr()->redo());
     EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    EXPECT_TRUE(holder->isDirty());
 }
 
 }  // namespace
