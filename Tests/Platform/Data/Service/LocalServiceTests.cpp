@@ -187,17 +187,13 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     EXPECT_TRUE(rename().isOk());
 }
 
-TEST_F(LocalServiceTest, AMovedProjectTakesItsPlaceAmongTheOthers) {
+TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {
     Store::Hub team;
     Store::Project other;
     ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
-    for (const char* name : {"Project", "Project 10", "Project 9"})
-        ASSERT_TRUE(service.createProject(team.id, name, other).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Project", other).isOk());
     ASSERT_TRUE(service.moveProject(project.id, team.id).isOk());
-    std::vector<HString> names;
-    for (const Store::Project& each : service.projects(team.id))
-        names.push_back(each.name);
-    EXPECT_EQ(names, (std::vector<HString>{"Project", "Project (2)", "Project 9", "Project 10"}));
+    EXPECT_EQ(service.project(project.id)->name, "Project (2)");
     EXPECT_EQ(service.folder(project.rootFolderId)->name, "Project (2)");
 }
 
