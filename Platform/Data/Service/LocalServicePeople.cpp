@@ -293,6 +293,9 @@ Status LocalService::saveJob(Job& job) {
         saved.created = known ? known->created : change.time;
         saved.modified = change.time;
         change.db.save(saved);
+        // Lists show ended jobs for a day.
+        constexpr Time day = 24 * 60 * 60 * 1000;
+        change.db.run("DELETE FROM jobs WHERE state <> 'IN_PROGRESS' AND modified < ?", change.time - day);
         change.announce(LocalServiceEvent::job, known ? LocalServiceEvent::changed : LocalServiceEvent::added,
                         saved.id, {});
         job = saved;

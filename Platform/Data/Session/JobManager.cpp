@@ -40,8 +40,9 @@ HString timeText(const QDateTime& time) {
 /// What is still true of a job after a restart.
 JSONNode recordOf(const JSONNode& description) {
     const JSONNode record;
-    for (const char* key : {"id", "type", "name", "createdTime", "status", "workerLog", "hasWarning",
-                            "notTranslated", "fileList", "fileExport", "location", "attachment"}) {
+    for (const char* key :
+         {"id", "type", "name", "createdTime", "status", "workerLog", "hasWarning", "notTranslated",
+          "fileList", "fileExport", "location", "downloadLink", "attachment"}) {
         if (description.exists(key))
             record[key] = description[key];
     }
