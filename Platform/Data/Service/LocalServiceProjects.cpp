@@ -313,6 +313,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         });
         project.modified = change.time;
         change.db.save(project);
+        change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });
