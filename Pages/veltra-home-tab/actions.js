@@ -118,18 +118,19 @@ async function createProject(_, title) {
 }
 
 /** The refusals are named by what was to be deleted. */
-function refusalToDelete(items, { here, elsewhere }) {
+function refusalToDelete(items, { here, elsewhere, referenced }) {
     const [{ type }] = items;
     const isOne = items.length === 1;
     const several = items.some((item) => item.type !== type) ? "MultipleSelection" : type === "File" ? "MultipleFile" : "MultipleFolders";
     if (elsewhere) return `${elsewhere > 1 ? "Multiple" : ""}InUseDelete${isOne ? `Single${type}` : several}NotAllowed`;
+    if (referenced) return isOne ? "deleteSingleRefWarning" : "deleteMultipleRefWarning";
     if (isOne && type === "File") return "LocalInUseDeleteSingleFileNotAllowed";
     return `${here > 1 ? "Multiple" : "Single"}LocalInUseDeleteMultipleFileNotAllowed`;
 }
 
 async function moveToTrash(items) {
-    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
-    if (openDesigns) warn(app.texts.bannerStrings[refusalToDelete(items, openDesigns)]);
+    const { using } = await ticket("delete_items", { ...idsOf(items), unlessInUse: true });
+    if (using) warn(format(app.texts.bannerStrings[refusalToDelete(items, using)], items[0].name));
 }
 
 /** The people of the project, and beside them a public link for everybody else. */

@@ -230,7 +230,7 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
 
 /// How many designs are open among these files and in these folders: "here" in this program, and "elsewhere"
 /// by each colleague. Empty when none is.
-JSONNode openDesigns(const std::vector<HString>& ids) {
+JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);
         bool found = item && std::ranges::count(ids, id) > 0;
@@ -261,20 +261,20 @@ JSONNode openDesigns(const std::vector<HString>& ids) {
     return open;
 }
 
-/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessOpen" it only answers
-/// the "openDesigns", if there are any.
+/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessInUse" it only answers
+/// who or what is "using" them, if there is anybody.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
     JSONNode named("[]");
     std::vector<HString> ids;
-    bool inUse = false;
+    int referenced = 0;
     for (const JSONRef& item : itemsIn(args)) {
         const HString id = idIn(item);
         if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
             folders.push_back(folder);
         if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-            inUse = inUse || !file->usedBy().empty();
+            referenced += !file->usedBy().empty();
             files.push_back(file);
         }
         named.push_back(item);
@@ -287,15 +287,19 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    if (const JSONNode open = args["unlessOpen"].asBool() ? openDesigns(ids) : JSONNode();
-        open.objectSize() > 0) {
-        answer["openDesigns"] = open;
-        return {};
+    if (args["unlessInUse"].asBool()) {
+        const JSONNode uses = usesOf(ids);
+        if (referenced > 0 && !Utility::DeleteWithReference::enabled())
+            uses["referenced"] = referenced;
+        if (uses.objectSize() > 0) {
+            answer["using"] = uses;
+            return {};
+        }
     }
     const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
-    const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
+    const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
     const bool agreed =
         args["confirmed"].asBool() ||
         (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
