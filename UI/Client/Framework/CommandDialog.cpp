@@ -79,14 +79,14 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     auto* row = new QHBoxLayout(buttons);
     row->setContentsMargins(12, 8, 12, 12);
     row->addStretch(1);
-    auto* cancel = new QPushButton(
+    cancel_ = new QPushButton(
         text(looks.closeText, looks.okCancelStyle == CommandUIData::closeOnly ? "Close" : "Cancel"));
-    cancel->setObjectName("Cancel");
-    connect(cancel, &QPushButton::clicked, this, [this] {
+    cancel_->setObjectName("Cancel");
+    connect(cancel_, &QPushButton::clicked, this, [this] {
         if (command_)
             command_->cancelAndEndCommand();
     });
-    row->addWidget(cancel);
+    row->addWidget(cancel_);
     if (looks.okCancelStyle != CommandUIData::closeOnly) {
         ok_ = new QPushButton(text(looks.okText, "OK"));
         ok_->setObjectName("OK");
@@ -196,6 +196,12 @@ void CommandDialog::build() {
     for (int i = 0; i < column_->count(); ++i)
         anyGrows |= column_->stretch(i) > 0;
     column_->addStretch(anyGrows ? 0 : 1);
+    // The Tab key comes to new widgets last, and should come to the buttons after them.
+    QWidget* last = window()->previousInFocusChain();
+    while (last->focusPolicy() == Qt::NoFocus)
+        last = last->previousInFocusChain();
+    setTabOrder(last, cancel_);
+    setTabOrder(cancel_, ok_);
     follow(nullptr);
     for (const InputField& row : rows_) {
         if (row.input.get() == focused)
