@@ -6,6 +6,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Session/Diagnostics.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Support/ClientText.h"
 
 #include <QtWidgets/QGridLayout>
@@ -65,7 +66,7 @@ void showServiceUtility() {
         [outcome] { outcome->setText(gather()); });
     addTask(2, "logs", clientText("ServiceLogs", "Open Log Folder"),
             clientText("ServiceLogsText", "Each start of the program leaves a log there."),
-            [] { Ks::OS::openFile(Ks::PathInfo::logDirectory()); });
+            [] { Ku::openFile(Ks::PathInfo::logDirectory()); });
     addTask(3, "clearCache", clientText("ServiceClear", "Start with Empty Caches"),
             clientText("ServiceClearText",
                        "Close Veltra first. Designs, waiting uploads and recovery backups are kept."),

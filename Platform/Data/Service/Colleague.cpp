@@ -78,8 +78,8 @@ Status invite(const Hub& hub) {
     return service().invite(invitation);
 }
 
-/// She runs the team now, and decides what you may do in the file's project.
-Status changeRole(const Item& item, const HString& name) {
+/// She runs the team now, and decides what you may do in the file's project, or only in its folder.
+Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     static const std::map<HString, Role> roles{{"none", Role::none},
                                                {"reader", Role::reader},
                                                {"editor", Role::editor},
@@ -88,6 +88,14 @@ Status changeRole(const Item& item, const HString& name) {
     const auto project = service().project(item.projectId);
     if (role == roles.end() || !project)
         return StatusCode::makeError(L"none, reader, editor or administrator");
+    if (onlyInFolder) {
+        // An administrator may do everything in all folders.
+        const Status status = changeRole(item, "editor", false);
+        const LocalServiceActor colleague(colleagueId);
+        return status.isError()
+                   ? status
+                   : service().setFolderRole(item.folderId, service().localUserId(), role->second);
+    }
     const HString localUser = service().localUserId();
     Status status;
     {
@@ -200,8 +208,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().removeMember(hub.id, service().localUserId());
     if (!item)
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
-    if (what == "role")
-        return changeRole(*item, text);
+    if (what == "role" || what == "folderRole")
+        return changeRole(*item, text, what == "folderRole");
     if (what == "open")
         return service().use(item->id, true);
     if (what == "close")
@@ -234,7 +242,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-        L"unlock, milestone, revision, convert, rename, move, trash, role, comment, reply or uncomment");
+        L"unlock, milestone, revision, convert, rename, move, trash, role, folderRole, comment, reply or "
+        L"uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -244,10 +253,10 @@ const TextCommandFunction colleagueCommand(
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
     "replies to its newest comment or deletes her own last one; makes it a milestone, a revision or a "
     "configured design; or "
-    "changes your role in its project: none, reader, editor or administrator.",
+    "changes your role in its project or folder: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
     "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
-    "comment|reply|uncomment <file> [text]",
+    "folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

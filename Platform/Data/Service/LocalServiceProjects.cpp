@@ -117,7 +117,7 @@ std::optional<User> LocalService::user(const HString& id) const {
 }
 
 std::optional<User> LocalService::userByEmail(const HString& email) const {
-    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NOCASE", email); });
+    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NAMES", email); });
 }
 
 std::vector<User> LocalService::users() const {
@@ -203,7 +203,7 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
 
 std::vector<Project> LocalService::projects(const HString& hubId) const {
     return data_->read([&](Database& db) {
-        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NOCASE", hubId);
+        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NAMES", hubId);
         std::erase_if(projects, [&](const Project& project) {
             return roleAt(db, data_->actor(), project.id) == Role::none;
         });
@@ -217,7 +217,7 @@ std::vector<Project> LocalService::joinableProjects(const HString& hubId) const 
             return std::vector<Project>();
         return db.all<Project>(
             "WHERE hub = ? AND kind = 'open' AND archived = 0 AND id NOT IN "
-            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NOCASE",
+            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NAMES",
             hubId, data_->actor());
     });
 }
@@ -325,7 +325,7 @@ std::optional<Store::Folder> LocalService::folder(const HString& id) const {
 std::vector<Store::Folder> LocalService::folders(const HString& parentId) const {
     return data_->read([&](Database& db) {
         auto found =
-            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", parentId);
+            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NAMES", parentId);
         std::erase_if(found, [](const Store::Folder& folder) { return isConfigurationFolder(folder.id); });
         return found;
     });

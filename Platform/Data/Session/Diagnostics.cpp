@@ -23,10 +23,12 @@ constexpr std::size_t mostLogs = 20;
 /// The log hides the secrets that it knows of. This also covers lines from before it knew them, and what
 /// others have written into it.
 HString scrubbed(const HString& log) {
-    static const QRegularExpression named(
-        R"(((?:passw(?:or)?d|token|secret|key|ticket|signature|authorization|cookie)["']?\s*[:=]\s*)"
-        R"((?:bearer |basic )?|bearer\s+)(?:"(?:[^"\\\n]|\\.)*"|'[^'\n]*'|[^\s&]+))",
-        QRegularExpression::CaseInsensitiveOption);
+    static const QString names =
+        "(?:passw(?:or)?d|passphrase|token|secret|key|ticket|signature|authorization|cookie)";
+    static const QRegularExpression named("(" + names +
+                                              R"(["']?\s*[:=]\s*(?:bearer |basic )?|bearer\s+|\s--?)" +
+                                              names + R"(\s+)(?:"(?:[^"\\\n]|\\.)*"|'[^'\n]*'|[^\s&]+))",
+                                          QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression inAddress(R"((://)[^\s/@]+(?=@))");
     HString token;
     BaseAuth::globalInstance()->getAccessToken(token);

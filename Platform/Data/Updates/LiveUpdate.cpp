@@ -7,7 +7,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
@@ -129,10 +128,6 @@ fs::path LiveUpdateBase::packageFile() const {
     return packageFolder() / release_["version"].asHString() / release_["package"].asHString();
 }
 
-void LiveUpdateBase::openLogFile() const {
-    OS::openFile(AppLogMgr::get()->file());
-}
-
 // ---- the service's thread
 
 void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const Status&)> done) {
@@ -249,6 +244,8 @@ void LiveUpdateBase::decide(const JSONNode& release, bool userAsked) {
         return events().fire(&Site::blockedByDraconian, Block(Block::systemTooOld));
     if (isNewer(release["minimumVersion"].asHString()))
         return events().fire(&Site::blockedByDraconian, Block(Block::versionTooOld));
+    if (release["withdrawn"].asHString() == SoftwareVersion::currentSoftwareVersion())
+        return events().fire(&Site::blockedByDraconian, Block(Block::withdrawn));
 
     const HString number = release["version"].asHString();
     const bool isNews = number != release_["version"].asHString();

@@ -30,8 +30,8 @@ protected:
 ///
 /// The setting "updateSource" names a folder or an address that holds `update.json`:
 ///     {"version": "2.1.0", "package": "veltra-2.1.0.tar.gz", "sha256": "…",
-///      "minimumVersion": "1.4", "minimumSystem": "5.10"}
-/// The package lies beside it. The last two are optional; the system's version is that of its kernel.
+///      "minimumVersion": "1.4", "minimumSystem": "5.10", "withdrawn": "1.5.0"}
+/// The package lies beside it. The last line is optional; the system's version is that of its kernel.
 /// On the user-interface thread only; files are fetched on a thread of the service's own.
 class LiveUpdateBase : private LiveUpdateEventSite {
 public:
@@ -50,7 +50,6 @@ public:
     void draconianDialogComplete(bool update);
     /// Finds out whether a failure was due to a server that can't be reached, and tells the user.
     void checkServerBlock();
-    void openLogFile() const;
 
     /// Has the next exit start the program again.
     void requestRestart(bool value) { restartRequested_ = value; }

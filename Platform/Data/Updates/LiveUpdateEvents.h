@@ -17,7 +17,7 @@ struct LiveUpdateEvent : Event {
 
 /// This installation must not be used any more.
 struct LiveUpdateDraconianBlockEvent : Event {
-    enum BlockType { systemTooOld = 1, versionTooOld = 2 };
+    enum BlockType { withdrawn = 0, systemTooOld = 1, versionTooOld = 2 };
     explicit LiveUpdateDraconianBlockEvent(int blockType) : blockType(blockType) {}
     int blockType;
 };

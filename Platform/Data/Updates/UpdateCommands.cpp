@@ -59,6 +59,12 @@ const std::pair<const wchar_t*, Status (*)()> plays[] = {
      [] { return publish(nextVersion(true), (R"({"sha256":")" + HString(64, '0') + "\"}").c_str()); }},
     {L"forced", [] { return publish(nextVersion(true), R"({"minimumVersion":"9999"})"); }},
     {L"oldSystem", [] { return publish(nextVersion(true), R"({"minimumSystem":"9999"})"); }},
+    {L"withdrawn",
+     [] {
+         const JSONNode extra;
+         extra["withdrawn"] = SoftwareVersion::currentSoftwareVersion();
+         return publish(nextVersion(false), extra.stringify().c_str());
+     }},
     {L"admin",
      [] {
          setOption("GlobalInstall", "1");
@@ -89,7 +95,7 @@ TextCommandResult whenSettled(const TextCommandParameters& parameters, const Sta
 
 const TextCommandFunction update(
     "Service", "Update", "Plays the update server: a release of this kind appears, or this happens.",
-    "Service.Update none|minor|major|damaged|forced|oldSystem|admin|proxy|delayOver|uninstallError",
+    "Service.Update none|minor|major|damaged|forced|oldSystem|withdrawn|admin|proxy|delayOver|uninstallError",
     [](const TextCommandParameters& parameters) -> TextCommandResult {
         for (const auto& [word, play] : plays) {
             if (Strings::equalIgnoringCase(parameters[0], word))

@@ -61,9 +61,10 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     return Ks::ToIString(path);
 }
 
-/// Whether a design shows another one, directly or through further ones.
+/// Whether a design shows any version of another one, directly or through further ones.
 bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<const Ks::Document*>& seen) {
-    if (design == wanted)
+    if (design == wanted ||
+        (design && !design->lineageUrl().empty() && design->lineageUrl() == wanted->lineageUrl()))
         return true;
     if (!design || !seen.insert(design).second)
         return false;

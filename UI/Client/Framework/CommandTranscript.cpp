@@ -45,6 +45,9 @@ private:
     const BoxAnswers answers_;
 };
 
+/// While there is a list, the lines of commands go into it with their answers.
+std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
+
 /// The run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
 public:
@@ -74,6 +77,8 @@ private:
                 line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
         }
         const bool recorded = !dropped && context.executionBehavior() != CommandTranscript::unrecorded;
+        if (recorded && held)
+            return held->emplace_back(line, boxAnswers), false;
         if (recorded)
             writeAnswers(boxAnswers);
         return recorded;
@@ -185,6 +190,20 @@ void CommandTranscript::addArgument(ArgumentName name, const Ks::IString& value)
 void CommandTranscript::drop() {
     if (CommandTrigger* const trigger = recorder->innermost())
         trigger->dropped = true;
+}
+
+void CommandTranscript::hold() {
+    held.emplace();
+}
+
+void CommandTranscript::release() {
+    if (!held)
+        return;
+    for (const auto& [line, answers] : *held) {
+        writeAnswers(answers);
+        Ks::TranscriptMgr::get()->write(line);
+    }
+    held.reset();
 }
 
 void CommandTranscript::write(const Ks::IString& line) {

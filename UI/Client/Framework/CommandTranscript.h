@@ -21,6 +21,10 @@ constexpr int unrecorded = 4;
 void addArgument(ArgumentName name, const Ks::IString& value);
 /// The command that runs has done nothing, and gets no line.
 void drop();
+/// Leaving the program closes its designs, which is no step of the user's unless they stay after all: from
+/// `hold` on, the lines of commands wait for `release`.
+void hold();
+void release();
 /// Writes a step that the user takes without a command, unless it is part of one that is recorded.
 void write(const Ks::IString& line);
 /// The line that has the cloud browser do a piece of work again. Make it before the work renames or removes

@@ -9,6 +9,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Help/ManualWindow.h"
@@ -210,7 +211,7 @@ void showScriptingDocumentation() {
     if (Ks::VASUtil::isVASContext())
         return;
     if (isThere(helpHtmlPath()))
-        Ks::OS::openFile(helpHtmlPath());
+        openFile(helpHtmlPath());
     else
         MessageBox::error(
             localizedString("ScriptingDocumentationCannotHelpHtmlFile", "Cannot find the help html at: ") +

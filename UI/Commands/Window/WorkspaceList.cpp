@@ -41,10 +41,9 @@ private:
     std::unique_ptr<ListControl> control_;
 };
 
-static const auto registered =
-    CompanionFactory<ActivateEnvironmentCmdDef>::get()
-        -> add([](ActivateEnvironmentCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
-            return Ks::makeRef<ActivateEnvironmentCmdDefUI>(definition);
-        });
+const QScopeGuard registered = CompanionFactory<ActivateEnvironmentCmdDef>::get()->add(
+    [](ActivateEnvironmentCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+        return Ks::makeRef<ActivateEnvironmentCmdDefUI>(definition);
+    });
 
 }  // namespace Ku::Commands

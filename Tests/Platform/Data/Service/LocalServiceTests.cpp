@@ -55,6 +55,18 @@ protected:
     Store::Project project;
 };
 
+TEST_F(LocalServiceTest, ListsProjectsAsPeopleCount) {
+    Store::Project ignored;
+    for (const char* name : {"project 10", "Project 2"})
+        ASSERT_TRUE(service.createProject(hub.id, name, ignored).isOk());
+    std::vector<HString> names;
+    for (const auto& each : service.projects(hub.id))
+        names.push_back(each.name);
+    const auto tenth = std::ranges::find(names, "project 10");
+    ASSERT_NE(tenth, names.end());
+    EXPECT_LT(std::ranges::find(names, "Project 2"), tenth);
+}
+
 TEST_F(LocalServiceTest, KeepsVersionsOverARestart) {
     const auto first = add("Bracket", "one");
     const auto second = add("Bracket", "two", first.itemId);

@@ -48,9 +48,10 @@ TEST_F(Diagnostics, GatheredLogsHoldNoSecret) {
     Ks::BaseAuth::globalInstance()->getAccessToken(token);
     Ks::AppLogMgr::get()->clearHidden();
     const std::string withToken = "plain " + token;
-    for (const char* line : {"before it was known: hush0", withToken.c_str(), "Authorization: Bearer hush1",
-                             R"({"password":"a \"hush2\" b"})", "GET /a?access_token=hush3&page=7",
-                             "via http://me:hush4@proxy/", "/ProductKey:hush5"})
+    for (const char* line :
+         {"before it was known: hush0", withToken.c_str(), "Authorization: Bearer hush1",
+          R"({"password":"a \"hush2\" b"})", "GET /a?access_token=hush3&page=7", "via http://me:hush4@proxy/",
+          "/ProductKey:hush5", "tool --password hush6 passphrase: hush7"})
         Ks::appLog(Ks::LogType::information, line);
     Ks::NetworkOptionGroup::get()->proxyPassword(L"hush0");
 
@@ -62,6 +63,10 @@ TEST_F(Diagnostics, GatheredLogsHoldNoSecret) {
     answer(L"Open File Location");
     play(L"Commands.Start GatherDiagnosticsDataCommand");
     EXPECT_THAT(opened, testing::ElementsAre(testing::EndsWith("/reports")));
+    Ks::OS::opener([](const Ks::HString&) { return false; });
+    answer(L"Open File Location");
+    play(L"Commands.Start GatherDiagnosticsDataCommand");
+    EXPECT_THAT(asked(), testing::EndsWith("/reports\n")) << "no program shows the folder";
     fs::remove_all(Ks::PathInfo::logDirectory());
     play(L"Commands.Start GatherDiagnosticsDataCommand");
     EXPECT_THAT(asked(), HasSubstr("Gathering of diagnostic logs failed"));
@@ -106,6 +111,11 @@ TEST_F(Diagnostics, GraphicsSayThatTheProcessorDrawsAndWhatIsHeldBack) {
                             "^.GPU Information.\nGPU Device: .*processor.\nGPU Driver API: Embree"));
     EXPECT_THAT(report, HasSubstr("Ambient Occlusion: On\nObject Shadow: Off\nGround Shadow: Off\n"));
     EXPECT_FALSE(dialog()->commandInputSet()->find(L"GraphicsRendererMode"));
+
+    play(L"Graphics.ThrottleEffect AmbientOcclusion");
+    EXPECT_EQ(dialog()->commandInputSet()->find(L"AOEffect")->valueText(), L"Off");
+    set(L"GraphicsDiagCmdCopyToClipboard");
+    EXPECT_THAT(QGuiApplication::clipboard()->text().toStdString(), HasSubstr("Ambient Occlusion: Off\n"));
 
     Tests::run(L"Test.Dialog dynamic click");
     Tests::run(L"Test.Dialog okButton click");

@@ -140,10 +140,13 @@ TEST_F(Updates, EveryWayOutAsksAboutUnsavedWork) {
         const wchar_t* line;
         const wchar_t* button;
         const char* question;
-    } ways[] = {{L"Service.Update forced", L"Quit and update later", "Many versions of"},
-                {L"Service.Update oldSystem", L"Quit Varnholt Veltra", "no longer supports"},
-                {L"Commands.Start ClearUserCacheCommand", L"Restart to clear cache", "non-design cache data"},
-                {L"Service.Update major", L"Quit Varnholt Veltra", "evolve the Varnholt Veltra experience"}};
+    } ways[] = {
+        {L"Service.Update forced", L"Quit and update later", "Many versions of"},
+        {L"Service.Update forced", L"Update Varnholt Veltra now", "names no page with the new version"},
+        {L"Service.Update oldSystem", L"Quit Varnholt Veltra", "no longer supports"},
+        {L"Service.Update withdrawn", L"Quit Varnholt Veltra", "has been withdrawn"},
+        {L"Commands.Start ClearUserCacheCommand", L"Restart to clear cache", "non-design cache data"},
+        {L"Service.Update major", L"Quit Varnholt Veltra", "evolve the Varnholt Veltra experience"}};
     for (const auto& way : ways) {
         const Tests::LoggedLines log;
         answer(way.button);

@@ -217,6 +217,10 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     const Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
+    // The open design, which is a later version of what the frame shows.
+    EXPECT_THAT(
+        ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
+        testing::HasSubstr("contains the one that is open"));
 }
 
 TEST_F(Versions, ADerivedDesignIsTakenFromTheChosenVersion) {

@@ -71,13 +71,14 @@ void offerRestart() {
 }
 
 /// Shows what draws the designs, and which effects are in force at this moment.
-class GraphicsDiagnosticsCmd : public DialogCommand {
+class GraphicsDiagnosticsCmd : public DialogCommand, private Ks::OptionEventSite {
 public:
     GraphicsDiagnosticsCmd(CommandDefinition* definition, const CommandContext& context)
         : DialogCommand(definition, context) {
         getCmdUIData()->setCmdDialogCategory(
             Ks::UniqueString::find("GraphicsDiagnosticsDialogCategory", true), {360, 560}, {360, 250});
         createCommandInputs();
+        Ks::OptionEventSource::get()->subscribe(this);
     }
 
 protected:
@@ -107,16 +108,43 @@ protected:
     }
 
 private:
+    struct Row {
+        IString text() const { return label + L": " + value + L"\n"; }
+        IString label, value;
+        TextAreaCommandInput* note;
+    };
+    struct EffectRow : Row {
+        std::function<IString()> current;
+    };
+
+    /// The preferences, for one, can be opened beside this dialog.
+    void optionValueChanged(Ks::OptionEvent& event) override {
+        if (event.timing() == Ks::Event::before)
+            return;
+        for (EffectRow& row : effects_) {
+            if (const IString value = row.current(); std::exchange(row.value, value) != value)
+                row.note->value(Ks::Strings::sanitizeName(value), false);
+        }
+    }
+
+    /// All rows as plain text.
+    IString report() const {
+        IString text = L"[" + localizedString("GPUInfo", "GPU Information") + L"]\n";
+        for (const Row& row : hardware_)
+            text += row.text();
+        text += L"\n[" + localizedString("GraphicsEffectSettings", "Graphics Effects Settings") + L"]\n";
+        for (const Row& row : effects_)
+            text += row.text();
+        return text + L"\n";
+    }
+
     template <class Input>
     Input* add(Info* info) {
         auto* const input = Input::make(inputSet_, 0, info);
         group_->addGroupItem(input);
         return input;
     }
-    void addGroup(Info* info, const IString& reportHeading) {
-        group_ = CommandInputGroup::makeGroup(inputSet_, 0, info, 5);
-        report_ += (report_.empty() ? L"[" : L"\n[") + reportHeading + L"]\n";
-    }
+    void addGroup(Info* info) { group_ = CommandInputGroup::makeGroup(inputSet_, 0, info, 5); }
     TextAreaCommandInput* addNote(Info* info, const IString& richText) {
         auto* const note = add<TextAreaCommandInput>(info);
         note->readOnly(true);
@@ -128,8 +156,13 @@ private:
     void addNameValue(Info* info, const IString& value, bool isAlarming = false) {
         const IString text = Ks::Strings::sanitizeName(value);
         const IString red = Theme::get()->color("error").name().toStdWString();
-        addNote(info, isAlarming ? L"<font color='" + red + L"'>" + text + L"</font>" : text);
-        report_ += info->name() + L": " + value + L"\n";
+        hardware_.push_back(
+            {info->name(), value,
+             addNote(info, isAlarming ? L"<font color='" + red + L"'>" + text + L"</font>" : text)});
+    }
+    void addEffect(Info* info, const std::function<IString()>& current) {
+        const IString value = current();
+        effects_.push_back({{info->name(), value, addNote(info, Ks::Strings::sanitizeName(value))}, current});
     }
     void addButton(Info* info, std::function<void()> action) {
         actions_[add<ButtonCommandInput>(info)] = std::move(action);
@@ -143,8 +176,7 @@ private:
     void addLearnMore() { addLink(named("LearnMore", "Learn More"), articleUrl(card_.isSoftwareRenderer)); }
 
     void loadHardwareInfoBlock() {
-        addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information"),
-                 localizedString("GPUInfo", "GPU Information"));
+        addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information"));
         addNameValue(named("GPUDevice", "GPU Device"),
                      Ks::toQString(card_.name).replace('_', ' ').toStdWString());
         if (!card_.isSoftwareRenderer)
@@ -193,37 +225,39 @@ private:
     }
 
     void loadEffectSettingBlock() {
-        addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings"),
-                 localizedString("GraphicsEffectSettings", "Graphics Effects Settings"));
+        addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings"));
         const auto& options = *GraphicsOptionGroup::get();
-        const auto addEffect = [this](const char* key, const char* name, bool chosen,
+        const auto addSwitch = [this](const char* key, const char* name, const auto& option,
                                       Throttler::PriotizedEffects effect) {
-            addNameValue(named(key, name), chosen && !Throttler::get()->IsEffectThrottled(effect)
-                                               ? localizedString("TurnOnUserName", "On")
-                                               : localizedString("TurnOffUserName", "Off"));
+            addEffect(named(key, name), [&option, effect] {
+                return option() && !Throttler::get()->IsEffectThrottled(effect)
+                           ? localizedString("TurnOnUserName", "On")
+                           : localizedString("TurnOffUserName", "Off");
+            });
         };
-        addEffect("AntiAliasingEffect", "Anti Aliasing", Ks::Scene::DisplayOptionGroup::get()->MSAA(),
+        addSwitch("AntiAliasingEffect", "Anti Aliasing", Ks::Scene::DisplayOptionGroup::get()->MSAA,
                   Throttler::MSAA);
-        addEffect("AOEffect", "Ambient Occlusion", options.ambientOccludedEnabled(),
+        addSwitch("AOEffect", "Ambient Occlusion", options.ambientOccludedEnabled,
                   Throttler::ambientOcclusion);
-        addEffect("ObjectShadowEffect", "Object Shadow", options.objectShadowType() != 0,
-                  Throttler::objectShadow);
-        addEffect("GroundShadowEffect", "Ground Shadow", options.groundShadowEnabled(),
+        addSwitch("ObjectShadowEffect", "Object Shadow", options.objectShadowType, Throttler::objectShadow);
+        addSwitch("GroundShadowEffect", "Ground Shadow", options.groundShadowEnabled,
                   Throttler::groundShadow);
-        addEffect("GroundReflectionEffect", "Ground Reflection", options.groundReflectionEnabled(),
+        addSwitch("GroundReflectionEffect", "Ground Reflection", options.groundReflectionEnabled,
                   Throttler::groundReflection);
-        constexpr int simpleSelection = 4;
-        addNameValue(named("SelectionEffect", "Selection Display Style"),
-                     options.selectionEffectOption() == simpleSelection
-                         ? localizedString("SimpleSelectionEffectUserName", "Simple")
-                         : localizedString("NormalSelectionEffectUserName", "Normal"));
-        addNameValue(named("TransparencyEffect", "Transparency Effect"),
-                     options.transparencyOption() == Ks::Scene::betterPerformance
-                         ? localizedString("BetterPerformanceUserName", "Better Performance")
-                         : localizedString("BetterDisplayUserName", "Better Display"));
+        addEffect(named("SelectionEffect", "Selection Display Style"), [&options] {
+            constexpr int simpleSelection = 4;
+            return options.selectionEffectOption() == simpleSelection
+                       ? localizedString("SimpleSelectionEffectUserName", "Simple")
+                       : localizedString("NormalSelectionEffectUserName", "Normal");
+        });
+        addEffect(named("TransparencyEffect", "Transparency Effect"), [&options] {
+            return options.transparencyOption() == Ks::Scene::betterPerformance
+                       ? localizedString("BetterPerformanceUserName", "Better Performance")
+                       : localizedString("BetterDisplayUserName", "Better Display");
+        });
 
         addButton(named("GraphicsDiagCmdCopyToClipboard", "Copy to Clipboard"),
-                  [this] { QGuiApplication::clipboard()->setText(Ks::toQString(report_) + '\n'); });
+                  [this] { QGuiApplication::clipboard()->setText(Ks::toQString(report())); });
         addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings"), [this] {
             // After the click, which must not outlast this dialog.
             Ks::Application::get()->tasks()->add(
@@ -249,8 +283,8 @@ private:
     /// Null when there is no card to choose.
     BoolValueCommandInput* rendererModeCheckBox_ = nullptr;
     std::map<CommandInputBase*, std::function<void()>> actions_;
-    /// All rows as plain text.
-    IString report_;
+    std::vector<Row> hardware_;
+    std::vector<EffectRow> effects_;
 };
 
 struct GraphicsDiagnosticsCmdDef : DialogCommandDefinition<GraphicsDiagnosticsCmd> {

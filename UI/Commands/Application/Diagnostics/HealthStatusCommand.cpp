@@ -1,7 +1,7 @@
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -54,10 +54,8 @@ void showRecentErrors(const CommandContext&, Ks::Status& status) {
     // That folder is this user's alone, unlike the system's.
     const auto file = Ks::TemporaryFile::generate({}, {}).replace_filename("healthStatus.txt");
     status += Ks::FileUtil::writeFile(file, entries.join("\n\n").toStdString());
-    if (status.isOk() && !Ks::OS::openFile(file))
-        status.addError(
-            localizedString("NoTextViewer", "No program on this computer shows the report. It is in ") +
-            Ks::ToIString(file.string()));
+    if (status.isOk())
+        openFile(file);
 }
 
 /// Counts the log's errors and warnings on the toolbar. Its colour says how fresh the last error is.

@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Session/Diagnostics.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
@@ -105,7 +106,7 @@ void showSupportFile(const Ks::IString& title, const Ks::IString& text, const st
     const int open = box.addButton(localizedString("DiagnosticsFolderOpenWin", "Open File Location"));
     box.addButton(localizedString("CloseDiagnosticsDialog", "Close"), true);
     if (box.show() == open)
-        Ks::OS::openFile(file.parent_path());
+        openFile(file.parent_path());
 }
 
 }  // namespace Ku

@@ -119,6 +119,8 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
     }
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;
+    if (const Ks::Status recording = Ks::TranscriptMgr::get()->endRecording(); recording.isError())
+        appLog(LogType::error, recording.toString());
     if (restartRequired_ || (!isForced_ && Ks::LiveUpdateBase::get()->restartRequested()))
         restartApplication();
     else

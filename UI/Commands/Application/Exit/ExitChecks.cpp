@@ -10,6 +10,7 @@
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
@@ -99,6 +100,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     }
     const QScopedValueRollback running(checksRunning, true);
     const Ks::AutoSaveDisabler noAutoSave;
+    CommandTranscript::hold();
     for (const auto step : {&confirmRenders, &confirmJobs, &closeChangedDocuments, &closeAutomatedDrawings,
                             &confirmUploads, &closeOtherDocuments}) {
         if (!step()) {
@@ -115,6 +117,7 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
         OperationContext::endOperation(OperationContext::eApplicationExit, L"Cancel Application Exit");
     if (auto* store = Ks::CloudService::CloudFileStore::get())
         store->startUploadThreads();
+    CommandTranscript::release();
     appLog(LogType::information, "Cancel shut down process (1)");
     return false;
 }

@@ -2,11 +2,11 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -83,8 +83,7 @@ public:
         row->insertWidget(0, add);
         row->insertWidget(1, folder);
         connect(add, &QPushButton::clicked, this, &ScriptsDialog::addScript);
-        connect(folder, &QPushButton::clicked, this,
-                [] { Ks::OS::openFile(Ks::PathInfo::scriptsDirectory()); });
+        connect(folder, &QPushButton::clicked, this, [] { openFile(Ks::PathInfo::scriptsDirectory()); });
         connect(startup_, &QCheckBox::clicked, this, &ScriptsDialog::startWithProgram);
         connect(list_, &QTreeWidget::currentItemChanged, this, &ScriptsDialog::follow);
         connect(list_, &QTreeWidget::itemDoubleClicked, this, &QDialog::accept);

@@ -4,6 +4,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Application/Exit/Exit.h"
@@ -181,7 +182,7 @@ private:
         if (clientId == Ks::LiveUpdateBase::restartNotice)
             restartAfter("onActivateNotification");
         else if (clientId == Ks::LiveUpdateBase::failureNotice)
-            service().openLogFile();
+            openFile(Ks::AppLogMgr::get()->file());
     }
 
     // ---- the download

@@ -42,8 +42,17 @@ void exitOnIdle(const Ks::HString& handler) {
 }
 
 void openInstallerPage() {
-    const IString path = L"/install/app/" + Ks::ApplicationOptions::tryGet(L"installerApplicationId") + L"/";
-    Ks::OS::platformShellOpen(Commands::pageOfSite(L"installerSite", path, L"updates"));
+    const IString site = Ks::ApplicationOptions::tryGet(L"installerSite");
+    if (site.empty())
+        // The manual's window would end with the program.
+        MessageBox::information(
+            localizedString("NoInstallerSite",
+                            "This installation names no page with the new version. Ask whoever gave you "
+                            "%1%, and install it once this program has closed.",
+                            product()));
+    else
+        Ks::OS::platformShellOpen(site + L"/install/app/" +
+                                  Ks::ApplicationOptions::tryGet(L"installerApplicationId") + L"/");
 }
 
 IString quitAndUpdateLater() {
@@ -62,18 +71,11 @@ bool askToUpdate(const IString& text, const IString& refusal) {
     return box.show() == update;
 }
 
-void showSystemTooOld() {
-    const IString page = Commands::pageOfSite(L"systemRequirementsUrl", L"", L"system-requirements");
+void tellBeforeQuitting(const IString& title, const IString& text) {
     MessageBox box;
     box.icon(MessageBox::errorIcon);
-    box.title(localizedString("DraconianUpdateSystemDlg_Title",
-                              "Looks like you need to update the Operating System"));
-    box.text(
-        localizedString("DraconianUpdateSystemDlg_Text",
-                        "Veltra no longer supports the operating system you're using. See the <a href='%1%' "
-                        "target='_blank'>latest system requirements</a>.<br/><br/>We recommend you update "
-                        "your OS, and then start Veltra again.",
-                        Ks::Strings::sanitizeName(page)));
+    box.title(title);
+    box.text(text);
     box.addButton(localizedString("DraconianUpdateSystemDlgBtn_Quit", "Quit %1%", product()));
     box.show();
 }
@@ -119,16 +121,32 @@ const wchar_t* askAtSwitch() {
 }  // namespace
 
 void Commands::UpdateDialogs::showBlocked(const Ks::LiveUpdateDraconianBlockEvent& event) {
-    if (event.blockType == Ks::LiveUpdateDraconianBlockEvent::systemTooOld)
-        showSystemTooOld();
-    else if (askToUpdate(
-                 localizedString("DraconianUpdateVersionDlg_Text",
-                                 "Many versions of %1% have been released since you last updated, and you "
-                                 "need to get the latest version to continue.<br/><br/>Do you want to "
-                                 "update now, or do you want to quit and do it later?",
-                                 product()),
-                 quitAndUpdateLater()))
+    if (event.blockType == event.systemTooOld) {
+        const IString page = pageOfSite(L"systemRequirementsUrl", L"", L"system-requirements");
+        tellBeforeQuitting(
+            localizedString("DraconianUpdateSystemDlg_Title",
+                            "Looks like you need to update the Operating System"),
+            localizedString("DraconianUpdateSystemDlg_Text",
+                            "Veltra no longer supports the operating system you're using. See the <a "
+                            "href='%1%' target='_blank'>latest system requirements</a>.<br/><br/>We "
+                            "recommend you update your OS, and then start Veltra again.",
+                            Ks::Strings::sanitizeName(page)));
+    } else if (event.blockType != event.versionTooOld) {
+        appLog(LogType::error, "Live-update|This version must not be used any more.");
+        tellBeforeQuitting(
+            localizedString("DraconianUpdateVersionDlg_Title", "Looks like you need to update Veltra"),
+            localizedString("DraconianUpdateWithdrawn_Text",
+                            "This version of %1% has been withdrawn and must not be used any more.",
+                            product()));
+    } else if (askToUpdate(
+                   localizedString("DraconianUpdateVersionDlg_Text",
+                                   "Many versions of %1% have been released since you last updated, and you "
+                                   "need to get the latest version to continue.<br/><br/>Do you want to "
+                                   "update now, or do you want to quit and do it later?",
+                                   product()),
+                   quitAndUpdateLater())) {
         openInstallerPage();
+    }
     exitOnIdle("blockedByDraconian");
 }
 

@@ -64,9 +64,8 @@ private:
     MenuControl* menu_ = nullptr;
 };
 
-const auto registered =
-    CompanionFactory<SelectionFilterCmdDef>::get() -> add(
-        [](SelectionFilterCmdDef* definition) { return Ks::makeRef<SelectionFilterMenu>(definition); });
+const QScopeGuard registered = CompanionFactory<SelectionFilterCmdDef>::get()->add(
+    [](SelectionFilterCmdDef* definition) { return Ks::makeRef<SelectionFilterMenu>(definition); });
 
 }  // namespace
 }  // namespace Ku::Commands

@@ -134,9 +134,8 @@ private:
     std::vector<int> shown_;
 };
 
-const auto registered =
-    CompanionFactory<UndoRedoDropDownCommandDef>::get()
-        -> add([](UndoRedoDropDownCommandDef* definition) { return Ks::makeRef<UndoRedoList>(definition); });
+const QScopeGuard registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(
+    [](UndoRedoDropDownCommandDef* definition) { return Ks::makeRef<UndoRedoList>(definition); });
 
 }  // namespace
 }  // namespace Ku::Commands

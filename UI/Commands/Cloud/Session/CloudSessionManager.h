@@ -73,7 +73,6 @@ public:
     bool showDialogs() const;
     /// Whether the sign-in page may be shown now.
     bool showLoginDialog() const;
-    const Ks::IString& signedInUserId() const { return userId; }
     /// Says in the window what goes on while it shows its title picture.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 

@@ -107,10 +107,9 @@ void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
     definition_->executeCommand(context);
 }
 
-static const auto registered =
-    CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()
-        -> add([](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
-            return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
-        });
+const QScopeGuard registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
+    [](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+        return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
+    });
 
 }  // namespace Ku::Commands

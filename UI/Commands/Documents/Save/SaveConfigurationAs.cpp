@@ -4,6 +4,8 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -49,6 +51,13 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
         status += Ks::CloudBrowser::copyConfiguration(member->second.tipVersionId(), place.folder->id(),
                                                       Ks::ToHString(place.name), place.includeDrawings);
     });
+    // The window still shows the configured design.
+    if (status.isOk())
+        MessageManager::get()->addMessage(
+            Message::make(localizedString("ConfigurationSavedAs",
+                                          "The configuration was saved as a design of its own in <b>%1%</b>.",
+                                          Ks::Strings::sanitizeName(Ks::ToIString(place.folder->name()))),
+                          L"save_configuration_as", MessageBox::informationIcon));
 }
 
 /// Makes a standard design of the active configuration.

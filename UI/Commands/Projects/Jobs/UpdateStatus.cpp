@@ -1,7 +1,7 @@
 #include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 
-#include "Platform/Base/OS.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Support/LiveUpdateAnalytics.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
@@ -60,8 +60,7 @@ public:
             track(updateNow, jobStatus);
             LiveUpdateBase::get()->download();
         });
-        connect(folder_, &QPushButton::clicked, this,
-                [] { Ks::OS::openFile(LiveUpdateBase::packageFolder()); });
+        connect(folder_, &QPushButton::clicked, this, [] { openFile(LiveUpdateBase::packageFolder()); });
         // This makes the service, which must hear of each event before this strip does.
         follow();
         Ks::LiveUpdateEventSource::get()->subscribe(this);

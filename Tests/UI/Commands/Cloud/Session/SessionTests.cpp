@@ -2,6 +2,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -306,6 +307,24 @@ TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
         Ku::DialogScript::get()->clear();
         Ks::JobManager::Manager::get()->remove(L"export");
     }
+}
+
+TEST_F(Session, ARecordingHoldsWhatAnExitHasClosedOnlyWhenTheUserStays) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    const auto closings = [&file] {
+        return QString::fromStdString(*Ks::FileUtil::readTextFile(file)).count("CloseDocumentCommand");
+    };
+    change(newDesign(L"Bracket"));
+    change(newDesign(L"Lever"));
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
+    answer(L"Don't Save");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    ASSERT_EQ(documents->documents(), 1);
+    EXPECT_EQ(closings(), 1);
+    answer(L"Don't Save");
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_EQ(closings(), 1);
+    Ks::TranscriptMgr::get()->endRecording();
 }
 
 }  // namespace

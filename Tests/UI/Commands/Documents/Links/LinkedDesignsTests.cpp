@@ -268,6 +268,7 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     Ku::DialogScript::get()->add(L"editName", L"Single");
     click({L"SaveButton"});
     run("Commands.Start SaveConfigurationAsCommand");
+    EXPECT_TRUE(notice(L"save_configuration_as"));
     const Store::Item single = item("Single", home);
     EXPECT_EQ(service.references(item("Single plan", home).tipVersionId()).at(0).toItemId, single.id);
     const Document* const opened = open(single.id);
@@ -388,6 +389,20 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
+    const HString part = ToHString(design("Part")->lineageId());
+    const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
+    closeAll();
+    run("Store.Colleague move Part Closed");
+    run("Store.Colleague folderRole Part none");
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    const Document* const document = open(whole);
+    ASSERT_TRUE(document);
+    ASSERT_TRUE(notice(L"missingReferences"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("folder"));
+    EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
+}
+
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Document* const holder = design("Holder");
     Store::Folder gone;
@@ -483,8 +498,10 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());
+    EXPECT_FALSE(holder->isDirty());
     ASSERT_TRUE(holder->transactionMgr()->redo());
     EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    EXPECT_TRUE(holder->isDirty());
 }
 
 }  // namespace

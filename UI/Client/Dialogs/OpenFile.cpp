@@ -1,0 +1,13 @@
+#include "UI/Client/Dialogs/OpenFile.h"
+
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/ClientText.h"
+
+void Ku::openFile(const std::filesystem::path& file) {
+    if (!Ks::OS::openFile(file))
+        MessageBox::information(
+            clientString("NoProgramForFile", "No program on this computer can show this. It is here:<br>") +
+            Ks::Strings::sanitizeName(Ks::ToIString(file)));
+}
