@@ -65,6 +65,8 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
 
     const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
     area("BrowserPalette")->collapsed(false);
+    // It gets its former width first.
+    QCoreApplication::processEvents();
     shell()->arrangement()->window()->resizeDocks({browser()}, {420}, Qt::Horizontal);
     Tests::waitUntil([&] { return browser()->width() == 420; });
     Ku::WorkspaceMgr::get()->closeAll();
