@@ -117,7 +117,7 @@ std::optional<User> LocalService::user(const HString& id) const {
 }
 
 std::optional<User> LocalService::userByEmail(const HString& email) const {
-    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NAMES", email); });
+    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NOCASE", email); });
 }
 
 std::vector<User> LocalService::users() const {
