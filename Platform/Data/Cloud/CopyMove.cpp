@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CopySummary.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -176,28 +177,30 @@ private:
         }
     }
 
-    /// Derived geometry keeps its source, unless the very version that it came from is copied.
-    const Successor* successor(const HString& itemId, int version, bool isDerived) const {
+    /// Derived geometry and chosen versions stay with the original, unless that very version is copied.
+    const Successor* successor(const HString& itemId, int version, bool isFixed) const {
         const auto found = successors_.find(itemId);
-        const bool follows = found != successors_.end() &&
-                             (!isDerived || version == numberOfVersion(found->second.contentUrn));
+        const bool follows =
+            found != successors_.end() && (!isFixed || version == numberOfVersion(found->second.contentUrn));
         return follows ? &found->second : nullptr;
     }
 
     /// A copy is a design of its own: it has its own identity, and refers to the other copies.
     Status rewrite(Copy& copy) {
         NewVersion& version = copy.version;
+        Status status;
+        StrongRef<Document> document;
+        if (CloudFileUtility::isNativeFile(copy.item.mimeType))
+            document = DesignFile::read(ToIString(version.file), status);
         for (Reference& reference : version.references) {
-            if (const auto* next =
-                    successor(reference.toItemId, reference.toVersion, reference.kind == "DERIVED")) {
+            const auto link =
+                document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
+            const bool isFixed = reference.kind == "DERIVED" || (link && EarlierVersions::isPinned(*link));
+            if (const auto* next = successor(reference.toItemId, reference.toVersion, isFixed)) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
                 reference.toVersion = numberOfVersion(next->versionUrn);
             }
         }
-        if (!CloudFileUtility::isNativeFile(copy.item.mimeType))
-            return {};
-        Status status;
-        const StrongRef<Document> document = DesignFile::read(ToIString(version.file), status);
         // What can't be opened is copied as it is.
         if (!document)
             return status.matchingError("DAMAGED") ? Status() : status;
@@ -221,7 +224,8 @@ private:
         const HString former = ToHString(link->versionUrn());
         const auto* next =
             successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
-                      numberOfVersion(former), link->linkType() == LinkInfo::derived);
+                      numberOfVersion(former),
+                      link->linkType() == LinkInfo::derived || EarlierVersions::isPinned(*link));
         if (!next)
             return {};
         const IString lineage = ToIString(lineageOfVersion(next->versionUrn));

@@ -669,17 +669,21 @@ void UploadQueue::review() {
                 fresh.push_back(*entry);
         }
     }
+    std::vector<std::pair<std::shared_ptr<UploadJob>, std::function<void(const JSONRef&)>>> news;
     for (const Entry& entry : fresh) {
         const auto base = cache_.byPath(entry.item.localPath);
         if (const IString person = converterOf(entry.item); !person.empty()) {
-            entry.job->update(std::bind_front(describeConversion, entry.item.name, person));
+            news.emplace_back(entry.job, std::bind_front(describeConversion, entry.item.name, person));
         } else if (const int newer = base ? newerVersionOfOthers(*base) : 0) {
-            entry.job->update([&](const JSONRef& job) {
-                job["saveAsLatest"]["name"] = entry.item.name;
+            news.emplace_back(entry.job, [name = entry.item.name, newer](const JSONRef& job) {
+                job["saveAsLatest"]["name"] = name;
                 job["saveAsLatest"]["version"] = newer;
             });
         }
     }
+    // Looking takes time, and what comes late would get a notice of its own.
+    for (const auto& [job, describe] : news)
+        job->update(describe);
 }
 
 Status UploadQueue::handOver(const QueueItem& item) {

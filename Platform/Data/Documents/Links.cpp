@@ -82,12 +82,13 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
         // The history keeps the edit; the design doesn't keep the number.
         root->set(changeProperty, std::int64_t(changes_.size() - 1));
         root->set(changeProperty, {});
+    } else {
+        document_->markDirty(false);
     }
     if (link)
         links_[name] = link;
     else
         links_.erase(name);
-    document_->markDirty(false);
     // A transaction announces all its changes at its end.
     if (!document_->isOpen() || document_->transactionMgr()->currentTransaction())
         return;

@@ -1,6 +1,20 @@
 #include "Platform/Data/Service/Database.h"
 
+#include <QtCore/QCollator>
+
 namespace Ks::Store {
+
+/// As pages order names: "Project 2" comes before "Project 10".
+static int compareNames(void*, int sizeA, const void* a, int sizeB, const void* b) {
+    thread_local const QCollator order = [] {
+        QCollator numeric{QLocale(QLocale::English)};
+        numeric.setNumericMode(true);
+        numeric.setCaseSensitivity(Qt::CaseInsensitive);
+        return numeric;
+    }();
+    return order.compare(QString::fromUtf8(static_cast<const char*>(a), sizeA),
+                         QString::fromUtf8(static_cast<const char*>(b), sizeB));
+}
 
 Database::Database(const std::filesystem::path& file, bool readOnly) {
     const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
@@ -10,6 +24,7 @@ Database::Database(const std::filesystem::path& file, bool readOnly) {
         throw error;
     }
     sqlite3_busy_timeout(handle_, 10000);
+    sqlite3_create_collation(handle_, "NAMES", SQLITE_UTF8, nullptr, compareNames);
 }
 
 Database::~Database() {

@@ -226,6 +226,17 @@ Status LocalService::invite(Invitation& invitation) {
         if (!QString::fromStdString(invitation.email).contains('@'))
             throw Refusal("INVALID_NAME", StringTable::getLocalizedString(
                                               "LocalService", "NoEmail", "Enter a complete e-mail address."));
+        if (change.db.value<int>("SELECT 1 FROM members JOIN users ON id = user "
+                                 "WHERE place = ? AND status = 'ACTIVE' AND email = ? COLLATE NOCASE",
+                                 place, invitation.email))
+            throw Refusal("ALREADY_MEMBER",
+                          StringTable::getLocalizedString("LocalService", "AlreadyMember",
+                                                          "This person is a member already."));
+        // A second invitation stands for the first.
+        change.db.run(
+            "DELETE FROM invitations WHERE hub = ? AND project = ? AND email = ? COLLATE NOCASE AND "
+            "status = 'PENDING'",
+            invitation.hubId, invitation.projectId, invitation.email);
         Invitation saved = invitation;
         saved.id = newId();
         saved.fromUserId = change.userId;
@@ -282,6 +293,9 @@ Status LocalService::saveJob(Job& job) {
         saved.created = known ? known->created : change.time;
         saved.modified = change.time;
         change.db.save(saved);
+        // Lists show ended jobs for a day.
+        constexpr Time day = 24 * 60 * 60 * 1000;
+        change.db.run("DELETE FROM jobs WHERE state <> 'IN_PROGRESS' AND modified < ?", change.time - day);
         change.announce(LocalServiceEvent::job, known ? LocalServiceEvent::changed : LocalServiceEvent::added,
                         saved.id, {});
         job = saved;

@@ -203,7 +203,7 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
 
 std::vector<Project> LocalService::projects(const HString& hubId) const {
     return data_->read([&](Database& db) {
-        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NOCASE", hubId);
+        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NAMES", hubId);
         std::erase_if(projects, [&](const Project& project) {
             return roleAt(db, data_->actor(), project.id) == Role::none;
         });
@@ -217,7 +217,7 @@ std::vector<Project> LocalService::joinableProjects(const HString& hubId) const 
             return std::vector<Project>();
         return db.all<Project>(
             "WHERE hub = ? AND kind = 'open' AND archived = 0 AND id NOT IN "
-            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NOCASE",
+            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NAMES",
             hubId, data_->actor());
     });
 }
@@ -313,6 +313,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         });
         project.modified = change.time;
         change.db.save(project);
+        change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });
@@ -325,7 +326,7 @@ std::optional<Store::Folder> LocalService::folder(const HString& id) const {
 std::vector<Store::Folder> LocalService::folders(const HString& parentId) const {
     return data_->read([&](Database& db) {
         auto found =
-            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", parentId);
+            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NAMES", parentId);
         std::erase_if(found, [](const Store::Folder& folder) { return isConfigurationFolder(folder.id); });
         return found;
     });

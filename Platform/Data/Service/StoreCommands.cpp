@@ -47,7 +47,7 @@ HString LocalService::tree() const {
         hubNode["name"] = hub.name;
         hubNode["projects"].makeEmptyArray();
         for (const Project& project : data_->read([&](Database& db) {
-                 return db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NOCASE", hub.id);
+                 return db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NAMES", hub.id);
              })) {
             JSONNode node;
             node["id"] = project.id;

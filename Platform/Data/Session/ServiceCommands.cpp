@@ -52,14 +52,17 @@ const TextCommandFunction cable("Service", "Cable", "Cuts the connection to the 
 const TextCommandFunction health(
     "Service", "Health",
     "How the service is. A time announces maintenance; /wait asks starting programs to wait before they "
-    "connect.",
-    "Service.Health good|degraded|slow|outage|maintenance [time] [/wait]",
+    "connect. With /start only the next start finds it so.",
+    "Service.Health good|degraded|slow|outage|maintenance [time] [/wait] [/start]",
     [](const TextCommandParameters& parameters) {
         const auto index = choice(parameters[0], {L"good", L"degraded", L"slow", L"outage", L"maintenance"});
         if (!index)
             return unknown(parameters);
-        ServicesHealthStatus::condition(
-            {ServicesHealthStatus::good + *index, ToHString(parameters[1]), parameters.hasFlag("wait")});
+        const ServicesHealthStatus::Condition condition{ServicesHealthStatus::good + *index,
+                                                        ToHString(parameters[1]), parameters.hasFlag("wait")};
+        if (parameters.hasFlag("start"))
+            return TextCommandResult(ServicesHealthStatus::conditionAtStart(condition));
+        ServicesHealthStatus::condition(condition);
         return TextCommandResult();
     });
 

@@ -1,5 +1,7 @@
 #include "Platform/Data/Session/ServicesHealthStatus.h"
 
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -11,7 +13,20 @@ namespace Ks {
 
 namespace {
 
+std::filesystem::path fileForStart() {
+    return PathInfo::userDataDirectoryLocal() / "service-at-start.json";
+}
+
 struct Service {
+    Service() {
+        const JSONNode kept = readJSONFile(fileForStart());
+        if (!kept.exists("health"))
+            return;
+        condition = {kept["health"].asInt(), kept["maintenanceTime"].asHString(),
+                     kept["asksToWait"].asBool()};
+        std::error_code ignored;
+        std::filesystem::remove(fileForStart(), ignored);
+    }
     std::mutex mutex;
     ServicesHealthStatus::Condition condition;
     std::set<ServicesHealthStatus*> clients;
@@ -82,6 +97,14 @@ void ServicesHealthStatus::condition(const Condition& condition) {
     }
     for (auto* client : clients)
         client->queryHDS();
+}
+
+Status ServicesHealthStatus::conditionAtStart(const Condition& condition) {
+    const JSONNode kept;
+    kept["health"] = condition.health;
+    kept["maintenanceTime"] = condition.maintenanceTime;
+    kept["asksToWait"] = condition.asksToWait;
+    return FileUtil::writeFile(fileForStart(), kept.stringify());
 }
 
 }  // namespace Ks

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Base/Status.h"
 
 #include <atomic>
 
@@ -44,6 +44,8 @@ public:
         bool asksToWait = false;
     };
     static void condition(const Condition& condition);
+    /// Only the next start of the program finds the service like this.
+    static Status conditionAtStart(const Condition& condition);
 
 protected:
     virtual void onStartupDelay() {}

@@ -48,7 +48,7 @@ void smooth(const Film& film, const Means& from, Means& to, int step) {
                 const float shade = film.pixels[there].shade - guide.shade,
                             cover = other.covered - own.covered;
                 const float distance = (turn.dot(turn) * 12 + shade * shade * 60) * perSample +
-                                       cover * cover * 20 +
+                                       cover * cover * 66 +
                                        change.dot(change) / (14 * (own.variance + other.variance) + 1e-7f);
                 const float likeness = std::max(0.0f, 1 - distance);
                 const float weight = likeness * likeness * (i % 2 ? 0.6f : 0.36f);

@@ -161,15 +161,17 @@ Vec Walker::fromLamps(const Hit& hit, const Scattering& surface, Pair random) {
     const auto [passed, likelihood] = surface.towards(direction);
     if (likelihood <= 0 || isBlocked(hit.start(direction), direction))
         return {};
-    return lamp->light * passed * (1 / (lamp->likelihood + likelihood));
+    return lamp->from(direction) * passed * (1 / (lamp->likelihood + likelihood));
 }
 
 /// `likelihood` is 0 for rays that nobody could have aimed, as those out of glass.
 Vec Walker::fromSky(const Vec& direction, float likelihood) const {
     Vec light = studio_.dome(direction);
     for (const auto& lamp : studio_.lamps) {
-        if (direction.dot(lamp.direction) > lamp.rim)
-            light = light + lamp.light * (likelihood > 0 ? likelihood / (lamp.likelihood + likelihood) : 1);
+        if (direction.dot(lamp.direction) <= lamp.rim)
+            continue;
+        const float share = likelihood > 0 ? likelihood / (lamp.likelihood + likelihood) : 1;
+        light = light + lamp.from(direction) * share;
     }
     return light;
 }
@@ -219,7 +221,7 @@ Vec Walker::shadowAt(const Hit& hit, Sampler& sampler) {
     const Vec start = hit.start(shot_.up);
     Vec change, direction;
     if (const auto* lamp = chooseLamp(sampler.next(), direction); lamp && isBlocked(start, direction))
-        change = lamp->light * (-direction.dot(shot_.up) / (pi * lamp->likelihood));
+        change = lamp->from(direction) * (-direction.dot(shot_.up) / (pi * lamp->likelihood));
     direction = studio_.upright.toWorld(diffuseDirection(sampler.next()));
     if (const Hit solid = trace(start, direction); solid.appearance)
         change =
@@ -251,8 +253,9 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {
         const Vec kept = hit.appearance ? shadowAt(hit, sampler) : Vec(1, 1, 1);
+        // Pictures are laid over others by the screen's values, in which a shadow is only about half as dark.
         if (shot_.transparentBackground)
-            covered = 1 - std::min(brightnessOf(kept), 2.0f);
+            covered = 0.55f * (1 - std::min(brightnessOf(kept), 2.0f));
         else
             light = shot_.sky.top.mix(shot_.sky.bottom, (float(y) + 0.5f) / float(shot_.size.height)) * kept;
     }

@@ -27,7 +27,7 @@ Sky Sky::of(std::wstring_view id, const DrGeVector3d& sceneUp, const CameraParam
     constexpr struct {
         double around, above, radius;  // degrees
         float strength;
-    } lamps[] = {{-42, 56, 14, 14}, {72, 20, 15, 4.5f}, {160, 55, 12, 5}};
+    } lamps[] = {{-42, 56, 14, 13}, {72, 20, 15, 4.5f}, {165, 64, 32, 1.7f}};
     for (const auto& lamp : lamps) {
         constexpr double degree = std::numbers::pi / 180;
         const DrGeVector3d heading =

@@ -14,9 +14,17 @@ class ViewFragment;
 struct Sky {
     /// A round lamp far away. The larger it is, the softer are its shadows.
     struct Lamp {
+        /// The light from a direction within the lamp. It fades towards the rim, so that its reflections have
+        /// soft edges.
+        Vec from(const Vec& within) const {
+            const float cosine = within.dot(direction);
+            return light * (2 * (cosine * cosine - rim * rim) / (1 - rim * rim));
+        }
+
         Vec direction;
         /// The cosine of the angle from its middle to its rim.
         float rim;
+        /// On average.
         Vec light;
         friend bool operator==(const Lamp&, const Lamp&) = default;
     };

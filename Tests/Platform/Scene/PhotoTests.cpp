@@ -69,9 +69,9 @@ TEST(PathTracing, TheGroundShowsNothingButASoftShadow) {
     const QImage picture = photographOf(shot, 64, 1);
     const auto covered = [&](double x) { return qAlpha(picture.pixel(24 + int(x * 4), 24)); };
     EXPECT_EQ(covered(0), 255);
-    EXPECT_GT(covered(1.5), 150);
-    EXPECT_LT(covered(2.6), covered(1.5) - 40);
-    EXPECT_GT(covered(2.6), covered(-2.6) + 5);
+    EXPECT_GT(covered(1.5), 80);
+    EXPECT_LT(covered(2.6), covered(1.5) - 20);
+    EXPECT_GT(covered(2.6), covered(-2.6) + 2);
     EXPECT_LT(covered(-5.5), 4);
 }
 

@@ -54,7 +54,8 @@ OrientationCube::OrientationCube(GraphicsCanvas* canvas) : QWidget(canvas), canv
 
 void OrientationCube::place() {
     move(canvas_->width() - width() - 8, 8);
-    setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && camera() && canvas_->width() > 3 * side &&
+    // It draws nothing while the canvas has no view, which comes and goes without a word.
+    setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && canvas_->width() > 3 * side &&
                canvas_->height() > 2 * side);
 }
 
@@ -74,8 +75,6 @@ void OrientationCube::sceneChanged(Ks::Event&) {
     const auto revision = camera() ? camera()->revision() : 0;
     if (std::exchange(shown_, revision) == revision)
         return;
-    if (isHidden() == (revision != 0))
-        place();
     update();
 }
 

@@ -79,14 +79,14 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     auto* row = new QHBoxLayout(buttons);
     row->setContentsMargins(12, 8, 12, 12);
     row->addStretch(1);
-    auto* cancel = new QPushButton(
+    cancel_ = new QPushButton(
         text(looks.closeText, looks.okCancelStyle == CommandUIData::closeOnly ? "Close" : "Cancel"));
-    cancel->setObjectName("Cancel");
-    connect(cancel, &QPushButton::clicked, this, [this] {
+    cancel_->setObjectName("Cancel");
+    connect(cancel_, &QPushButton::clicked, this, [this] {
         if (command_)
             command_->cancelAndEndCommand();
     });
-    row->addWidget(cancel);
+    row->addWidget(cancel_);
     if (looks.okCancelStyle != CommandUIData::closeOnly) {
         ok_ = new QPushButton(text(looks.okText, "OK"));
         ok_->setObjectName("OK");
@@ -196,6 +196,12 @@ void CommandDialog::build() {
     for (int i = 0; i < column_->count(); ++i)
         anyGrows |= column_->stretch(i) > 0;
     column_->addStretch(anyGrows ? 0 : 1);
+    // The Tab key comes to new widgets last, and should come to the buttons after them.
+    QWidget* last = window()->previousInFocusChain();
+    while (last->focusPolicy() == Qt::NoFocus)
+        last = last->previousInFocusChain();
+    setTabOrder(last, cancel_);
+    setTabOrder(cancel_, ok_);
     follow(nullptr);
     for (const InputField& row : rows_) {
         if (row.input.get() == focused)
@@ -336,7 +342,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
 namespace {
 
 /// Shows the dialogs of interactive commands in the window's panel for them.
-class CommandDialogs : public CommandEventSite {
+class CommandDialogs : public QObject, public CommandEventSite {
 public:
     static CommandDialogs* get() {
         static auto* instance = new CommandDialogs;
@@ -361,6 +367,11 @@ private:
 
     /// Another design is shown, with a running command of its own or none.
     void commandManagerActivated(CommandManagerEvent&) override { showActive(); }
+    /// The layout has a new panel for the dialogs.
+    void commandResetToDefaultLayout(CommandManagerEvent&) override {
+        delete dialog_;
+        showActive();
+    }
     void commandBegin(CommandEvent& event) override {
         InteractiveCommandBase* command = nullptr;
         if (!hasDialog(event.command(), command) ||
@@ -419,11 +430,20 @@ private:
         dialog_->setVisible(wanted);
     }
 
-    /// A dialog is as high as its fields, and leaves the rest to the panels below.
+    /// The window itself gets the mouse only between its panels, where it changes their sizes.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::MouseButtonRelease && dialog_ && dock_)
+            heights_[dialog_->command()->commandDefinition()->id()] = dock_->height();
+        return false;
+    }
+
+    /// A dialog is as high as its fields, and leaves the rest to the panels below. The user may change that.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
         if (!dock)
             return;
+        dock_ = dock;
+        dock->parentWidget()->installEventFilter(this);
         fitWidth(dock, looks);
         // Fields may still appear in a small dialog.
         constexpr int usual = 280;
@@ -431,9 +451,11 @@ private:
         // Once the panel is shown, and no longer held open by the dialog before.
         QTimer::singleShot(0, dock, [this, dock, least] {
             auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
-            if (window && dialog_)
-                window->panelHeight(
-                    dock, std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height()));
+            if (!window || !dialog_)
+                return;
+            const int own = std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height());
+            const auto given = heights_.find(dialog_->command()->commandDefinition()->id());
+            window->panelHeight(dock, given != heights_.end() ? given->second : own);
         });
     }
 
@@ -456,6 +478,9 @@ private:
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, int> widths_;
     bool hasShownDialog_ = false;
+    /// By the command's id.
+    std::map<Ks::IString, int> heights_;
+    QPointer<PanelWindow> dock_;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

@@ -34,7 +34,7 @@ private:
 
     Ks::PassiveRef<InteractiveCommandBase> command_;
     QVBoxLayout* column_;
-    QPushButton* ok_ = nullptr;
+    QPushButton *cancel_ = nullptr, *ok_ = nullptr;
     /// Those inside a group or table come before it.
     std::vector<InputField> rows_;
     std::size_t shape_ = 0;

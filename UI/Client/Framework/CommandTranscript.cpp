@@ -1,6 +1,7 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 
 #include "Platform/Base/Base64.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
@@ -112,10 +113,13 @@ private:
     }
 
     void commandBegin(CommandEvent& event) override {
-        if (!Ks::TranscriptMgr::get()->recording() || !event.commandDefinition()->scriptable())
+        const bool dialog = hasDialog(event.command());
+        // The automatic recording begins while a command opens a design, which is its first step.
+        const bool mayBegin = !dialog && Ks::GeneralOptionGroup::get()->autoRecordScript();
+        if (!event.commandDefinition()->scriptable() || !(Ks::TranscriptMgr::get()->recording() || mayBegin))
             return;
         running_.push_back(std::make_unique<CommandTrigger>(*event.command()));
-        if (hasDialog(event.command()))
+        if (dialog)
             running_.back()->writeTranscriptEntry();
     }
     void commandEnd(CommandEvent& event) override {

@@ -198,7 +198,8 @@ void PanelWindow::fold(bool isAlone) {
     contents_->setVisible(!folded);
     const int height = title_->sizeHint().height();
     const bool asTitle = folded && !asStrip;
-    setMinimumSize(asStrip ? PanelStrip::width : leastPanelWidth, asTitle ? height : 0);
+    // Without contents, Qt may give a panel no height at all.
+    setMinimumSize(asStrip ? strip_->sizeHint() : QSize(leastPanelWidth, asTitle ? height : 0));
     setMaximumSize(asStrip ? PanelStrip::width : QWIDGETSIZE_MAX, asTitle ? height : QWIDGETSIZE_MAX);
 }
 

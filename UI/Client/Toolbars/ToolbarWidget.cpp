@@ -219,8 +219,23 @@ void ToolbarWidget::add(ToolbarItem& item, QBoxLayout* row) {
     entries_.push_back({&item, widget, command ? CmdDefUIUtility::inputControl(command) : nullptr});
 }
 
+/// Where the screen has no room for it below its button, it stands beside it, and never upon it.
+class ButtonMenu : public QMenu {
+public:
+    using QMenu::QMenu;
+
+private:
+    void showEvent(QShowEvent*) override {
+        const QRect button(parentWidget()->mapToGlobal(QPoint()), parentWidget()->size());
+        if (!geometry().intersects(button))
+            return;
+        const bool fitsRight = button.right() + width() <= screen()->availableGeometry().right();
+        move(fitsRight ? button.right() + 1 : button.left() - width(), y());
+    }
+};
+
 static QMenu* addMenu(QToolButton* button) {
-    auto* const menu = new QMenu(button);
+    auto* const menu = new ButtonMenu(button);
     button->setMenu(menu);
     // Qt doesn't tell the button that the mouse left it while the menu was open.
     QObject::connect(menu, &QMenu::aboutToHide, button, [button] {
@@ -314,10 +329,10 @@ void ToolbarWidget::follow(const Entry& entry) const {
         const bool fits = !item.designSubType || !toolbar_->designSubType() ||
                           item.designSubType == toolbar_->designSubType();
         entry.widget->setVisible(fits && command && command->isVisible(&context) && entry.control->visible());
-        if (command)
-            entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() &&
-                                     item.enabled());
     }
+    if (command)
+        entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() &&
+                                 item.enabled());
     auto* button = qobject_cast<QToolButton*>(entry.widget);
     if (!button)
         return;

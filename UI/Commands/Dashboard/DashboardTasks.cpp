@@ -143,8 +143,6 @@ class SwitchToOnlineTask : public Ks::Task {
         return Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eUnknown;
     }
     static void finish(const Ks::OnlineStatusController::ResultInfo& result) {
-        if (!result.success() && isUndecided())
-            Ks::OnlineStatusController::get()->goOffline({result, reason}, result);
         Ks::AppLog::appPerfLog(L"\t\tPERF: SwitchToOnlineTask - bCanGoOnline = " +
                                std::to_wstring(result.success()));
     }

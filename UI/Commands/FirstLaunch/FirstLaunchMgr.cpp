@@ -121,6 +121,12 @@ void FirstLaunchMgr::setPersonalizationCompleted(bool completed) {
     saveState();
 }
 
+void FirstLaunchMgr::setIntentSelectorShown() {
+    followUser();
+    intentSelectorShown_ = true;
+    saveState();
+}
+
 void FirstLaunchMgr::resetAndSaveDialogState() {
     setPersonalizationCompleted(false);
     intentSelected_ = false;

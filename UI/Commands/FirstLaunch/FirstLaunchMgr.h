@@ -21,6 +21,8 @@ public:
     /// Whether the form for new users is due. Decided once for each sign-in.
     bool shouldLaunchPersonalization();
     void setPersonalizationCompleted(bool completed);
+    /// Who has seen the choice of an intent is not asked by the form again.
+    void setIntentSelectorShown();
     /// Has the next `shouldLaunchPersonalization` decide anew.
     void resetAndSaveDialogState();
     /// Replaces the date, in milliseconds since 1970, from which on accounts count as new.

@@ -222,8 +222,11 @@ void PersonalizationWebController::showModalDialog(Mode mode) {
     const bool isModal = FirstLaunchUtils::isAttended();
     if (!showDialog(!isModal))
         return;
-    if (isModal)
+    if (isModal) {
+        if (isIntentSelectorMode())
+            FirstLaunchMgr::get()->setIntentSelectorShown();
         showModal();
+    }
     log(step + " - end " + dialogName());
     if (isIntentSelectorMode())
         FirstLaunchMgr::reportCanShowIntentSelector(L"True", L"Dialog shown");

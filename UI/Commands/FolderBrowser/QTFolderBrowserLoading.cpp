@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -264,16 +265,26 @@ void QTFolderBrowser::onFilledFolderContent(const FileColl&, const FolderColl&) 
 }
 
 void QTFolderBrowser::initializeAfterContentError() {
+    const bool signedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated();
     cleanFolderTable(
-        Ks::BaseAuth::isGlobalInstanceAuthenticated()
-            ? localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again.")
-            : localizedQString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
+        signedIn ? localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again.")
+                 : localizedQString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
     m_bContentError = true;
-    if (m_tryAgainButton)
-        m_tryAgainButton->show();
+    if (!m_tryAgainButton)
+        return;
+    m_tryAgainButton->setText(signedIn ? localizedQString("dlgSaveFileOptions_TryAgain", "Try Again")
+                                       : localizedQString("ShareCommand", "Sign In"));
+    m_tryAgainButton->show();
 }
 
 void QTFolderBrowser::tryAgain() {
+    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
+        const QPointer<QTFolderBrowser> self = this;
+        if (auto* const signIn = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand"))
+            signIn->onClicked();
+        if (!self || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+            return;
+    }
     if (!m_path.empty()) {
         m_bContentError = false;
         updateFolder();

@@ -169,8 +169,7 @@ void QTFolderBrowser::setupFolderTable() {
     m_messageLabel = new QLabel(m_messagePage);
     m_messageLabel->setWordWrap(true);
     m_messageLabel->setAlignment(Qt::AlignCenter);
-    m_tryAgainButton = new QPushButton(Commands::localizedQString("dlgSaveFileOptions_TryAgain", "Try Again"),
-                                       m_messagePage);
+    m_tryAgainButton = new QPushButton(m_messagePage);
     m_tryAgainButton->setObjectName("TryAgainButton");
     m_tryAgainButton->setAutoDefault(false);
     connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);

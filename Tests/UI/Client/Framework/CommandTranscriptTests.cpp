@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -31,6 +32,8 @@ public:
                 Ku::CommandMgr::get()->executeCommand(text, Ku::CommandContext());
             if (text == L"ask")
                 ask();
+            if (text == L"open")
+                Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(L"/Rig.v3d");
         }
     };
     std::unique_ptr<Ku::CommandBase> onCreateCommand(const Ku::CommandContext& context) override {
@@ -81,6 +84,19 @@ TEST(CommandTranscripts, ReplaysAnswerTheQuestionsOfTheirOwnLineAlone) {
     Ks::TranscriptMgr::get()->replay(file, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(runs, (std::vector<std::wstring>{L"Asking:", L"Asking:ask", L"1"}));
+}
+
+TEST(CommandTranscripts, BeginByThemselvesWithTheCommandThatOpensADesign) {
+    Ku::Info info(L"Opening", L"");
+    const NoteDef opening(&info);
+    Ks::GeneralOptionGroup::get()->autoRecordScript(true);
+    Ku::CommandContext context;
+    context.addArgument("text", L"open");
+    Ku::CommandMgr::get()->executeCommand(L"Opening", context);
+    Ks::TranscriptMgr::get()->endRecording();
+    Ks::GeneralOptionGroup::get()->autoRecordScript(false);
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(Ks::PathInfo::logDirectory() / "session.txt"),
+              "// /Rig.v3d\nCommands.Start \"Opening\" \"text\" \"string::open\"\n");
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "Tests/UI/Commands/Application/StartedProgram.h"
 
@@ -177,6 +179,8 @@ TEST_F(Updates, AHubThatNeedsANewerProgramIsNotEntered) {
 }
 
 TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
+    Tests::run(L"Test.Dialog proxyPassword wrong");
+    Tests::run(L"Test.Dialog okButton click");
     Tests::run(L"Test.Dialog proxyUser \"an \\\"odd\\\" name\"");
     Tests::run(L"Test.Dialog proxyPassword open-sesame");
     Tests::run(L"Test.Dialog okButton click");
@@ -234,6 +238,22 @@ TEST_F(OfflineTime, AtItsEndTheProgramGoesOnline) {
     play(L"Service.OfflineDays 15");
     EXPECT_THAT(asked(), HasSubstr("more than the allowed period"));
     EXPECT_TRUE(isOnline());
+}
+
+TEST_F(OfflineTime, AStartEndsWhenTheServiceIsAwayAndNoProjectIsHere) {
+    play(L"KuCommands.WorkOffline 0");
+    auto* const store = Ks::LocalService::get();
+    for (const Ks::Store::Hub& hub : store->hubs()) {
+        for (const Ks::Store::Project& project : store->projects(hub.id))
+            store->archiveProject(project.id);
+    }
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
+    play(L"Service.Health outage");
+    Ks::OnlineStatusController::get()->goOnline(Ks::OnlineStateChangeReason::eStartup);
+    finishTasks();
+    EXPECT_THAT(asked(), HasSubstr("unable to launch"));
+    EXPECT_TRUE(isExiting());
+    play(L"Service.Health good");
 }
 
 TEST_F(OfflineTime, WithoutAConnectionItEndsButAsksAboutUnsavedWork) {

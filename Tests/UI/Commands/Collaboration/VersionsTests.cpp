@@ -1,5 +1,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Service/ServiceServer.h"
@@ -201,6 +202,20 @@ TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
     addVersion(second);
     EXPECT_EQ(tip(), 7);
     EXPECT_EQ(insertedBodies(assembly), 2);
+}
+
+TEST_F(Versions, AChosenVersionIsShownInACopyToo) {
+    Document* const frame = design("Frame", {bracket});
+    choose(2);
+    save(frame);
+    const HString rig = ToHString(design("Rig", {bracket, frame})->lineageId());
+    auto* const browser = CloudBrowser::Browser::get();
+    const IString place = browser->getCachedFolderById(home)->mergedProjectJson().toIString();
+    ASSERT_TRUE(
+        browser->doCopyMove(false, R"([{"id": ")" + rig + R"(", "includes": ["XREFS"]}])", place).isOk());
+    const Document* const copy = open(item("Rig (2)", home).id);
+    EXPECT_EQ(insertedBodies(copy), 5);
+    EXPECT_EQ(insertedBodies(root(copy)->instances().at(1)->linkInfo()->toDocument()), 2);
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -90,6 +91,26 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     EXPECT_TRUE(copy->path().empty());
     EXPECT_TRUE(copy->isDirty());
     EXPECT_NE(copy->lineageId(), lineage);
+}
+
+TEST_F(DocumentCommands, note_which_kind_of_generative_design_a_mesh_comes_from) {
+    Ks::ProductUsageDataGroup::get()->dapEnabled(true);
+    const auto log = Ks::PathInfo::logDirectory() / "analytics.jsonl";
+    const std::string facet =
+        "\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\n"
+        "endloop\nendfacet\nendsolid ";
+    for (const auto& [text, component] :
+         {std::pair("solid Generative Design - Veltra" + facet, "FromVGDToVeltra"),
+          {"solid Generative Design - Veltra Native" + facet, "FromNativeGDToVeltra"},
+          {"solid Generative Design - Generative Design - Veltra" + facet, "FromVGDManyformToVeltra"},
+          {"solid" + facet + "Generative Design - Veltra", ""}}) {
+        std::filesystem::remove(log);
+        Ks::FileUtil::writeFile(folder / "mesh.stl", text);
+        run("Document.newDesignFromLocal " + quoted(folder / "mesh.stl"));
+        const std::string noted = Ks::FileUtil::readTextFile(log).value_or("");
+        EXPECT_EQ(noted.find("NewDesignFromFile") != noted.npos, *component != 0) << noted;
+        EXPECT_THAT(noted, testing::HasSubstr(component));
+    }
 }
 
 TEST_F(DocumentCommands, open_a_file_that_was_chosen_among_the_projects) {

@@ -160,6 +160,9 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
 
 TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
     letAPersonIn();
+    inModal(
+        "CDEViewer", [] { run(L"Debug.IntentSelectorDialog /on"); }, [] { viewer()->close(); });
+    EXPECT_TRUE(readJSONFile(stateFile())["IntentSelectorDialog"]["shown"].asBool());
     const struct {
         const char *state, *created;
         bool madeHub, due, closed;

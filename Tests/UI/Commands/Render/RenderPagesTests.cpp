@@ -87,10 +87,13 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     EXPECT_EQ(JSONNode(BatchRender::BatchRenderManager::get()->list(bracket))[0]["StoredVersion"].asHString(),
               Store::versionId(bracket, 2));
 
+    run(L"Store.RenderingAddIn");
     gallery.click(".tile");
     const PageDriver viewer(opened(L"Viewer.html"));
     viewer.expect("find('img').naturalHeight", "32");
     viewer.see("h2", "Bracket <i>");
+    viewer.click("button", "Share");
+    waitUntil([&] { return !PanelSession::opened.empty(); });
     const auto folder = newFolder();
     FileDialogUI::get()->lastDirectory(ToIString(folder));
     DialogScript::get()->add(L"editName", L"cloud");

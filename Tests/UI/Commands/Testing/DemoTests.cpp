@@ -168,6 +168,9 @@ TEST_F(Demos, NumbersOfferWhatWasEnteredBeforeAndKeepTheirUnshownDigits) {
     type(field<QLineEdit>("RealValue12"), "2 cm");
     type(field<QLineEdit>("RealValue12"), "nonsense");
     EXPECT_THAT(events(), ElementsAre(L"RealValue12"));
+    field("RealValue12")->setFocus();
+    QTest::keyClick(field("RealValue12"), Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), field("Cancel"));
     start(L"DropdownHandleTestCommand");
     EXPECT_EQ(input<Ku::RealValueCommandInput>(L"RealValue12")->value(), 120);
     QTest::keyClick(field("RealValue12"), Qt::Key_Down);

@@ -6,6 +6,7 @@
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -102,6 +103,13 @@ bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
         return false;
     return NamedViewsUtils::isOwnViewSelected() ||
            !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());
+}
+
+/// Menus show the key to which the browser listens. A shortcut of the command would rename without a name.
+InputControl* RenameCommandDef::onInputControl() {
+    static Info withKey{info()->key(), info()->name(), Ks::HString("F2")};
+    static InputControl control(&withKey);
+    return &control;
 }
 
 std::unique_ptr<CommandBase> RenameCommandDef::onCreateCommand(const CommandContext& context) {

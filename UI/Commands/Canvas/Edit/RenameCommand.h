@@ -15,6 +15,7 @@ public:
 
 protected:
     bool onAddToContextMenu(const CommandContext*) const override;
+    InputControl* onInputControl() override;
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 

@@ -120,8 +120,10 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
         !result[ResultInfo::manuallyOffline])
         Commands::DataPanel::displayUpdatePendingMsg();
     // After a failed start the program works offline. Undecided, it would not hear when the service is back.
-    if (onlineState() == OnlineState::eUnknown)
+    if (onlineState() == OnlineState::eUnknown) {
+        warnWithoutProjects(result);
         Ks::OfflineFileCache::get()->goOffline(reason, result);
+    }
     announceOffline(ReasonInfo(result, causeOf(result, reason.reason())));
     if (result[ResultInfo::serversDown] || result[ResultInfo::noCloudInformation])
         scheduleRetry(Reason::eVeltraServiceDown);

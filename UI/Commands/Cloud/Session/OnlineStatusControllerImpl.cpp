@@ -96,15 +96,19 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAl
     return {};
 }
 
+bool OnlineStatusControllerImpl::warnWithoutProjects(const ResultInfo& cause) {
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    if (hub && !hub->groups().empty())
+        return false;
+    Ks::OfflineEvent event(0, Ks::Event::plain, false, true,
+                           cause[ResultInfo::outage] || cause[ResultInfo::maintenance]);
+    Ks::OfflineEventSource::get()->fireOfflineTimeExpired(event);
+    return true;
+}
+
 OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOffline(
     const ResultInfo& cause) const {
-    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    const bool nothingThere = !hub || hub->groups().empty();
-    if (nothingThere) {
-        Ks::OfflineEvent event(0, Ks::Event::plain, false, true,
-                               cause[ResultInfo::outage] || cause[ResultInfo::maintenance]);
-        Ks::OfflineEventSource::get()->fireOfflineTimeExpired(event);
-    }
+    const bool nothingThere = warnWithoutProjects(cause);
     ResultInfo result;
     result.set(ResultInfo::offlineNotPossible, !Ks::OfflineFileCache::get()->canGoOffline(cause));
     result.set(ResultInfo::nothingForOfflineWork, nothingThere);

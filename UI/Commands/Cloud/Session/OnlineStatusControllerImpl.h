@@ -68,6 +68,8 @@ private:
     // Going offline.
     ResultInfo whenOfflineAlready(const ReasonInfo& reason);
     ResultInfo canGoOffline(const ResultInfo& cause) const;
+    /// Offline, a team without projects leaves nothing to work on. Returns whether that is so.
+    static bool warnWithoutProjects(const ResultInfo& cause);
 
     // What the user sees.
     void announceOffline(const ReasonInfo& reason);

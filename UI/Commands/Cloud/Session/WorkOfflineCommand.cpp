@@ -94,16 +94,21 @@ private:
         return {1, message};
     }
 
+    /// A program that ends must not wait for a switch that was refused.
+    static bool waitFor(const std::function<bool()>& done, int patience) {
+        return Ks::waitFor([&] { return done() || Ks::Application::get()->isExiting(); }, patience);
+    }
+
     static Ks::TextCommandResult waitForSwitch(bool offline) {
         const auto wanted = offline ? OnlineState::eOffline : OnlineState::eOnline;
-        if (!Ks::waitFor([&] { return OnlineStatusController::get()->onlineState() == wanted; },
-                         patienceForSwitch))
+        if (!waitFor([&] { return OnlineStatusController::get()->onlineState() == wanted; },
+                     patienceForSwitch))
             return fail(L"Online/offline state switch timeout, check AppLog for OnlineStatus");
         for (QWidget* widget : QApplication::topLevelWidgets()) {
             if (widget->isVisible() && widget->objectName() == "actionMenu")
                 widget->close();
         }
-        if (!offline && !Ks::waitFor([] { return !isUploading(); }, patienceForUploads))
+        if (!offline && !waitFor([] { return !isUploading(); }, patienceForUploads))
             return fail(L"File upload timeout after going online");
         return {};
     }

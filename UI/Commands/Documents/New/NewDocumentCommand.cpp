@@ -160,14 +160,19 @@ void NewDocumentCmd::makeLater() {
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
     }
     const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
-    executeCreateNewDocumentTask(false,
-                                 commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
-                                 byHand, false, false);
-    // The design waits until somebody has signed in.
-    if (byHand && !Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Ks::Test::TestMgr::testing())
-        Ks::Application::get()->tasks()->add(
-            [] { CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked(); },
-            "SignInForNewDesign");
+    const Ks::IString type = commandContext().argumentAsString(CommandContext::assetTypeArgumentName());
+    const auto isSignedIn = [] {
+        return Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
+    };
+    if (!byHand || isSignedIn())
+        return executeCreateNewDocumentTask(false, type, byHand, false, false);
+    // Who leaves the sign-in page doesn't want the design any more.
+    const auto signInFirst = [type, isSignedIn] {
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
+        if (isSignedIn())
+            executeCreateNewDocumentTask(false, type, true, false, false);
+    };
+    Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");
 }
 
 /// The kind that was asked for, else the user's default. `selected`: somebody has decided only now.

@@ -442,6 +442,8 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 }
 
 void VeltraGuideController::checkPlacement() {
+    // The service may have come back while the home tab was in front.
+    watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())
         return;

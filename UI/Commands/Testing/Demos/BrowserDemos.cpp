@@ -79,7 +79,6 @@ public:
         setAttribute(Qt::WA_DeleteOnClose);
         setWindowTitle("Multi-Dialog BroadcastChannel Demo");
         setMinimumSize(400, 300);
-        resize(500, 400);
         auto* const column = new QVBoxLayout(this);
         column->setSpacing(15);
         column->setContentsMargins(20, 20, 20, 20);
@@ -115,6 +114,10 @@ public:
         })->setStyleSheet(style.arg("#f44336", "#d32f2f"));
         row->addStretch(1);
         column->addStretch(1);
+        showCount();
+        // The help is never cut off.
+        constexpr int width = 500, height = 400;
+        resize(width, std::max(height, column->totalHeightForWidth(width)));
     }
 
     void createWindow() {

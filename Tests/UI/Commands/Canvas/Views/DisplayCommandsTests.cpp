@@ -213,6 +213,14 @@ TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
     Tests::run(L"Commands.Start HideOrientixCommand");
     EXPECT_TRUE(cube->isHidden());
     Tests::run(L"Commands.Start ShowOrientixCommand");
+
+    // As when the user looks at the home tab and comes back.
+    const Ks::StrongRef<Ku::GraphicsView> view = canvas->view();
+    canvas->view(nullptr);
+    canvas->hide();
+    canvas->show();
+    canvas->view(view.get());
+    EXPECT_FALSE(cube->isHidden());
 }
 
 TEST_F(DisplayCommands, TheSearchFindsFitWhereThereIsAView) {

@@ -498,8 +498,10 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());
+    EXPECT_FALSE(holder->isDirty());
     ASSERT_TRUE(holder->transactionMgr()->redo());
     EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    EXPECT_TRUE(holder->isDirty());
 }
 
 }  // namespace

@@ -246,6 +246,10 @@ TEST_F(JobStatus, EachActionWorksOrExplainsItself) {
     };
     EXPECT_EQ(playAndPress("download A https://example.org/a.step", L"Download File"),
               "https://example.org/a.step");
+    restart();
+    showJobs();
+    press(L"Download File");
+    EXPECT_EQ(opened.size(), 2u) << "the link outlasts the program";
     EXPECT_THAT(playAndPress("download B mailto:a@example.org", L"Download File"),
                 HasSubstr("can't be opened"));
     EXPECT_THAT(playAndPress("report C Findings", L"Translation report"), HasSubstr("/g/projects/"));
@@ -273,6 +277,9 @@ TEST_F(JobStatus, ANewDesignPausesOfflineAndCountsAsOpenedOnlyWhenItIs) {
     ASSERT_TRUE(dialog.isVisible());
     press(L"Open");
     EXPECT_TRUE(dialog.isVisible());
+    EXPECT_EQ(table()->topLevelItem(0)->text(2), "Open");
+    restart();
+    showJobs();
     EXPECT_EQ(table()->topLevelItem(0)->text(2), "Open");
 }
 

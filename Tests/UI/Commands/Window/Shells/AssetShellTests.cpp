@@ -6,6 +6,8 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
+#include <QtGui/QMouseEvent>
+
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
 
@@ -145,6 +147,17 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
+
+    // The user drags the line below it.
+    auto* const window = shell()->arrangement()->window();
+    window->panelHeight(qobject_cast<Ku::PanelWindow*>(area("QTCommandDialogPalette")->widget()), 400);
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
+    QMouseEvent released(QEvent::MouseButtonRelease, {}, {}, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
+    QApplication::sendEvent(window, &released);
+    Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    Tests::waitUntil([&] { return !area("QTCommandDialogPalette")->widget()->isVisible(); });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
 }
 
 TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
