@@ -214,7 +214,8 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
 }
 
 TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
-    EXPECT_FALSE(isOffered(L"RepeatCommand"));
+    command(L"FitCommand")->onClicked();
+    EXPECT_FALSE(isOffered(L"RepeatCommand")) << "the button only looks at the work";
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
