@@ -339,7 +339,7 @@ void LiveUpdateBase::finishDownload(const Status& status) {
 }
 
 void LiveUpdateBase::checkServerBlock() {
-    if (!notifier_ || isWorking())
+    if (!notifier_ || isWorking() || atSource({}).empty())
         return;
     const bool failed = stage_ == Stage::failed;
     fetchDescription([failed](const Status& status, const JSONNode&) {

@@ -203,6 +203,10 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     ASSERT_EQ(service.invitations().size(), 1u);
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
     EXPECT_EQ(service.hubs().size(), 2u);
+    Tests::run(L"Store.Colleague dismiss");
+    Tests::run(L"Store.Colleague invite \"Shared Parts\"");
+    ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
+    EXPECT_EQ(service.role(service.hubs()[1].id), Store::Role::reader) << "a guest of the team";
     Tests::run(L"Store.Colleague reserve Bracket \"for the fair\"");
     EXPECT_TRUE(service.reserve(item, "").matchingError("RESERVED"));
     Tests::run(L"Store.Colleague comment Bracket \"thinner?\"");
