@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Event.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Thread.h"
 
@@ -53,7 +54,8 @@ Tasks* Application::tasks(int index) {
 }
 
 void Application::exit() {
-    exiting_ = true;
+    if (!exiting_.exchange(true))
+        OperationContext::startOperation(OperationContext::eApplicationClosing, L"The main loop ends");
     // Not quit(): that asks the windows, which would ask whether the program may exit.
     QMetaObject::invokeMethod(
         qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);

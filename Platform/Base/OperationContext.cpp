@@ -1,6 +1,7 @@
 #include "Platform/Base/OperationContext.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Thread.h"
 
 namespace Ks {
 
@@ -49,6 +50,13 @@ bool OperationContext::isOperationActive(int type, const void* data) {
     return std::any_of(running.begin(), running.end(), [&](const auto& operation) {
         return operation.first == type && (!data || operation.second == data);
     });
+}
+
+bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds) {
+    waitFor(
+        [&] { return done() || OperationContext::isOperationActive(OperationContext::eApplicationClosing); },
+        milliseconds);
+    return done();
 }
 
 }  // namespace Ks

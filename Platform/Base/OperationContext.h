@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Text.h"
 
+#include <functional>
+
 namespace Ks {
 
 /// What the whole program is busy with, so that others hold back. Operations nest; ending one that does not
@@ -35,5 +37,8 @@ private:
     const int type_;
     const IString reason_;
 };
+
+/// Waits like `waitFor`, but gives up when the program closes: the user must not wait for it as well.
+bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds = 60'000);
 
 }  // namespace Ks

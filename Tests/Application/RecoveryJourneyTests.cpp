@@ -41,7 +41,7 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"').match(tree).captured(1);
     };
     QStringList start{"Dashboard.OpenAttachmentCmd " + lineage("Far"),
-                      "Commands.Start UserHubsCommand hub string::alexs-team closeDocuments string::no",
+                      "Commands.Start UserHubsCommand hub string::my-team closeDocuments string::no",
                       "Document.Create VeltraAssetType",
                       "Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage("Pin"),
                       "Dashboard.SaveCmd First Holder",

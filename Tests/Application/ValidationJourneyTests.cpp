@@ -105,10 +105,10 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
 
     steps({"Dashboard.SaveCmd First Arm", "Document.Rename Beam", "Dashboard.SaveCmd Second",
            "Commands.Start ShowHistoryCmd"});
-    page("history-v2", "Then I should see 'Second'; And I list the items");
+    page("history-v2", "Then I should see 'Second'");
     accept("CDEComponent a history-v2");
     steps({"Document.Rename Bar", "Dashboard.SaveCmd Third"});
-    page("history-v2", "Then I should see 'Third'; And I list the items");
+    page("history-v2", "Then I should see 'Third'");
     fails("CDEComponent a history-v2", R"(new: <DataItem time="ItemDate" version="V3" description="Third")");
     run();
     EXPECT_THAT(

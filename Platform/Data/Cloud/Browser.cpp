@@ -57,6 +57,12 @@ class LocalBrowser : public Browser {
     bool enablePunchOutRequestAccess() const override {
         return FlagsManager::get()->isOn("veltra-punch-out-request-access", false);
     }
+    bool enableCrossProjectReference_Move_Copy() const override {
+        return FlagsManager::get()->isOn("veltra-cross-project-move-copy", true);
+    }
+    bool enableCrossProjectReference_Harmolinedm() const override {
+        return FlagsManager::get()->isOn("veltra-cross-project-harmolinedm", true);
+    }
 };
 
 const bool registered = [] {

@@ -71,9 +71,16 @@ std::optional<Item> itemNamed(const HString& name, const HString& userId) {
     return {};
 }
 
-Status invite(const Hub& hub) {
+/// To one of her team's projects if that is named; then you are a guest in the team.
+Status invite(const Hub& hub, const HString& projectName) {
     Invitation invitation;
     invitation.hubId = hub.id;
+    for (const Project& project : service().projects(hub.id)) {
+        if (project.name == projectName)
+            invitation.projectId = project.id;
+    }
+    if (!projectName.empty() && invitation.projectId.empty())
+        return StatusCode::makeError(L"She has no project \"" + ToIString(projectName) + L"\"", "NOT_FOUND");
     invitation.email = service().user(service().localUserId())->email;
     return service().invite(invitation);
 }
@@ -201,7 +208,7 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         item = itemNamed(itemName, colleagueId);
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
-        return invite(hub);
+        return invite(hub, itemName);
     if (what == "share")
         return share(itemName);
     if (what == "dismiss")
@@ -248,13 +255,14 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
+    "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
+    "project with you; "
     "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
     "replies to its newest comment or deletes her own last one; makes it a milestone, a revision or a "
     "configured design; or "
     "changes your role in its project or folder: none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss|accept|decline | share <project> | "
+    "Store.Colleague invite [project] | dismiss|accept|decline | share <project> | "
     "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
     "folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {

@@ -84,7 +84,10 @@ void LocalService::Data::makeFirstContent() {
 
     Hub hub;
     Project project;
-    need(service.createHub(user.firstName + "'s Team", "business", hub));
+    // Its address stays when the user gives another name, so that has none in it.
+    need(service.createHub("My Team", "business", hub));
+    hub.name = user.firstName + "'s Team";
+    need(service.saveHub(hub));
     need(service.createProject(hub.id, "My First Project", project));
     need(service.createProject(hub.id, "Workshop", project));
     for (const char* name : {"Fixtures", "Tools"}) {

@@ -226,6 +226,17 @@ Status LocalService::invite(Invitation& invitation) {
         if (!QString::fromStdString(invitation.email).contains('@'))
             throw Refusal("INVALID_NAME", StringTable::getLocalizedString(
                                               "LocalService", "NoEmail", "Enter a complete e-mail address."));
+        if (change.db.value<int>("SELECT 1 FROM members JOIN users ON id = user "
+                                 "WHERE place = ? AND status = 'ACTIVE' AND email = ? COLLATE NOCASE",
+                                 place, invitation.email))
+            throw Refusal("ALREADY_MEMBER",
+                          StringTable::getLocalizedString("LocalService", "AlreadyMember",
+                                                          "This person is a member already."));
+        // A second invitation stands for the first.
+        change.db.run(
+            "DELETE FROM invitations WHERE hub = ? AND project = ? AND email = ? COLLATE NOCASE AND "
+            "status = 'PENDING'",
+            invitation.hubId, invitation.projectId, invitation.email);
         Invitation saved = invitation;
         saved.id = newId();
         saved.fromUserId = change.userId;

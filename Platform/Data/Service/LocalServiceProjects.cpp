@@ -117,7 +117,7 @@ std::optional<User> LocalService::user(const HString& id) const {
 }
 
 std::optional<User> LocalService::userByEmail(const HString& email) const {
-    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NAMES", email); });
+    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NOCASE", email); });
 }
 
 std::vector<User> LocalService::users() const {
@@ -313,6 +313,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         });
         project.modified = change.time;
         change.db.save(project);
+        change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });

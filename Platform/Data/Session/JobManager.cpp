@@ -42,7 +42,8 @@ JSONNode recordOf(const JSONNode& description) {
     const JSONNode record;
     for (const char* key :
          {"id", "type", "name", "createdTime", "status", "workerLog", "hasWarning", "notTranslated",
-          "fileList", "fileExport", "location", "downloadLink", "attachment"}) {
+          "fileList", "fileExport", "location", "downloadLink", "attachment", "newDesignFromLocalWithCloud",
+          "fileUri", "versionedFileAndLineage", "customPostCompleteStatus"}) {
         if (description.exists(key))
             record[key] = description[key];
     }
@@ -100,9 +101,8 @@ JSONNode Job::description() const {
 
 void Job::update(const std::function<void(const JSONRef&)>& change) {
     std::unique_lock lock(mutex_);
-    const HString before = status();
     change(description_);
-    const bool hasEnded = complete() && status() != before;
+    const bool hasEnded = complete();
     const JSONNode now = description();
     lock.unlock();
     Manager::get()->changed(*this, now, hasEnded);

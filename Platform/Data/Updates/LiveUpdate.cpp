@@ -154,23 +154,26 @@ void LiveUpdateBase::stop() {
     notifier_ = nullptr;
 }
 
-/// Tries with the proxy login that is known, and once more with one that the user types.
+/// Tries with the proxy login that is known, then with what the user types, until that is nothing new.
 Status LiveUpdateBase::fetch(Download download) const {
     download.isCancelled = [this] { return stopping_.load(); };
     Status status;
-    for (const bool prompt : {false, true}) {
-        const JSONNode login(ToHString(notifier_->notifyCredentials(
+    IString tried;
+    for (bool prompt = false;; prompt = true) {
+        const IString answer = notifier_->notifyCredentials(
             text("ProxyAsks", "The proxy server wants a name and a password for the check for updates."),
-            prompt)));
+            prompt);
+        if (std::exchange(tried, answer) == answer)
+            return status;
+        const JSONNode login(ToHString(answer));
         download.proxyUser = login["username"].asHString();
         download.proxyPassword = login["password"].asHString();
         status = playsProxy_ && download.proxyUser.empty()
                      ? StatusCode::makeError(L"The proxy refuses the request.", Download::proxyAsks)
                      : download.run();
         if (!status.matchingError(Download::proxyAsks))
-            break;
+            return status;
     }
-    return status;
 }
 
 void LiveUpdateBase::fetchDescription(std::function<void(const Status&, const JSONNode&)> done) {
@@ -336,7 +339,7 @@ void LiveUpdateBase::finishDownload(const Status& status) {
 }
 
 void LiveUpdateBase::checkServerBlock() {
-    if (!notifier_ || isWorking())
+    if (!notifier_ || isWorking() || atSource({}).empty())
         return;
     const bool failed = stage_ == Stage::failed;
     fetchDescription([failed](const Status& status, const JSONNode&) {

@@ -96,7 +96,9 @@ public:
         message->setWordWrap(true);
         message->setMinimumWidth(340);
         message->setMaximumWidth(520);
-        message->setTextInteractionFlags(Qt::TextBrowserInteraction);
+        // The Tab key stops at a text only when that has a link.
+        message->setTextInteractionFlags(message->text().contains("<a ") ? Qt::TextBrowserInteraction
+                                                                         : Qt::TextSelectableByMouse);
         connect(message, &QLabel::linkActivated, this, [](const QString& address) {
             // Pages of the user's team know whom they talk to.
             Ks::IString own;

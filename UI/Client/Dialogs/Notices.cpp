@@ -6,6 +6,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -61,7 +62,7 @@ public:
         addLink(info.secondaryLinkText, true);
         if (info.closable) {
             auto* close = new QToolButton(this);
-            close->setIcon(Theme::get()->picture("close", 16));
+            close->setIcon(Icons::named("close"));
             close->setAccessibleName(
                 Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
             connect(close, &QToolButton::clicked, this, [this] {

@@ -342,7 +342,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
 namespace {
 
 /// Shows the dialogs of interactive commands in the window's panel for them.
-class CommandDialogs : public CommandEventSite {
+class CommandDialogs : public QObject, public CommandEventSite {
 public:
     static CommandDialogs* get() {
         static auto* instance = new CommandDialogs;
@@ -367,6 +367,11 @@ private:
 
     /// Another design is shown, with a running command of its own or none.
     void commandManagerActivated(CommandManagerEvent&) override { showActive(); }
+    /// The layout has a new panel for the dialogs.
+    void commandResetToDefaultLayout(CommandManagerEvent&) override {
+        delete dialog_;
+        showActive();
+    }
     void commandBegin(CommandEvent& event) override {
         InteractiveCommandBase* command = nullptr;
         if (!hasDialog(event.command(), command) ||
@@ -425,11 +430,20 @@ private:
         dialog_->setVisible(wanted);
     }
 
-    /// A dialog is as high as its fields, and leaves the rest to the panels below.
+    /// The window itself gets the mouse only between its panels, where it changes their sizes.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::MouseButtonRelease && dialog_ && dock_)
+            heights_[dialog_->command()->commandDefinition()->id()] = dock_->height();
+        return false;
+    }
+
+    /// A dialog is as high as its fields, and leaves the rest to the panels below. The user may change that.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
         if (!dock)
             return;
+        dock_ = dock;
+        dock->parentWidget()->installEventFilter(this);
         fitWidth(dock, looks);
         // Fields may still appear in a small dialog.
         constexpr int usual = 280;
@@ -437,9 +451,11 @@ private:
         // Once the panel is shown, and no longer held open by the dialog before.
         QTimer::singleShot(0, dock, [this, dock, least] {
             auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
-            if (window && dialog_)
-                window->panelHeight(
-                    dock, std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height()));
+            if (!window || !dialog_)
+                return;
+            const int own = std::max(least, dock->titleBarWidget()->height() + dialog_->sizeHint().height());
+            const auto given = heights_.find(dialog_->command()->commandDefinition()->id());
+            window->panelHeight(dock, given != heights_.end() ? given->second : own);
         });
     }
 
@@ -462,6 +478,9 @@ private:
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, int> widths_;
     bool hasShownDialog_ = false;
+    /// By the command's id.
+    std::map<Ks::IString, int> heights_;
+    QPointer<PanelWindow> dock_;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

@@ -4,6 +4,7 @@
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/StartPage.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -198,7 +199,8 @@ void PanelWindow::fold(bool isAlone) {
     contents_->setVisible(!folded);
     const int height = title_->sizeHint().height();
     const bool asTitle = folded && !asStrip;
-    setMinimumSize(asStrip ? PanelStrip::width : leastPanelWidth, asTitle ? height : 0);
+    // Without contents, Qt may give a panel no height at all.
+    setMinimumSize(asStrip ? strip_->sizeHint() : QSize(leastPanelWidth, asTitle ? height : 0));
     setMaximumSize(asStrip ? PanelStrip::width : QWIDGETSIZE_MAX, asTitle ? height : QWIDGETSIZE_MAX);
 }
 
@@ -472,6 +474,13 @@ void LayoutWindow::fill() {
         standIn->deleteLater();
         standIns_.erase(area);
     }
+}
+
+void LayoutWindow::settle() {
+    CommandWatch::get()->tell();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    resizePanels();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
 }
 
 void LayoutWindow::closePanel(PanelWindow* panel) {

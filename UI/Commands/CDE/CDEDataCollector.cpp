@@ -1,7 +1,7 @@
 #include "UI/Commands/CDE/CDEDataCollector.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Thread.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/CDEWebController.h"
@@ -73,7 +73,7 @@ void CDEDataCollector::onGetHtmlContent(const Ks::HString& jsObject, const Ks::I
 }
 
 bool CDEDataCollector::waitForCdeData(const std::function<bool()>& done) const {
-    return Ks::waitFor(done, 50'000);
+    return Ks::waitUnlessClosing(done, 50'000);
 }
 
 bool CDEDataCollector::waitDataLoadFinish(const Ks::IString& cdeId) const {

@@ -1,7 +1,7 @@
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Thread.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
@@ -73,7 +73,8 @@ Ks::HString KTestWebLifeCycleController::sendEventToBrowserAndGetResult(SingleTa
 bool KTestWebLifeCycleController::waitForPulseOrData(Exchange& exchange) const {
     do {
         exchange.state = Exchange::inProgress;
-        Ks::waitFor([&] { return exchange.state != Exchange::inProgress || !exchange.page; }, patience);
+        Ks::waitUnlessClosing([&] { return exchange.state != Exchange::inProgress || !exchange.page; },
+                              patience);
     } while (exchange.state == Exchange::pulseReceived && !exchange.end.hasExpired());
     return exchange.state == Exchange::done;
 }

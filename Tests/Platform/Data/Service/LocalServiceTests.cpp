@@ -173,6 +173,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     invitation.email = "Robin@varn.local";
     invitation.role = Store::Role::viewer;
     ASSERT_TRUE(service.invite(invitation).isOk());
+    ASSERT_TRUE(service.invite(invitation).isOk());  // a reminder
     EXPECT_TRUE(service.answerInvitation(invitation.id, true).matchingError("NO_PERMISSION"));
     {
         const LocalServiceActor actor(robin.id);
@@ -180,9 +181,20 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
         EXPECT_EQ(service.projects(hub.id).size(), 2u);  // it and the samples, which everybody may see
     }
+    EXPECT_TRUE(service.invite(invitation).matchingError("ALREADY_MEMBER"));
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
     ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());
     EXPECT_TRUE(rename().isOk());
+}
+
+TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {
+    Store::Hub team;
+    Store::Project other;
+    ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Project", other).isOk());
+    ASSERT_TRUE(service.moveProject(project.id, team.id).isOk());
+    EXPECT_EQ(service.project(project.id)->name, "Project (2)");
+    EXPECT_EQ(service.folder(project.rootFolderId)->name, "Project (2)");
 }
 
 TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
@@ -191,6 +203,10 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     ASSERT_EQ(service.invitations().size(), 1u);
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
     EXPECT_EQ(service.hubs().size(), 2u);
+    Tests::run(L"Store.Colleague dismiss");
+    Tests::run(L"Store.Colleague invite \"Shared Parts\"");
+    ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
+    EXPECT_EQ(service.role(service.hubs()[1].id), Store::Role::reader) << "a guest of the team";
     Tests::run(L"Store.Colleague reserve Bracket \"for the fair\"");
     EXPECT_TRUE(service.reserve(item, "").matchingError("RESERVED"));
     Tests::run(L"Store.Colleague comment Bracket \"thinner?\"");

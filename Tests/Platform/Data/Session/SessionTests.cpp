@@ -39,7 +39,9 @@ TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
     IString name;
     EXPECT_TRUE(auth->getUserName(name));
     EXPECT_EQ(name, L"Ada Miller");
-    EXPECT_EQ(Ks::LocalService::get()->hubs().at(0).name, "Ada's Team");
+    const Ks::Store::Hub team = Ks::LocalService::get()->hubs().at(0);
+    EXPECT_EQ(team.name, "Ada's Team");
+    EXPECT_EQ(team.id, "my-team");
     EXPECT_EQ(accounts->userOf(accounts->keptToken()), Ks::ToHString((auth->getUserId(name), name)));
 
     auth->logOut();

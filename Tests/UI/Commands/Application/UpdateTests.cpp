@@ -179,6 +179,8 @@ TEST_F(Updates, AHubThatNeedsANewerProgramIsNotEntered) {
 }
 
 TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
+    Tests::run(L"Test.Dialog proxyPassword wrong");
+    Tests::run(L"Test.Dialog okButton click");
     Tests::run(L"Test.Dialog proxyUser \"an \\\"odd\\\" name\"");
     Tests::run(L"Test.Dialog proxyPassword open-sesame");
     Tests::run(L"Test.Dialog okButton click");

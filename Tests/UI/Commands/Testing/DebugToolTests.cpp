@@ -157,13 +157,17 @@ TEST_F(DebugTools, TheLibraryTestReportsHowItsProgramEnded) {
     const std::pair<const char*, const char*> cases[] = {
         {"case \"$LD_LIBRARY_PATH $*\" in */VCAM:*' -r junit -o '*.json) exit 0;; esac; exit 1",
          "Successfully"},
-        {"exit 3", "failed"},
+        {"exit 3", "failed with code 3."},
         {"kill -KILL $$", "crashed"}};
     for (const auto& [script, message] : cases) {
         writeProgram(program, script);
         EXPECT_THAT(Ks::ToHString(attempt(L"Debug.RunCAMKestLibTest").message), HasSubstr(message));
     }
     EXPECT_FALSE(qgetenv("LD_LIBRARY_PATH").contains("VCAM"));
+
+    writeProgram(program, "exec sleep 600");
+    QTimer::singleShot(100, [] { Ks::Application::get()->exit(); });
+    EXPECT_THAT(Ks::ToHString(attempt(L"Debug.RunCAMKestLibTest").message), HasSubstr("was stopped"));
 }
 
 TEST_F(DebugTools, TheTestToolIsStartedOnceWhileItRuns) {

@@ -145,7 +145,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
         const bool isTranslation = description["newDesignFromLocalWithCloud"].asInt() == 1;
         if (isTranslation && !job->complete())
             translating.push_back(job);
-        else if (isTranslation && job->status() == "complete" &&
+        // An earlier run has asked about those that ended in it.
+        else if (isTranslation && job->status() == "complete" && !description.exists("endTime") &&
                  description["customPostCompleteStatus"].asHString() != "opened")
             unopened.push_back(job);
         else if (job->type() == Job::keepsArchiveName && !job->complete() && !runsElsewhere(*job))

@@ -251,6 +251,7 @@ void QTProxyLoginDialog::ProxyLogin(const IString& reason, IString& user, IStrin
     auto* const passwordEdit =
         addField("proxyPassword", localizedQString("ProxyLoginPassword", "Password"), password);
     passwordEdit->setEchoMode(QLineEdit::Password);
+    (user.empty() ? userEdit : passwordEdit)->setFocus();
     DialogParts::addOkAndCancel(column, localizedQString("ProxyLoginOk", "Log In"));
     if (dialog.doModal() != QDialog::Accepted)
         return;

@@ -1,10 +1,8 @@
 #include "UI/Commands/Dashboard/Scripting/Requests.h"
 
 #include "Platform/Base/ApplicationOptions.h"
-#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -40,13 +38,6 @@ void collectFiles(const HString& folderId, bool withFolders, std::set<HString>& 
 }
 
 }  // namespace
-
-bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds) {
-    using Context = Ks::OperationContext;
-    Ks::waitFor([&] { return done() || Context::isOperationActive(Context::eApplicationClosing); },
-                milliseconds);
-    return done();
-}
 
 Status awaitTicket(const HString& name, const Ks::JSONNode& arguments, Ks::JSONNode* answer) {
     const auto outcome = std::make_shared<std::optional<Status>>();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Objects.h"
 
@@ -10,7 +11,7 @@ namespace Ku::Commands::Scripting {
 using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 
-bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds = 60'000);
+using Ks::waitUnlessClosing;
 
 Ks::Status awaitTicket(const Ks::HString& name, const Ks::JSONNode& arguments,
                        Ks::JSONNode* answer = nullptr);

@@ -23,6 +23,8 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
+constexpr const wchar_t* archivedProjectsTopic = L"HELP-ARCHIVED-PROJECTS";
+
 Ks::IString commandName(int kind) {
     static constexpr const wchar_t* names[] = {
         L"PublicShareCmd",   L"OpenDesignCmd", L"InsertDesignCmd",      L"CreateDrawingCmd",
@@ -44,6 +46,14 @@ Ks::IString link(const Ks::IString& address, const Ks::IString& text) {
 Ks::IString support() {
     return link(Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(),
                 localizedString("ContactUs", "contact us"));
+}
+
+Ks::IString otherProjectsText() {
+    return localizedString(
+        "RecursiveAccessToChildrenForXProjectRef_requested",
+        "The design contains references to other projects you can't access. You may not be a member "
+        "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
+        sanitizeName(Ks::Utility::getLocalizedHelpQueryWebSite(archivedProjectsTopic)));
 }
 
 int block(const Ks::IString& message, int variant) {
@@ -149,7 +159,6 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
     openOverview = act = false;
     if (Ks::Test::TestMgr::testing())
         return KS_BUG("A test ran into a design that the user can't reach");
-    const Ks::IString help = Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-ARCHIVED-PROJECTS");
     const auto done = [&](const wchar_t* context) { report(L"CrossProjectXRef", kind, context); };
 
     if (deletedProjects) {
@@ -161,13 +170,7 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
         return done(L"ExperiencingDeletedProjects");
     }
     if (!inaccessible.empty()) {
-        const Ks::IString message =
-            localizedString(
-                "RecursiveAccessToChildrenForXProjectRef_requested",
-                "The design contains references to other projects you can't access. You may not be a member "
-                "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
-                sanitizeName(help)) +
-            L"<br/><br/>" + joined(inaccessible);
+        const Ks::IString message = otherProjectsText() + L"<br/><br/>" + joined(inaccessible);
         act = block(message, joinable ? QTBlockingDialog::joinProject : QTBlockingDialog::requestAccess) == 1;
         return done(act ? L"SendingRequestAccess" : L"DismissRequestAccess");
     }
@@ -178,7 +181,8 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
                   "this design, restore the archived project(s) : %2%<br/><br/>To restore an archived "
                   "project, go to the <b>Projects</b> page and select the filter ARCHIVED. Hover over the "
                   "project row. Click the drop - down menu > Restore. The project will now be available.",
-                  sanitizeName(help), joined(archived)),
+                  sanitizeName(Ks::Utility::getLocalizedHelpQueryWebSite(archivedProjectsTopic)),
+                  joined(archived)),
               QTBlockingDialog::ok);
         return done(L"ExperiencingArchivedProjects");
     }
@@ -232,8 +236,11 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
 void AggregatorUIHelper::showBlockDialogForUnexpectedResponse(int kind) {
     if (Ks::Test::TestMgr::testing())
         return;
-    if (Ks::CloudBrowser::Browser::get()->enableCrossProjectReference_Harmolinedm())
-        report(L"CrossProjectXRef", kind, L"ExperiencingUnexpectedFullAssemblyResponse");
+    if (!Ks::CloudBrowser::Browser::get()->enableCrossProjectReference_Harmolinedm()) {
+        block(otherProjectsText(), QTBlockingDialog::ok);
+        return;
+    }
+    report(L"CrossProjectXRef", kind, L"ExperiencingUnexpectedFullAssemblyResponse");
     block(
         localizedString("RecursiveAccessToChildrenForXProjectRef",
                         "Veltra isn't able to open this design at the moment. Please try again later or %1%.",

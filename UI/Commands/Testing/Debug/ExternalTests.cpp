@@ -3,7 +3,7 @@
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/Thread.h"
+#include "Platform/Base/OperationContext.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -100,20 +100,24 @@ Ks::TextCommandResult runLibraryTest() {
     libraries << environment.value("LD_LIBRARY_PATH").split(':', Qt::SkipEmptyParts);
     environment.insert("LD_LIBRARY_PATH", libraries.join(':'));
 
+    // The message must not lead to the results of an earlier run.
+    QFile::remove(results);
     QProcess process;
     process.setProcessEnvironment(environment);
+    process.setProcessChannelMode(QProcess::ForwardedChannels);
     process.start(program, {"-r", "junit", "-o", results});
     if (!process.waitForStarted())
         return {1, L"The kest lib unit test could not be started: " + process.errorString().toStdWString()};
     constexpr int patience = 3000000;
-    if (!Ks::waitFor([&process] { return process.state() == QProcess::NotRunning; }, patience)) {
+    if (!Ks::waitUnlessClosing([&process] { return process.state() == QProcess::NotRunning; }, patience)) {
         process.kill();
         return {1, L"The kest lib unit test did not end, and was stopped."};
     }
     if (process.exitStatus() != QProcess::NormalExit)
         return {1, L"The kest lib unit test has crashed."};
     if (process.exitCode() != 0)
-        return {1, L"The kest lib unit test has failed. See " + results.toStdWString()};
+        return {1, L"The kest lib unit test has failed with code " + std::to_wstring(process.exitCode()) +
+                       (QFile::exists(results) ? L". See " + results.toStdWString() : L".")};
     return {0, L"Successfully finished running kest lib unit test!"};
 }
 

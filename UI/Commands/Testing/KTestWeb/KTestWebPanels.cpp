@@ -2,8 +2,8 @@
 
 #include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"
 
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/Validation.h"
-#include "Platform/Base/Thread.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
@@ -33,8 +33,11 @@ SingleTabBrowser* activated(HomeTabPage& panel) {
     return browserOf(panel);
 }
 
-/// The page that lies in this folder below Pages/, or that has this script object. One on screen comes first.
-SingleTabBrowser* findPage(const IString& name) {
+}  // namespace
+
+namespace KTestWebPanels {
+
+SingleTabBrowser* find(const IString& name) {
     SingleTabBrowser* found = nullptr;
     for (const WebBrowser* browser : WebBrowser::all()) {
         SingleTabBrowser* const tab = browser->currentTab();
@@ -47,16 +50,12 @@ SingleTabBrowser* findPage(const IString& name) {
     return found;
 }
 
-}  // namespace
-
-namespace KTestWebPanels {
-
 SingleTabBrowser* dataPanel() {
     return MainDashboardController::get()->browser();
 }
 
 SingleTabBrowser* extensionManager() {
-    return findPage(L"ExtensionManagerJsObjectIdentifier");
+    return find(L"ExtensionManagerJsObjectIdentifier");
 }
 
 SingleTabBrowser* contentPanel() {
@@ -207,7 +206,8 @@ const Ks::TextCommandFunction anyPage(
         if (parameters.parameters() != 2)
             return {1, L"Name a page, such as history, and the steps in quotes."};
         SingleTabBrowser* browser = nullptr;
-        Ks::waitFor([&] { return (browser = findPage(parameters[0])) != nullptr; }, 20'000);
+        Ks::waitUnlessClosing([&] { return (browser = KTestWebPanels::find(parameters[0])) != nullptr; },
+                              20'000);
         Ks::Status status;
         const IString info = processGherkinCommand(browser, parameters[1], status);
         return status.isOk() ? Ks::TextCommandResult(0, info) : Ks::TextCommandResult(status);

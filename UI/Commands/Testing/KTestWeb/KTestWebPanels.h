@@ -16,6 +16,9 @@ SingleTabBrowser* sidePanel();
 SingleTabBrowser* personalizationScreen();
 SingleTabBrowser* homeTab();
 
+/// The page that lies in this folder below Pages/, or that has this script object. One on screen comes first.
+SingleTabBrowser* find(const Ks::IString& name);
+
 /// Returns whether there is a browser, and adds the error when there is none.
 bool require(const SingleTabBrowser* browser, Ks::Status& status);
 }  // namespace KTestWebPanels

@@ -1,5 +1,5 @@
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommandEvents.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
@@ -57,18 +57,19 @@ Result waitForDataPanel(const Parameters& parameters) {
     const auto isReady = [] {
         return MainDashboardController::get()->isDashboardReady() && Ks::OfflineFileCache::get()->isOnline();
     };
-    return patience > 0 && Ks::waitFor(isReady, patience) ? Result(0, L"Data panel is ready!")
-                                                          : Result(1, L"Data panel is not ready!");
+    return patience > 0 && Ks::waitUnlessClosing(isReady, patience) ? Result(0, L"Data panel is ready!")
+                                                                    : Result(1, L"Data panel is not ready!");
 }
 
 Result waitForLogin(const Parameters& parameters) {
-    return Ks::waitFor(Ks::BaseAuth::isGlobalInstanceAuthenticated, millisecondsToWait(parameters, 60))
+    return Ks::waitUnlessClosing(Ks::BaseAuth::isGlobalInstanceAuthenticated,
+                                 millisecondsToWait(parameters, 60))
                ? Result(0, L"Account login is reday!")
                : Result(1, L"Account is not login!");
 }
 
 Result waitWithEvents(const Parameters& parameters) {
-    Ks::waitFor([] { return false; }, millisecondsToWait(parameters, 1));
+    Ks::waitUnlessClosing([] { return false; }, millisecondsToWait(parameters, 1));
     return {0, L"Done."};
 }
 
@@ -123,8 +124,8 @@ Result createFolder(const Parameters& parameters) {
         started = parent && parent->createFolder(name, done);
     }
     constexpr int patience = 60000;
-    return Result(started && Ks::waitFor([&] { return outcome->has_value(); }, patience) ? **outcome
-                                                                                         : lookup);
+    return Result(started && Ks::waitUnlessClosing([&] { return outcome->has_value(); }, patience) ? **outcome
+                                                                                                   : lookup);
 }
 
 const Ks::TextCommandFunction commands[] = {

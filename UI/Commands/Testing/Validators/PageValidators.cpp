@@ -1,15 +1,17 @@
 // Validations of what pages show and report.
 
 #include "Platform/Base/Files.h"
-#include "Platform/Base/Thread.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/CDE/KTestsWebLogsCollector.h"
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 #include "UI/Commands/HomeTab/HomeTabBaseController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Testing/Components/ComponentPages.h"
+#include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"
 #include "UI/Commands/Testing/Validators/XMLValidator.h"
 
 #include <QtCore/QRegularExpression>
@@ -190,7 +192,7 @@ std::optional<JSONNode> askHomeTab(const IString& page, const HString& event, co
     constexpr int patience = 20'000;
     if (!isInUse)
         status.addError(L"Failed, ERROR: The home tab has no page '" + page + L"' in its present form.");
-    else if (!Ks::waitFor(isLaunched, patience))
+    else if (!Ks::waitUnlessClosing(isLaunched, patience))
         status.addError(L"Failed, ERROR: The home tab has not been launched.");
     else
         return JSONNode(
@@ -256,11 +258,25 @@ public:
 
 private:
     bool record(const XMLNode& root, Status&) override {
+        collectHtml();
         // The rows on screen depend on the window's size; the page's outline does not.
         static const QRegularExpression outline(R"(<(div) class="outline">([^<>]+?)</(div)>)");
         root["cdeId"] = cdeId();
         generateHistoryResult(CDEDataCollector::get()->getParsedLoadedHtmlContents(cdeId(), &outline), root);
         return true;
+    }
+
+    /// What the collector holds may be from before the page's latest changes.
+    void collectHtml() const {
+        SingleTabBrowser* const browser = KTestWebPanels::find(cdeId());
+        if (!browser)
+            return;
+        CDEDataCollector& collector = *CDEDataCollector::get();
+        collector.setLoadedHtmlContents(cdeId(), {});
+        collector.setCDEDataLoadStatus(cdeId(), false);
+        browser->toHtml(&collector);
+        const QPointer page(browser->jsObject());
+        collector.waitForCdeData([&] { return !page || collector.getCDEDataLoadStatus(cdeId()); });
     }
 
     /// The entries are a heading and three of the latest version; then dates, and three for each version.

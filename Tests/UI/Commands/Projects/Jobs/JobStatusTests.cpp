@@ -278,6 +278,9 @@ TEST_F(JobStatus, ANewDesignPausesOfflineAndCountsAsOpenedOnlyWhenItIs) {
     press(L"Open");
     EXPECT_TRUE(dialog.isVisible());
     EXPECT_EQ(table()->topLevelItem(0)->text(2), "Open");
+    restart();
+    showJobs();
+    EXPECT_EQ(table()->topLevelItem(0)->text(2), "Open");
 }
 
 TEST_F(JobStatus, ListsAConversionOnce) {

@@ -6,6 +6,8 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
+#include <QtGui/QMouseEvent>
+
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
 
@@ -34,6 +36,21 @@ TEST_F(AssetShells, divide_the_window_into_canvases) {
     }
 }
 
+TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
+    std::vector<QSize> drawn;
+    Ku::GraphicsCanvas::overlayAll(&drawn, [&](QPainter&, Ku::GraphicsCanvas& canvas) {
+        if (canvas.view())
+            drawn.push_back(canvas.size());
+    });
+    newDesign(L"Part");
+    // Whatever comes soon after.
+    for (int i = 0; i < 10; ++i)
+        QCoreApplication::processEvents();
+    Ku::GraphicsCanvas::overlayAll(&drawn, {});
+    ASSERT_FALSE(drawn.empty());
+    EXPECT_THAT(drawn, testing::Each(Ku::GraphicsCanvas::allCanvases().front()->size()));
+}
+
 TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     newDesign(L"Part");
     Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
@@ -50,6 +67,8 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
 
     const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
     area("BrowserPalette")->collapsed(false);
+    // It gets its former width first.
+    QCoreApplication::processEvents();
     shell()->arrangement()->window()->resizeDocks({browser()}, {420}, Qt::Horizontal);
     Tests::waitUntil([&] { return browser()->width() == 420; });
     Ku::WorkspaceMgr::get()->closeAll();
@@ -145,6 +164,17 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QuickSetupPalette") > 500; });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
+
+    // The user drags the line below it.
+    auto* const window = shell()->arrangement()->window();
+    window->panelHeight(qobject_cast<Ku::PanelWindow*>(area("QTCommandDialogPalette")->widget()), 400);
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
+    QMouseEvent released(QEvent::MouseButtonRelease, {}, {}, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
+    QApplication::sendEvent(window, &released);
+    Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    Tests::waitUntil([&] { return !area("QTCommandDialogPalette")->widget()->isVisible(); });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
 }
 
 TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
