@@ -90,7 +90,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     const DocumentIdentity before(document);
     Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
     if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
-                                      description, options, true, closing, false)) {
+                                      description, options, closing, false)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }
