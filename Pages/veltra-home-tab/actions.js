@@ -118,15 +118,8 @@ async function createProject(_, title) {
 }
 
 async function moveToTrash(items) {
-    const banners = app.texts.bannerStrings;
-    const inUse = items.filter(({ reservedBy }) => reservedBy).length;
-    if (inUse > 1) return warn(banners.MultipleInUseDeleteMultipleSelectionNotAllowed);
-    if (inUse) return warn(items.length > 1 ? banners.InUseDeleteMultipleSelectionNotAllowed : banners.InUseDeleteSingleFileNotAllowed);
-    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
-    if (openDesigns > 1) return warn(banners.MultipleLocalInUseDeleteMultipleFileNotAllowed);
-    const isOneFile = items.length === 1 && items[0].type === "File";
-    if (openDesigns)
-        warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
+    const { refusal } = await ticket("delete_items", idsOf(items));
+    if (refusal) warn(format(app.texts.bannerStrings[refusal], items[0].name));
 }
 
 /** The people of the project, and beside them a public link for everybody else. */

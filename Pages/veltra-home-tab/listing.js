@@ -26,9 +26,13 @@ const milestoneKinds = {
 const narrow = matchMedia("(max-width: 600px)");
 const viewOf = (viewType) => (narrow.matches ? "rows" : viewType === "list" ? "table" : "grid");
 
-function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
-    const kind = app.milestoneNames[milestoneKinds[status] ?? "MILESTONE"];
-    return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
+/** What the newest milestone of a file is called, which may be an earlier version. */
+export const milestoneKind = ({ milestoneStatus }) => app.milestoneNames[milestoneKinds[milestoneStatus] ?? "MILESTONE"];
+
+function milestoneIcon(file) {
+    const { milestoneStatus: status, milestoneInfo: info } = file;
+    const kind = milestoneKind(file);
+    return status ? icon(status.endsWith("_old") ? "clock" : "flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
 }
 
 function cellOf({ propertyId, dataType }) {

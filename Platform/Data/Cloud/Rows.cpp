@@ -23,6 +23,20 @@ const Value& known(std::map<HString, Value>& values, const HString& id, Make&& m
     return found->second;
 }
 
+std::optional<Store::Version> newestMilestone(const Store::Item& item) {
+    const LocalService& service = *LocalService::get();
+    if (!item.milestone.empty())
+        return service.version(item.tipVersionId());
+    // Most files have no history to look through.
+    if (item.tipVersion > 1) {
+        for (const Store::Version& version : service.versions(item.id)) {
+            if (!version.milestone.empty())
+                return version;
+        }
+    }
+    return {};
+}
+
 JSONNode describeMilestone(const Store::Version& version) {
     const JSONNode json;
     json["name"] = version.milestone;
@@ -55,11 +69,9 @@ HString fileTypeOf(const HString& extension) {
 }
 
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
-    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
-        if (!version.milestone.empty())
-            return describeMilestone(version);
-    }
-    return {};
+    const auto item = LocalService::get()->item(lineageUrn);
+    const auto milestone = item ? newestMilestone(*item) : std::nullopt;
+    return milestone ? std::optional(describeMilestone(*milestone)) : std::nullopt;
 }
 
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
@@ -117,7 +129,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["projectId"] = item.projectId;
     row["location"] = location(item.folderId);
     row["version"] = item.tipVersion;
-    row["milestoneStatus"] = item.milestone.empty() ? "" : "standard_latest";
+    row["milestoneStatus"] = "";
     row["size"] = item.size;
     row["createdBy"] = person(item.createdBy);
     row["ownerFullName"] = person(item.createdBy);
@@ -144,11 +156,10 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
     }
-    if (item.milestone.empty())
-        return;
-    if (const auto version = LocalService::get()->version(item.tipVersionId())) {
-        row["milestoneInfo"] = describeMilestone(*version);
-        row["milestoneStatus"] = milestoneCategory(*version) + "_latest";
+    if (const auto milestone = newestMilestone(item)) {
+        const bool isLatest = milestone->number == item.tipVersion;
+        row["milestoneInfo"] = describeMilestone(*milestone);
+        row["milestoneStatus"] = milestoneCategory(*milestone) + (isLatest ? "_latest" : "_old");
     }
 }
 

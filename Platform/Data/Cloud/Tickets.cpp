@@ -228,25 +228,65 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
-/// How many of the open designs are among these files, or somewhere in these folders.
-int countOpenDesigns(const std::vector<HString>& ids) {
-    const DocumentMgr& documents = *DocumentMgr::get();
-    int count = 0;
-    for (int i = 0; i < documents.documents(); ++i) {
-        const auto item = service().item(ToHString(documents.document(i)->lineageUrl()));
-        if (!item)
-            continue;
-        bool isAmong = std::ranges::count(ids, item->id) > 0;
-        for (auto folder = service().folder(item->folderId); folder;
-             folder = service().folder(folder->parentId))
-            isAmong = isAmong || std::ranges::count(ids, folder->id) > 0;
-        count += isAmong;
-    }
-    return count;
+/// Whether a design is one of these files, or somewhere in these folders.
+bool isAmong(const std::vector<HString>& ids, const HString& lineage) {
+    const auto item = service().item(lineage);
+    if (!item)
+        return false;
+    const auto isNamed = [&](const HString& id) { return std::ranges::count(ids, id) > 0; };
+    auto folder = service().folder(item->folderId);
+    while (folder && !isNamed(folder->id))
+        folder = service().folder(folder->parentId);
+    return folder || isNamed(item->id);
 }
 
-/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessOpen" it only answers
-/// the number of "openDesigns", if there are any.
+/// Who has a design open or reserved, without the user.
+std::map<HString, std::set<HString>> othersByDesign() {
+    std::map<HString, std::set<HString>> others;
+    const auto note = [&, own = service().currentUserId()](const auto& use) {
+        if (use.userId != own)
+            others[use.itemId].insert(use.userId);
+    };
+    std::ranges::for_each(service().uses(), note);
+    std::ranges::for_each(service().reservations(), note);
+    return others;
+}
+
+/// Names the pages' text that says why these items must stay: somebody has one open, or other designs refer
+/// to one. Empty when they can go.
+HString refusalToDelete(const std::vector<HString>& ids, bool areReferenced) {
+    const bool isSingle = ids.size() == 1, hasFiles = std::ranges::any_of(ids, Store::isLineageId),
+               hasFolders = std::ranges::any_of(ids, Store::isFolderId);
+    std::size_t designs = 0, people = 0;
+    for (const auto& [lineage, others] : othersByDesign()) {
+        if (!isAmong(ids, lineage))
+            continue;
+        ++designs;
+        people += others.size();
+    }
+    if (designs > 0) {
+        const char* const what = isSingle                 ? hasFiles ? "SingleFile" : "SingleFolder"
+                                 : hasFiles && hasFolders ? "MultipleSelection"
+                                 : hasFiles               ? "MultipleFile"
+                                                          : "MultipleFolders";
+        const bool areSeveral = (isSingle && hasFiles ? people : designs) > 1;
+        return HString(areSeveral ? "Multiple" : "") + "InUseDelete" + what + "NotAllowed";
+    }
+    const DocumentMgr& documents = *DocumentMgr::get();
+    int open = 0;
+    for (int i = 0; i < documents.documents(); ++i)
+        open += isAmong(ids, ToHString(documents.document(i)->lineageUrl()));
+    if (open > 0)
+        return isSingle && hasFiles ? "LocalInUseDeleteSingleFileNotAllowed"
+               : open == 1          ? "SingleLocalInUseDeleteMultipleFileNotAllowed"
+                                    : "MultipleLocalInUseDeleteMultipleFileNotAllowed";
+    if (areReferenced && !Utility::DeleteWithReference::enabled())
+        return isSingle ? "deleteSingleRefWarning" : "deleteMultipleRefWarning";
+    return {};
+}
+
+/// Unless they are "confirmed", asks first, and answers only a "refusal" while the items can't be spared.
+/// Then moves them to the trash.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
@@ -271,18 +311,18 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    if (const int open = args["unlessOpen"].asBool() ? countOpenDesigns(ids) : 0) {
-        answer["openDesigns"] = open;
+    const bool isConfirmed = args["confirmed"].asBool();
+    if (const HString refusal = isConfirmed ? "" : refusalToDelete(ids, inUse); !refusal.empty()) {
+        answer["refusal"] = refusal;
         return {};
     }
     const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
     const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
-    const bool agreed =
-        args["confirmed"].asBool() ||
-        (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
-                                                 : questions.confirmDelete(named.stringify(), false));
+    const bool agreed = isConfirmed || (Utility::DeleteWithReference::enabled()
+                                            ? questions.confirmMoveToTrash(references, files, folders)
+                                            : questions.confirmDelete(named.stringify(), false));
     if (!agreed) {
         deletion.cancel();
         answer["canceled"] = true;
