@@ -182,6 +182,8 @@ void Program::loadModules() {
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
+    // The modules have brought options of their own.
+    Ks::CommandLineMgr::get()->read(count_, arguments_);
 }
 
 void Program::shutDown() {

@@ -30,7 +30,7 @@ double run(const QString& program, const QStringList& arguments) {
     return double(timer.elapsed()) / 1000;
 }
 
-/// Promise: usable at most 1.5 times as late as a bare program that shows one web page. Both also end again.
+/// Promise: usable at most 1.25 times as late as a bare program that shows one web page. Both also end again.
 void start(benchmark::State& state) {
     const QTemporaryDir data;
     const QStringList arguments{"-data", data.path(), "execute"};
@@ -85,7 +85,7 @@ double restingMemory(const QString& program, const QStringList& arguments) {
     return memory;
 }
 
-/// Promise: with one design open, at most 150 MB more than a bare program that shows one web page.
+/// Promise: with one design open, at most 100 MB more than a bare program that shows one web page.
 void memoryAtRest(benchmark::State& state) {
     const QTemporaryDir data;
     // The run ends when the upload does, which takes its time.

@@ -3,6 +3,7 @@
 import { call, on } from "./bridge.js";
 import { Collection } from "./collection.js";
 import { batched, make, put } from "./dom.js";
+import { log } from "./log.js";
 import { notify } from "./notice.js";
 import { cover } from "./state.js";
 
@@ -24,7 +25,9 @@ function report({ heading, rows }) {
 
 async function press(title) {
     const { error } = await call("press", { title });
-    if (error) notify(error, { level: "error" });
+    if (!error) return;
+    notify(error, { level: "error" });
+    log("ERROR", `${title}: ${error}`);
 }
 
 async function draw() {

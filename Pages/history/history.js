@@ -5,6 +5,7 @@ import { Collection } from "../common/collection.js";
 import { askName, field, showDialog } from "../common/dialog.js";
 import { batched, iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
+import { log } from "../common/log.js";
 import { showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
 import { asSystemWrites, format, when, words } from "../common/texts.js";
@@ -221,6 +222,7 @@ function show(answer) {
 /** A history that can no longer be had does not stay on the screen. */
 function showFailure({ message }) {
     call("historyV2Error", { operation: "getHistory" });
+    log("ERROR", `The history can't be shown: ${message}`);
     design = nothing;
     draw();
     return { icon: "warning", title: texts.noHistory, text: message, action: { title: words.tryAgain, run: fill } };

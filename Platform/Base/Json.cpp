@@ -136,7 +136,10 @@ void print(const Value& value, HString& place) {
     if (value.kind == Kind::text)
         return print(value.text, place);
     if (value.kind != Kind::array && value.kind != Kind::object) {
-        place += toJson(value).dump();
+        // The common ones without the library, which prepares a lot for each value.
+        place += value.kind == Kind::boolean   ? HString(value.boolean ? "true" : "false")
+                 : value.kind == Kind::integer ? std::to_string(value.integer)
+                                               : toJson(value).dump();
         return;
     }
     const bool isObject = value.kind == Kind::object;
@@ -317,9 +320,9 @@ const JSONRef& JSONRef::operator=(const JSONRef& value) const {
 }
 
 const JSONRef& JSONRef::operator=(std::string_view value) const {
-    const HString text(value);
+    HString text(value);
     write().become(Value::Kind::text);
-    value_->text = text;
+    value_->text = std::move(text);
     return *this;
 }
 

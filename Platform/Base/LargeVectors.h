@@ -4,14 +4,32 @@
 #include <tbb/parallel_for.h>
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace Ks {
 
+/// New elements hold whatever was in memory: for those that many threads fill at once.
+template <class T>
+struct Unfilled : std::allocator<T> {
+    template <class Other>
+    struct rebind {
+        using other = Unfilled<Other>;
+    };
+    template <class Element>
+    void construct(Element*) {}
+    template <class Element, class... Values>
+    void construct(Element* place, Values&&... values) {
+        std::construct_at(place, std::forward<Values>(values)...);
+    }
+};
+template <class T>
+using UnfilledVector = std::vector<T, Unfilled<T>>;
+
 /// Makes room for elements that may be millions. Fresh memory costs a fault for each page, which takes longer
 /// than filling it: so it comes in large pages, and all cores fetch them.
-template <class T>
-void reserveLarge(std::vector<T>& values, std::size_t count) {
+template <class T, class Allocator>
+void reserveLarge(std::vector<T, Allocator>& values, std::size_t count) {
     constexpr std::uintptr_t page = 4096, largePage = 2 << 20;
     if (values.capacity() >= count)
         return;
@@ -27,8 +45,8 @@ void reserveLarge(std::vector<T>& values, std::size_t count) {
     });
 }
 
-template <class T>
-void resizeLarge(std::vector<T>& values, std::size_t count) {
+template <class T, class Allocator>
+void resizeLarge(std::vector<T, Allocator>& values, std::size_t count) {
     reserveLarge(values, count);
     values.resize(count);
 }

@@ -73,8 +73,10 @@ Progress::Step::~Step() {
     progress_.span_ = span_;
 }
 
-bool LongWork::run(const IString& title, const std::function<void(Progress&)>& work) {
+bool LongWork::run(const IString& title, const std::function<void(Progress&)>& work,
+                   const std::function<void()>& meanwhile) {
     if (undisturbed || !isUIThread() || !QCoreApplication::instance()) {
+        meanwhile();
         work(Progress::current());
         return !Progress::current().isCancelled();
     }
@@ -95,6 +97,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         const Progress::Step step(from, to);
         work(watch.progress);
     });
+    meanwhile();
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
          next = Time::now() + betweenPaints)
         watch.keepPainting();

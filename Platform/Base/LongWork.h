@@ -47,8 +47,11 @@ namespace LongWork {
 /// Runs `work` on a worker thread and returns when it has ended. Meanwhile windows are painted, while input,
 /// tasks and delayed events wait; after a moment the progress is shown under `title`, with a way to cancel.
 /// Returns false when the user asked for that; work that was nearly done may have succeeded all the same. On
-/// other threads than the user interface's, `work` is simply called.
-bool run(const IString& title, const std::function<void(Progress&)>& work);
+/// other threads than the user interface's, `work` is simply called. It may wait for `meanwhile`, which runs
+/// on the calling thread.
+bool run(
+    const IString& title, const std::function<void(Progress&)>& work,
+    const std::function<void()>& meanwhile = [] {});
 
 /// While it lives, the pieces of work that the user-interface thread runs count as one, however short each of
 /// them is: they share one progress window, and once that is cancelled all further pieces are. A series

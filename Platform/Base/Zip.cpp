@@ -81,6 +81,8 @@ bool readThrough(zip_t* archive, std::int64_t index,
 HString ZipPart::read(Status& status) const {
     if (!file_.empty())
         return FileUtil::readTextFile(file_).value_or(HString());
+    if (awaited_.valid())
+        return awaited_.get();
     HString content;
     if (index_ < 0) {
         for (const std::string_view view : content_.views)
@@ -185,6 +187,13 @@ ZipPart* ZipFolder::addPart(std::string_view path, ZipPieces content, bool compr
     return part;
 }
 
+ZipPart* ZipFolder::addPart(std::string_view path, std::future<HString> content) {
+    ZipPart* part = makePart(path);
+    part->awaited_ = content.share();
+    part->compressed_ = false;
+    return part;
+}
+
 std::uint64_t ZipFolder::size() const {
     std::uint64_t size = 0;
     for (const auto& part : parts_)
@@ -281,8 +290,8 @@ bool ZipPackage::readContents(Status& status) {
     return true;
 }
 
-bool ZipPackage::save(Status& status) {
-    return saveAs(path_, status);
+bool ZipPackage::save(Status& status, const Written& written) {
+    return saveAs(path_, status, written);
 }
 
 namespace {
@@ -295,6 +304,50 @@ zip_source_t* sourceOf(zip_t* target, const ZipPieces& content) {
                 {reinterpret_cast<zip_uint8_t*>(const_cast<char*>(view.data())), view.size()});
     }
     return zip_source_buffer_fragment(target, fragments.data(), fragments.size(), 0);
+}
+
+/// Lets libzip wait for content.
+struct AwaitedSource {
+    const std::shared_future<HString> content;
+    std::string_view left;
+
+    zip_int64_t perform(void* data, zip_uint64_t size, zip_source_cmd_t command) {
+        switch (command) {
+            case ZIP_SOURCE_SUPPORTS:
+                return ZIP_SOURCE_SUPPORTS_READABLE;
+            case ZIP_SOURCE_STAT: {
+                auto* const info = static_cast<zip_stat_t*>(data);
+                zip_stat_init(info);
+                info->size = content.get().size();
+                info->valid = ZIP_STAT_SIZE;
+                return sizeof *info;
+            }
+            case ZIP_SOURCE_OPEN:
+                left = content.get();
+                return 0;
+            case ZIP_SOURCE_READ: {
+                const auto count = left.copy(static_cast<char*>(data), size);
+                left.remove_prefix(count);
+                return zip_int64_t(count);
+            }
+            case ZIP_SOURCE_FREE:
+                delete this;
+                return 0;
+            default:
+                return 0;
+        }
+    }
+};
+
+zip_source_t* sourceOf(zip_t* target, const std::shared_future<HString>& content) {
+    const auto perform = [](void* source, void* data, zip_uint64_t size, zip_source_cmd_t command) {
+        return static_cast<AwaitedSource*>(source)->perform(data, size, command);
+    };
+    auto* const awaited = new AwaitedSource{content, {}};
+    zip_source_t* const source = zip_source_function(target, perform, awaited);
+    if (!source)
+        delete awaited;
+    return source;
 }
 
 struct Writer {
@@ -318,8 +371,8 @@ struct Writer {
 
 }  // namespace
 
-bool ZipPackage::saveAs(const fs::path& file, Status& status) {
-    const Status written = FileUtil::writeFile(file, [&](const fs::path& beside) {
+bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written) {
+    const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) {
         Status result;
         zip_t* target = createZipFile(beside, root_->size());
         if (!target) {
@@ -332,8 +385,9 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
             for (const auto& part : folder.parts_) {
                 zip_source_t* content =
                     part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
-                    : part->file_.empty() ? sourceOf(target, part->content_)
-                                          : zip_source_file(target, part->file_.c_str(), 0, -1);
+                    : part->awaited_.valid() ? sourceOf(target, part->awaited_)
+                    : part->file_.empty()    ? sourceOf(target, part->content_)
+                                             : zip_source_file(target, part->file_.c_str(), 0, -1);
                 if (!writer.add(prefix + part->getName(), content, part->compressed_))
                     return false;
             }
@@ -356,10 +410,12 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
                 result.addError(message(file, zip_error_strerror(error)), "ZIP");
             zip_discard(target);
         }
+        if (result.isOk() && written)
+            written(beside);
         return result;
     });
-    status += written;
-    if (written.isError())
+    status += saved;
+    if (saved.isError())
         return false;
     // From now on the parts are read from the new file.
     if (archive_)

@@ -4,6 +4,7 @@
 #include "Platform/Base/Status.h"
 
 #include <functional>
+#include <future>
 #include <memory>
 
 struct zip;
@@ -35,6 +36,7 @@ private:
 /// A file in a package.
 class ZipPart : public ZipData {
 public:
+    /// Of awaited content 0.
     std::uint64_t size() const;
     /// The whole content; nothing and an error when it is damaged.
     HString read(Status& status) const;
@@ -52,6 +54,7 @@ private:
     class ZipPackage* const package_;
     std::int64_t index_ = -1;  // in the file; -1 for a part that was added
     ZipPieces content_;
+    std::shared_future<HString> awaited_;
     std::filesystem::path file_;
     bool compressed_ = true;
 };
@@ -73,6 +76,8 @@ public:
     /// written uncompressed.
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
+    /// Content that is still being made. Saving waits for it when its turn comes.
+    ZipPart* addPart(std::string_view path, std::future<HString> content);
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);
@@ -103,8 +108,10 @@ public:
     ZipFolder* getRoot() const { return root_.get(); }
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
-    bool save(Status& status);
-    bool saveAs(const std::filesystem::path& file, Status& status);
+    /// What to do with the complete file while it is on its way to the disk. Its name is not its last one.
+    using Written = std::function<void(const std::filesystem::path& file)>;
+    bool save(Status& status, const Written& written = {});
+    bool saveAs(const std::filesystem::path& file, Status& status, const Written& written = {});
 
 private:
     friend class ZipFolder;

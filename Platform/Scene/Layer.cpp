@@ -1,6 +1,5 @@
 #include "Platform/Scene/Layer.h"
 
-#include "Platform/Base/LargeVectors.h"
 #include "Platform/Scene/ShapePainter.h"
 
 #include <tbb/blocked_range.h>

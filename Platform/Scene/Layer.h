@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/LargeVectors.h"
 #include "Platform/Scene/Ground.h"
 #include "Platform/Scene/Lighting.h"
 #include "Platform/Scene/RayPacket.h"
@@ -28,10 +29,10 @@ private:
     /// One look through all pixels. They are blue, green, red and how much is covered, as in a QImage with
     /// premultiplied colours.
     struct Frame {
-        std::vector<std::uint32_t> pixels;
-        std::vector<float> depths;
+        UnfilledVector<std::uint32_t> pixels;
+        UnfilledVector<float> depths;
         /// The number of the face, 0 for none, with its emphasis in the two highest bits.
-        std::vector<std::uint32_t> surfaces;
+        UnfilledVector<std::uint32_t> surfaces;
     };
     /// What a ray has met.
     struct Hit {
@@ -81,8 +82,8 @@ private:
     QRect reach_;
 
     Frame straight_, shifted_;
-    /// Of the straight look.
-    std::vector<Vec> normals_;
+    /// Of the straight look, where it meets a solid.
+    UnfilledVector<Vec> normals_;
     Outlook outlook_;
     SolidShadows shadows_;
     std::vector<std::array<std::uint16_t, 4>> sums_;

@@ -2,6 +2,8 @@
 
 #include "Platform/Scene/Rays.h"
 
+#include <span>
+
 // Shadows without noise. The points of a grid send their rays in a pattern that repeats every four points in
 // both directions, and each then takes the mean over exactly one such pattern. So every point has looked in
 // the same 16 times as many directions, and neighbours differ only where the shadow does.
@@ -65,8 +67,8 @@ public:
         const TracedScene& scene;
         const Rays& rays;
         Size2 size;
-        const std::vector<float>& depths;
-        const std::vector<Vec>& normals;
+        std::span<const float> depths;
+        std::span<const Vec> normals;
     };
 
     void clear();

@@ -50,7 +50,7 @@ std::vector<Piece> outlineOf(const TracedMesh& traced, const SightAt& sightAt) {
 }  // namespace
 
 ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
-                           const std::vector<float>& depths, const ViewColors& colors)
+                           std::span<const float> depths, const ViewColors& colors)
     : area_(area),
       projection_(projection),
       depths_(depths),

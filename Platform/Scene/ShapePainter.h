@@ -7,13 +7,15 @@
 #include <QtGui/QImage>
 #include <QtGui/QPolygonF>
 
+#include <span>
+
 namespace Ks::Scene {
 
 /// Paints lines, areas and points into a finished picture, pixel by pixel behind or before what is there.
 class ShapePainter {
 public:
     ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
-                 const std::vector<float>& depths, const ViewColors& colors);
+                 std::span<const float> depths, const ViewColors& colors);
     /// The shapes of a scene, and the edges of its solids that the visual style shows through. Without
     /// `fills`, areas are only outlined.
     void paint(const TracedScene& scene, int visualStyle, bool fills);
@@ -54,7 +56,7 @@ private:
 
     const Rect2 area_;
     const Projection& projection_;
-    const std::vector<float>& depths_;
+    const std::span<const float> depths_;
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;

@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
+#include "Platform/Data/Documents/Triangles.h"
 
 #include <tbb/parallel_for_each.h>
 #include <tbb/parallel_invoke.h>
@@ -91,19 +92,6 @@ std::vector<Point> meanNormalsOf(const Mesh& mesh) {
             *part = length > 0 && std::isfinite(length) ? float(*part / length) : 0;
     }
     return normals;
-}
-
-BBox boundsOf(const std::vector<Point>& points) {
-    if (points.empty())
-        return {};
-    Point low = points.front(), high = low;
-    for (const Point& point : points) {
-        for (std::size_t axis = 0; axis < 3; ++axis) {
-            low[axis] = std::min(low[axis], point[axis]);
-            high[axis] = std::max(high[axis], point[axis]);
-        }
-    }
-    return {{low[0], low[1], low[2]}, {high[0], high[1], high[2]}};
 }
 
 }  // namespace

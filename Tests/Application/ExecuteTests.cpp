@@ -40,6 +40,16 @@ TEST(Execute, lists_what_there_is_quietly_and_keeps_its_data_private) {
         EXPECT_EQ(status(path).permissions() & (perms::group_all | perms::others_all), perms::none) << path;
 }
 
+TEST(Execute, shows_only_the_canvas_on_demand_and_keeps_the_usual_layout) {
+    const auto data = Tests::newFolder();
+    const QStringList lines{"KuCommands.NewDocumentCmd", "KuCommands.ShowVeltraHomeCmd"};
+    const auto layout = data / "options/KULastDisplayedLayout.xml";
+    Tests::execute(lines, data, {"-canvasOnly"});
+    EXPECT_FALSE(exists(layout));
+    Tests::execute(lines, data);
+    EXPECT_TRUE(exists(layout));
+}
+
 TEST(Execute, passes_the_tests_that_are_built_into_the_program) {
     const auto outcome =
         Tests::execute({"Test.Run", "Test.Run \"CDE | Acceptance.CDE_team_switcher_load_page\""});

@@ -424,9 +424,9 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
         });
     }
     JobManager::Manager::get()->add(entry->job);
+    changed_.notify_all();
     if (!imports)
         list();
-    changed_.notify_all();
     CloudFileStoreEventSource::get()->fireDocumentQueued(event);
     announceProgress();
     return {};
@@ -450,6 +450,8 @@ void UploadQueue::list() const {
     const Path cache = cache_.folder();
     if (cache.empty())
         return;
+    // Whoever comes later knows the newer state.
+    const std::lock_guard lock(listing_);
     QString text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<UploadQueuedFileList>\n";
     std::vector<QueueItem> waiting = items();
     std::erase_if(waiting, isImport);

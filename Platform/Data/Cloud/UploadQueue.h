@@ -86,7 +86,7 @@ private:
     void announceProgress(int arrived = 0);
 
     FileCache& cache_;
-    mutable std::mutex mutex_;
+    mutable std::mutex mutex_, listing_;
     std::condition_variable changed_;
     std::thread saves_, imports_;
     Path folder_;

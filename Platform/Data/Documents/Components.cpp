@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Triangles.h"
 
 #include <QtCore/QScopeGuard>
 
@@ -34,12 +35,8 @@ T* firstOf(const Asset* asset) {
 namespace Geometry {
 
 BBox Body::bounds() const {
-    BBox box;
-    if (const auto mesh = this->mesh()) {
-        for (const auto& [x, y, z] : mesh->points)
-            box.add(DrGePoint3d{x, y, z});
-    }
-    return box;
+    const auto mesh = this->mesh();
+    return mesh ? boundsOf(mesh->points) : BBox();
 }
 
 std::vector<std::vector<double>> Sketch::curves() const {

@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
+#include "Platform/Data/Service/ContentStore.h"
 
 #include <fcntl.h>
 #include <boost/uuid/string_generator.hpp>
@@ -284,7 +285,7 @@ Result guarded(const IString& path, Status& status, const Read& read) {
 }
 
 /// The picture as it is now, else the one that the design's file holds already.
-HString previewOf(const Asset& asset, const HString& folder) {
+HString previewOf(const Asset& asset, const HString& part) {
     const Document* document = asset.document();
     const TemporaryFile picture(".png");
     if (document->isOpen() && !document->isNoGraphics() &&
@@ -292,8 +293,8 @@ HString previewOf(const Asset& asset, const HString& folder) {
         return FileUtil::readTextFile(picture.path()).value_or(HString());
     Status ignored;
     const auto package = document->isOnDisk() ? ZipPackage::open(toPath(document->path()), ignored) : nullptr;
-    const ZipPart* part = package ? package->getRoot()->getPart(folder + "/Previews/small.png") : nullptr;
-    return part ? part->read(ignored) : HString();
+    const ZipPart* found = package ? package->getRoot()->getPart(part) : nullptr;
+    return found ? found->read(ignored) : HString();
 }
 
 }  // namespace
@@ -337,17 +338,27 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
     // Timers still run while the window waits. Should one of them change the design, the file is written
     // again: the caller takes it for the design as it is.
     for (;;) {
-        const auto package = pack(document, path);
+        Drawings drawings;
+        const auto package = pack(document, path, drawings);
         const auto changes = document.changeCount();
         bool saved = false;
-        LongWork::run(text("SavingDesign", "Saving ") + document.displayName(),
-                      [&](Progress&) { saved = save(*package, status); });
+        LongWork::run(
+            text("SavingDesign", "Saving ") + document.displayName(),
+            [&](Progress&) { saved = save(*package, status, document.isCloud()); },
+            [&] { std::ranges::for_each(drawings, [](auto& draw) { draw(); }); });
         if (!saved || document.changeCount() == changes)
             return saved;
     }
 }
 
 std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path) {
+    Drawings drawings;
+    auto package = pack(document, path, drawings);
+    std::ranges::for_each(drawings, [](auto& draw) { draw(); });
+    return package;
+}
+
+std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path, Drawings& drawings) {
     auto package = ZipPackage::create(toPath(path));
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
@@ -376,8 +387,12 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         }
         for (const auto& [segment, entities] : segments)
             root->addPart(folder + "/" + segment->name() + ".json", print({{"entities", entities}}));
-        if (HString preview = previewOf(asset, folder); !preview.empty())
-            root->addPart(folder + "/Previews/small.png", std::move(preview), false);
+        const HString preview = folder + "/Previews/small.png";
+        const auto draw = [&asset, preview] { return previewOf(asset, preview); };
+        if (document.isOpen())
+            root->addPart(preview, drawings.emplace_back(draw).get_future());
+        else if (HString saved = draw(); !saved.empty())
+            root->addPart(preview, std::move(saved), false);
     }
     json flags = json::object();
     for (const auto& [key, value] : document.customFlags())
@@ -391,9 +406,9 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     return package;
 }
 
-bool DesignFile::save(ZipPackage& package, Status& status) {
+bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored) {
     Status own;
-    if (package.save(own))
+    if (package.save(own, toBeStored ? Store::hashAhead : nullptr))
         return true;
     appLog(LogType::error, own.toString());
     if (LongWork::wasCancelled(own))

@@ -20,7 +20,7 @@ public:
     static bool write(Document& document, const IString& path, Status& status);
     /// The two halves of that. The package holds the design as it is now, and is saved on any thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
-    static bool save(ZipPackage& package, Status& status);
+    static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
     /// Null, and the status says why, when the file is damaged or no design at all.
     static StrongRef<Document> read(const IString& path, Status& status);
     /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
@@ -36,6 +36,9 @@ public:
     static HString readPreview(const IString& path);
 
 private:
+    using Drawings = std::vector<std::packaged_task<HString()>>;
+    /// The package is complete once the drawings have run, on this thread.
+    static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
     static HString readPart(const IString& path, const HString& part, Status& status);
 };

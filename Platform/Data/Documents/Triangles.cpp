@@ -26,6 +26,20 @@ static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
     above.pop_back();
 }
 
+BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
+    constexpr float far = std::numeric_limits<float>::infinity();
+    std::array<float, 3> low{far, far, far}, high{-far, -far, -far};
+    for (const auto& point : points) {
+        if (!std::isfinite(double(point[0]) + point[1] + point[2]))
+            continue;
+        for (std::size_t axis = 0; axis < 3; ++axis) {
+            low[axis] = std::min(low[axis], point[axis]);
+            high[axis] = std::max(high[axis], point[axis]);
+        }
+    }
+    return {{low[0], low[1], low[2]}, {high[0], high[1], high[2]}};
+}
+
 Triangles PlacedBody::triangles() const {
     Triangles solid{name, {}};
     solid.corners.reserve(3 * mesh->triangles.size());

@@ -22,6 +22,9 @@ std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 /// Adds a body for each solid to the design's root. False when there was nothing to add.
 bool addBodies(std::vector<Triangles> solids, Asset* into);
 
+/// Around the points of a mesh. Those that are not numbers are left out.
+BBox boundsOf(const std::vector<std::array<float, 3>>& points);
+
 /// A body at its place in a design. It stays as it is when the design changes.
 struct PlacedBody {
     IString name;

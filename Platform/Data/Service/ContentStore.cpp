@@ -63,6 +63,53 @@ Status copyFile(const fs::path& source, const fs::path& target) {
     }
 }
 
+/// What all hard links of an unchanged file share.
+struct Identity {
+    explicit Identity(const fs::path& file) {
+        struct stat info {};
+        if (::stat(file.c_str(), &info) == 0)
+            values = {std::int64_t(info.st_dev), std::int64_t(info.st_ino), info.st_size, info.st_mtim.tv_sec,
+                      info.st_mtim.tv_nsec};
+    }
+    bool operator==(const Identity&) const = default;
+    std::array<std::int64_t, 5> values{};
+};
+
+using Hashed = std::pair<Status, HString>;
+
+/// The file that was named ahead last.
+struct Ahead {
+    std::mutex mutex;
+    std::optional<Identity> file;
+    std::future<Hashed> hash;
+};
+
+Ahead& ahead() {
+    static auto& instance = *new Ahead;
+    return instance;
+}
+
+Hashed hashOf(const fs::path& file) {
+    HString hash;
+    const Status status = hashFile(file, hash);
+    return {status, hash};
+}
+
+/// False when this file was not named ahead.
+bool takeHash(const fs::path& file, HString& hash) {
+    std::future<Hashed> made;
+    {
+        const std::lock_guard lock(ahead().mutex);
+        if (ahead().file != Identity(file))
+            return false;
+        ahead().file.reset();
+        made = std::move(ahead().hash);
+    }
+    const auto [status, name] = made.get();
+    hash = name;
+    return status.isOk();
+}
+
 /// Stored files have no extension, but people need one to open them.
 const char* extensionByContent(const fs::path& file) {
     Status ignored;
@@ -117,6 +164,12 @@ Status hashFile(const fs::path& file, HString& hash) {
     return {};
 }
 
+void hashAhead(const fs::path& file) {
+    const std::lock_guard lock(ahead().mutex);
+    ahead().file = Identity(file);
+    ahead().hash = std::async(std::launch::async, hashOf, file);
+}
+
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
     if (share) {
         if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
@@ -164,7 +217,8 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         std::async(fs::file_size(incoming, ignored) > large ? std::launch::async | std::launch::deferred
                                                             : std::launch::deferred,
                    [&] { return flush(incoming); });
-    status = hashFile(incoming, name);
+    if (!takeHash(incoming, name))
+        status = hashFile(incoming, name);
     if (status.isError())
         return status;
 

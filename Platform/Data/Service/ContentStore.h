@@ -36,6 +36,9 @@ private:
 
 /// Names a file's content.
 Status hashFile(const std::filesystem::path& file, HString& hash);
+/// Begins to name the content of a complete file while the disk still works on it. It is added next, under
+/// this or another path, and not changed until then.
+void hashAhead(const std::filesystem::path& file);
 
 /// Puts the same bytes at `target`, as a hard link if the file system allows it and `share` is set, else as a
 /// copy.

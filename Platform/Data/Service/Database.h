@@ -75,7 +75,7 @@ public:
         std::vector<Record> records;
         while (statement.step()) {
             // Making room once costs less than moving thousands of records again and again.
-            constexpr std::size_t many = 256;
+            constexpr std::size_t many = 2048;
             if (records.size() == many)
                 records.reserve(
                     value<std::size_t>(HString("SELECT count(*) FROM ") + Table<Record>::name + " " + rest,

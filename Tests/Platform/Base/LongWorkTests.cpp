@@ -27,6 +27,20 @@ TEST(LongWork, KeepsTheEventLoopGoingWhileTasksWait) {
     EXPECT_TRUE(taskRan);
 }
 
+TEST(LongWork, MayWaitForWhatItsCallerDoesMeanwhile) {
+    std::thread::id found;
+    for (const bool isUI : {true, false}) {
+        std::promise<std::thread::id> caller;
+        const auto run = [&] {
+            LongWork::run(
+                L"Waiting", [&](Progress&) { found = caller.get_future().get(); },
+                [&] { caller.set_value(std::this_thread::get_id()); });
+        };
+        isUI ? run() : std::thread(run).join();
+        EXPECT_EQ(found == std::this_thread::get_id(), isUI);
+    }
+}
+
 TEST(LongWork, StepsShareTheProgressAndFailuresReachTheCaller) {
     EXPECT_FALSE(LongWork::run(L"Counting", [](Progress& progress) {
         const Progress::Step half(0.5, 1);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/Support/Designs.h"
@@ -98,6 +99,11 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     EXPECT_EQ(picture.size(), QSize(256, 256));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
     EXPECT_EQ(picture.pixelColor(128, 128).alpha(), 255);
+    // It is drawn while the design is being written, and goes with it.
+    const IString saved = ToIString(Tests::newFolder() / "saved.v3d");
+    Status status;
+    ASSERT_TRUE(DesignFile::write(*asset->document(), saved, status));
+    EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(DesignFile::readPreview(saved))), picture);
     adapter->emphasize(Emphasis::selected, {ObjectPath(plate)});
     adapter->saveThumbnail(ToIString(file), 256, 256);
     EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture) << "whatever is selected";

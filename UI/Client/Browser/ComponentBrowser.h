@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Selection.h"
+#include "UI/Client/Framework/CommandContext.h"
 
 namespace Ku {
 
@@ -10,6 +11,9 @@ namespace BrowserManager {
 
 /// The argument by which the browser's own context menu tells commands where it was opened.
 inline constexpr char DISABLE_FINDINBROWSER_FLAG[] = "DisableFindInBrowser";
+inline bool isInBrowser(const CommandContext& menu) {
+    return menu.hasArgument(DISABLE_FINDINBROWSER_FLAG);
+}
 
 /// Opens the branches that lead to an object in the browser of a design, and scrolls to it.
 void createAndDisplay(const AssetSession* session, const Ks::ObjectPath& path);

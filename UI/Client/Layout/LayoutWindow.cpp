@@ -4,6 +4,7 @@
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/StartPage.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -473,6 +474,13 @@ void LayoutWindow::fill() {
         standIn->deleteLater();
         standIns_.erase(area);
     }
+}
+
+void LayoutWindow::settle() {
+    CommandWatch::get()->tell();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    resizePanels();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
 }
 
 void LayoutWindow::closePanel(PanelWindow* panel) {

@@ -69,6 +69,8 @@ public:
     void follow(Area* area);
     /// Makes the contents that could not be made before, such as pages of a session that has begun since.
     void fill();
+    /// Gives toolbars and panels their room now, which they would otherwise take soon.
+    void settle();
     void closePanel(PanelWindow* panel);
     Ks::IString panelState() const;
     /// The panels above and below share what is left.

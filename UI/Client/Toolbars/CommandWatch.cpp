@@ -61,15 +61,13 @@ CommandWatch::CommandWatch() {
 }
 
 void CommandWatch::touch() {
-    if (std::exchange(waiting_, true))
-        return;
-    QMetaObject::invokeMethod(
-        this,
-        [this] {
-            waiting_ = false;
-            Q_EMIT changed();
-        },
-        Qt::QueuedConnection);
+    if (!std::exchange(waiting_, true))
+        QMetaObject::invokeMethod(this, &CommandWatch::tell, Qt::QueuedConnection);
+}
+
+void CommandWatch::tell() {
+    if (std::exchange(waiting_, false))
+        Q_EMIT changed();
 }
 
 }  // namespace Ku

@@ -11,6 +11,8 @@ class CommandWatch : public QObject {
 public:
     static CommandWatch* get();
     void touch();
+    /// Tells now what it would tell soon.
+    void tell();
 
 Q_SIGNALS:
     void changed();

@@ -469,8 +469,8 @@ static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) 
         {L"CutCommand", L"PasteCommand", L"RenameCommand", L"UpdateNamedViewNameCommand", L"DeleteCommand",
          L"RemoveNamedViewCommand"},
         {L"FindInBrowser", L"FindInWindow", L"LookAtCommand"},
-        {L"PanCommand", L"ZoomCommand", L"OrbitCommand", L"FreeOrbitCommand", L"ConstrainedOrbitCommand",
-         L"SetOrbitCenterCommand", L"ResetOrbitCenterCommand"},
+        {L"RepeatCommand", L"PanCommand", L"ZoomCommand", L"OrbitCommand", L"FreeOrbitCommand",
+         L"ConstrainedOrbitCommand", L"SetOrbitCenterCommand", L"ResetOrbitCenterCommand"},
     };
     for (std::size_t i = 0; i < sections.size(); ++i)
         if (const auto found = std::ranges::find(sections[i], command->id()); found != sections[i].end())
@@ -502,6 +502,7 @@ void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
         const int own = placeInContextMenu(definition).first;
         if (std::exchange(section, own) != own && !menu->isEmpty())
             menu->addSeparator();
+        definition->updateInputControl(context);
         add(menu, definition);
         auto* const action = menu->findChild<QAction*>(Ks::toQString(definition->id()));
         if (action && dynamic_cast<IContextMenuEntry*>(definition)) {

@@ -60,12 +60,13 @@ Ks::IString shareFeedbackTitle() {
 
 // ---- the window
 
+CDEComponentDef surveyPage(L"survey");
+
 /// Shows a survey. The answers to our own page go into a file on this computer.
 class FeedbackSurveyController : public PageWindowController {
 public:
     static FeedbackSurveyController* get() {
-        static CDEComponentDef definition(L"survey");
-        static FeedbackSurveyController controller(&definition);
+        static FeedbackSurveyController controller;
         return &controller;
     }
 
@@ -98,8 +99,8 @@ public:
     }
 
 private:
-    explicit FeedbackSurveyController(CDEComponentDef* definition)
-        : PageWindowController(definition, Ks::UniqueString::find("SurveyWebControllerIdentifier", true)) {
+    FeedbackSurveyController()
+        : PageWindowController(&surveyPage, Ks::UniqueString::find("SurveyWebControllerIdentifier", true)) {
         on("submitSurvey", saveAnswers);
         on("stopSurveys", [] { wantSurveys(false); });
     }

@@ -180,8 +180,6 @@ protected:
     void onSortFolderList() override;
 
     // Texts and pictures on widgets.
-    static QString bold(const QString& text);
-    static QString italic(const QString& text);
     static void setIcon(QPushButton* button, const Ks::ImageSetResource* images);
     static void setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images);
 
@@ -310,9 +308,7 @@ protected:
     std::map<Ks::HString, QString> m_userDisplayNames;
     mutable tbb::spin_rw_mutex m_userNamesMutex;
     bool m_bResizableDialog = false;
-    bool m_bShowDontSaveButton = false, m_bExportMode = false, m_bShowSendToOptions = false;
     const bool m_bShowSamples, m_bShowLocal;
-    bool m_bShowPartNumber = false;
     QStandardItem *m_projectsItem = nullptr, *m_samplesItem = nullptr, *m_defaultsItem = nullptr;
     bool m_bSamplesSelected = false;
     bool m_bMultiSelection = false;

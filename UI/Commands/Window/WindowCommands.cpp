@@ -1,3 +1,4 @@
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -59,10 +60,12 @@ void showFullScreen(bool fullScreen) {
         UIBaseOptionGroup::get()->wantToShowApplicationBar(!fullScreen);
     }
     // The menu went with the tabs.
+    const Ks::IString hint = L"fullscreen_leave";
     if (fullScreen)
-        MessageManager::get()->addMessage(
-            Message::make(localizedString("LeaveFullScreen", "Press Ctrl+Shift+F to leave full screen."),
-                          L"fullscreen_leave", 2));
+        MessageManager::get()->addMessage(Message::make(
+            localizedString("LeaveFullScreen", "Press Ctrl+Shift+F to leave full screen."), hint, 2));
+    else
+        Ks::NotificationStore::get()->deleteNotification(hint);
     CommandDefinitionMgr::get()->updateInputControlsByIds(
         {L"ShowWorkspaceFullScreenCommand", L"ShowWorkspaceNormalCommand"});
 }

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
@@ -39,6 +40,7 @@ namespace {
 
 const std::wstring lampArm = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02";
 const std::wstring deskLamp = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04";
+const std::wstring lampDrawing = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e05";
 
 /// The user has the design Hinge open, unchanged, at its first version.
 class WorkingTogether : protected Tests::SignedIn, public Tests::OpenWindow {
@@ -350,6 +352,15 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     run(L"Collaboration.mockService false");
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
+
+    run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
+    for (const std::size_t expected : {0u, 1u}) {
+        Ks::FlagsManager::get()->set("ecad-ndm-p1", expected == 1);
+        run(L"Store.Colleague open \"Desk Lamp Drawing\"");
+        EXPECT_EQ(avatarsOn(current()), expected);
+        run(L"Store.Colleague close \"Desk Lamp Drawing\"");
+    }
+    Ks::FlagsManager::get()->set("ecad-ndm-p1", false);
 }
 
 TEST_F(WorkingTogether, each_banner_has_its_way_out) {

@@ -408,8 +408,12 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.see(".state", "working offline");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     page.see(".item", "V7");
-    run("Store.Colleague role Bracket none");
-    page.see(".state", "no permission");
+    {
+        const Tests::LoggedLines log;
+        run("Store.Colleague role Bracket none");
+        page.see(".state", "no permission");
+        waitUntil([&] { return log.lines.find("The history can't be shown") != HString::npos; });
+    }
     run("Store.Colleague role Bracket editor");
 
     // Another tab has no panel, and this one has it back.

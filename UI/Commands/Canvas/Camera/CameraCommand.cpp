@@ -3,6 +3,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Scene/CameraTranscript.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Commands/SelectCommand.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -82,9 +83,9 @@ bool CameraCmdDef::isOverNothing() {
     return under && under->sceneSelection().isBackground();
 }
 
-bool CameraCmdDef::nothingIsSelected() {
+bool CameraCmdDef::isCanvasMenuWithoutSelection(const CommandContext& menu) {
     const Ks::SelectionSet* selection = SelectionMgr::activeSessionSelectionSet();
-    return !selection || selection->isEmpty();
+    return !BrowserManager::isInBrowser(menu) && (!selection || selection->isEmpty());
 }
 
 CommandDeclaration cameraCommand(CommandDeclaration command) {

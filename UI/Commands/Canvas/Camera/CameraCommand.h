@@ -50,7 +50,7 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override;
-    static bool nothingIsSelected();
+    static bool isCanvasMenuWithoutSelection(const CommandContext& menu);
 };
 
 /// Completes the declaration of a command that moves the camera in one step, whatever else is running.

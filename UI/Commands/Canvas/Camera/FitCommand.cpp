@@ -15,13 +15,15 @@ KU_ADDIN_MEMBER(ZoomFitCmdGroupDef);
 
 namespace {
 
+constexpr char originArgument[] = "InsertCommandFromToolbarFlag";
+constexpr wchar_t toolbarOrigin[] = L"ToolbarInsert";
+
 class FitCmd : public Command {
 public:
     FitCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
         isReportV2(true);
         domainIntent(L"Platform");
-        const auto* origin = Ks::UniqueString::find("InsertCommandFromToolbarFlag", true);
-        repeatable(!Ks::Strings::equalIgnoringCase(context.argumentAsString(origin), L"ToolbarInsert"));
+        repeatable(!Ks::Strings::equalIgnoringCase(context.argumentAsString(originArgument), toolbarOrigin));
     }
 
 protected:
@@ -47,6 +49,14 @@ protected:
 Info* FitCmdDef::info() {
     static Info info{L"FitCommand", localizedString("Fit", "Fit"), Resources::Fit(), {}, "F6"};
     return &info;
+}
+
+/// Whoever fits the view with its button in the midst of other work wants to repeat that work, not the fit.
+void FitCmdDef::onClicked() {
+    CommandContext context = CommandContext::activeContext(CommandContext::click);
+    context.addArgument(originArgument, toolbarOrigin);
+    if (isAvailable(context))
+        executeCommand(context);
 }
 
 void FitCmdDef::wantToAddToSearchItems(SearchItemEvent& event) {

@@ -11,6 +11,7 @@ class FitCmdDef : public CameraCmdDef, public SearchItemEventSite {
 public:
     FitCmdDef() : CameraCmdDef(info()) { SearchItemEventSource::get()->subscribe(this); }
     static Info* info();
+    void onClicked() override;
     void wantToAddToSearchItems(SearchItemEvent& event) override;
 
 protected:

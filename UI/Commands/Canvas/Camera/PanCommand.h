@@ -11,7 +11,9 @@ public:
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
-    bool onAddToContextMenu(const CommandContext*) const override { return nothingIsSelected(); }
+    bool onAddToContextMenu(const CommandContext* menu) const override {
+        return isCanvasMenuWithoutSelection(*menu);
+    }
 };
 
 /// Moves the view sideways, with the point under the mouse held fast.

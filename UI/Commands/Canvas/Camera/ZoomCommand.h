@@ -11,7 +11,9 @@ public:
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
-    bool onAddToContextMenu(const CommandContext*) const override { return nothingIsSelected(); }
+    bool onAddToContextMenu(const CommandContext* menu) const override {
+        return isCanvasMenuWithoutSelection(*menu);
+    }
 };
 
 /// Comes closer or goes away while the mouse moves up and down.

@@ -19,7 +19,7 @@ const Ks::LogicalSelection* onlySelection() {
 }
 
 bool isSelectedElsewhere(const CommandContext& context) {
-    return onlySelection() && !context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
+    return onlySelection() && !BrowserManager::isInBrowser(context);
 }
 
 void findInBrowser(const CommandContext& context) {

@@ -1,3 +1,4 @@
+#include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -57,13 +58,14 @@ protected:
     }
     void onUpdateInputControl(const CommandContext& context) override {
         static const Ks::IString label = info()->name();
-        if (isApplicable(&context)) {
-            const Info& last = *context.assetSession()->commandManager()->lastCommandDef()->info();
-            changeAppearance(label + L' ' + last.name(), last.icon());
-        } else {
-            info()->icon(nullptr);
-            changeAppearance(label + L"...");
-        }
+        const Info* const last = isApplicable(&context)
+                                     ? context.assetSession()->commandManager()->lastCommandDef()->info()
+                                     : nullptr;
+        info()->icon(last ? last->icon() : nullptr);
+        changeAppearance(last ? label + L' ' + last->name() : label + L"...");
+    }
+    bool onAddToContextMenu(const CommandContext* menu) const override {
+        return !BrowserManager::isInBrowser(*menu);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<RepeatCmd>(this, context);

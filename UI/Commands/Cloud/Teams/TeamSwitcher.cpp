@@ -24,13 +24,9 @@ namespace {
 
 class CDETeamSwitcherDef : public CDEComponentDef {
 public:
-    static CDETeamSwitcherDef* get() {
-        static CDETeamSwitcherDef instance;
-        return &instance;
-    }
+    CDETeamSwitcherDef() : CDEComponentDef(L"team-switcher") {}
 
 private:
-    CDETeamSwitcherDef() : CDEComponentDef(L"team-switcher") {}
     void onInitConfig() override {
         setConfig("cacheBrowser", true);
         setConfig("reuseBrowser", true);
@@ -38,6 +34,9 @@ private:
     }
     void onUpdateConfig() override { setFeatureConfig("show-create-join-team", "true"); }
 };
+
+// Settings for pages are read once the application is ready, so the page must be known by then.
+CDETeamSwitcherDef definition;
 
 JSONNode getTeamList() {
     const JSONNode list;
@@ -84,8 +83,7 @@ JSONNode getInvitedTeamList() {
 class TeamSwitcherWebController : public CDEWebController {
 public:
     TeamSwitcherWebController()
-        : CDEWebController(CDETeamSwitcherDef::get(),
-                           Ks::UniqueString::find("TeamSwitcherWebControllerIdentifier")) {
+        : CDEWebController(&definition, Ks::UniqueString::find("TeamSwitcherWebControllerIdentifier")) {
         on("getTeamList", getTeamList);
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);

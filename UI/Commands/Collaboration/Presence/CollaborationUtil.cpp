@@ -15,11 +15,22 @@
 
 namespace Ku::Commands {
 
+namespace {
+
+/// What people work on together: a design, and with this flag a drawing too.
+Ks::Asset* sharedAsset(const Ks::Document& document) {
+    Ks::Asset* const design = document.findAsset(Ks::veltraAssetType);
+    const bool withDrawings = Ks::FlagsManager::get()->isOn("ecad-ndm-p1");
+    return design || !withDrawings ? design : document.findAsset(Ks::drawingAssetType);
+}
+
+}  // namespace
+
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> CollaborationUtil::getCollaborationData(
     const Ks::Document* document, bool excludeCurrentUser) {
     if (!document)
         throw std::invalid_argument("Null document ptr");
-    if (document->findAssets(Ks::veltraAssetType).empty())
+    if (!sharedAsset(*document))
         return {};
     auto designs = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(document));
     designs.push_back(const_cast<Ks::Document*>(document));
@@ -140,7 +151,7 @@ Ks::JSONNode CollaborationUtil::pageData(const Ks::HString& lineage) {
 }
 
 void CollaborationUtil::refreshDesignRootCompBrowserEntry(const Ks::Document* document) {
-    const Ks::Asset* const asset = document ? document->findAsset(Ks::veltraAssetType) : nullptr;
+    const Ks::Asset* const asset = document ? sharedAsset(*document) : nullptr;
     const auto* const design = asset ? Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter()) : nullptr;
     if (design && design->rootComponentInstance())
         const Ks::EntityChange change(design->rootComponentInstance()->targetComponentBase());

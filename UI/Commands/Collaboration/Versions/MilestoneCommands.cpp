@@ -434,8 +434,7 @@ public:
 
     bool standsInContextMenu(const CommandContext& context) override {
         const auto* const instance = History::selectedInstance();
-        const bool isInBrowser = context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
-        if (!onIsVisible(&context) || !isInBrowser || !designToVersion(true) ||
+        if (!onIsVisible(&context) || !BrowserManager::isInBrowser(context) || !designToVersion(true) ||
             !(instance->isRootComponentInstance() || instance->isXDocumentRef()))
             return false;
         const IString reason = whyNoVersion(true);

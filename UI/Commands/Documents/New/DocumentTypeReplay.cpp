@@ -156,7 +156,7 @@ const Ks::TextCommandFunction cancelDialog{
 
 const Ks::TextCommandFunction selectType{
     "Commands", "SelectDocumentType",
-    "<documentId> Selects a document type in the document type selector dialog during replay", "%s",
+    "<documentId> Selects a document type in the document type selector dialog during replay", "",
     [](const TextCommandParameters& parameters) {
         if (parameters.parameters() == 0)
             return TextCommandResult(1, L"Missing parameter: documentId required");
@@ -166,7 +166,7 @@ const Ks::TextCommandFunction selectType{
 
 const Ks::TextCommandFunction setUiData{
     "Commands", "SetDocumentTypeUiData",
-    "<uiDataBase64> Sets the UI data of the document type selector dialog during replay", "%s",
+    "<uiDataBase64> Sets all UI data for the document type selector dialog during replay (generic)", "",
     [](const TextCommandParameters& parameters) {
         if (parameters.parameters() == 0)
             return TextCommandResult(1, L"Missing parameter: uiDataBase64 required");

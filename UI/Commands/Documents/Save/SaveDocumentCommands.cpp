@@ -82,6 +82,15 @@ private:
     static bool save(Ks::Document& document, const Ks::IString& path, Ks::Status& status);
 };
 
+/// The design goes by its file's name until the user gives it one. The first attempt to save it may have
+/// failed.
+void giveFile(Ks::Document& document, const Ks::IString& path) {
+    const auto nameOf = [](const Ks::IString& file) { return Ks::ToIString(Ks::toPath(file).stem()); };
+    if (document.documentName() == (document.path().empty() ? L"Untitled" : nameOf(document.path())))
+        document.documentName(nameOf(path));
+    document.path(path);
+}
+
 bool isInProject(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     return store && store->isCloudFile(Ks::toPath(path));
@@ -154,7 +163,7 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
         return;
     const Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
     if (!document->isOnDisk() && !target.empty())
-        document->path(target);
+        giveFile(*document, target);
 
     bool asLatest = false;
     if (!Utils::checkNewerVersions(document.get(), asLatest, status))

@@ -39,6 +39,7 @@ struct Panel {
     Condition allowed;
     /// Instead of showing or hiding the area.
     void (*change)(bool show) = nullptr;
+    CommandGroup group = CommandGroup::BaseGroup;
 };
 
 template <Ks::Option<bool> UIBaseOptionGroup::*option>
@@ -131,9 +132,9 @@ const Panel panels[] = {
     {"QMLCommandPropertyPalette", "Hide Command Property Palette", "Show Property Command Palette",
      "QMLCommandDialogPropertyPanel", Resources::FullScreen, nullptr, nullptr},
     {"ActivityFeed", "Hide Comments", "Show Comments", "ActivityFeed", Resources::DeselectedListItem,
-     wish<&Options::wantToShowActivityFeed>, commentsAllowed},
+     wish<&Options::wantToShowActivityFeed>, commentsAllowed, nullptr, CommandGroup::DebugGroup},
     {"Browser", "Hide Browser", "Show Browser", "BrowserWindow", Resources::DeselectedListItem,
-     wish<&Options::wantToShowBrowser>, browserAllowed},
+     wish<&Options::wantToShowBrowser>, browserAllowed, nullptr, CommandGroup::DebugGroup},
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar",
      Resources::DeselectedListItem, wish<&Options::wantToShowNavigationToolbar>, showsDesign},
     {"Orientix", "Hide Orientix", "Show Orientix", "Orientix", Resources::DeselectedListItem,
@@ -142,7 +143,7 @@ const Panel panels[] = {
      Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported,
      showPerformance},
     {"TextCommands", "Hide Text Commands", "Show Text Commands", "TextCommands", Resources::TextCommand,
-     wish<&Options::wantToShowTextCommands>, textCommandsAllowed},
+     wish<&Options::wantToShowTextCommands>, textCommandsAllowed, nullptr, CommandGroup::DebugGroup},
 };
 
 /// False when the layout has no such area.
@@ -168,6 +169,7 @@ CommandDeclaration switchPanel(const Panel& panel, bool show) {
     return {.id = id,
             .name = localizedString(id, show ? panel.showText : panel.hideText),
             .icon = panel.icon(),
+            .groups = {CommandGroup::BaseGroup, panel.group},
             .undisturbing = true,
             .domainIntent = L"Platform",
             .visible = changes,

@@ -1,6 +1,7 @@
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Framework/CommandDefinition.h"
@@ -115,17 +116,21 @@ void AssetShell::onPreActivate(Shell* previous) {
 void AssetShell::onPostActivate() {
     StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
                 L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
+    // A server works with designs that nobody looks at.
+    const bool isWatched = !Ks::VASUtil::isVASContext();
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
     sessions->preActivate();
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() currentAssetSession %1$.5f");
-    showArrangement();
+    if (isWatched)
+        showArrangement();
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() arrangement %1$.5f");
     SplitViewMgr::get(workspace()->windowIndex())->updateViewsSize();
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %1$.5f");
     sessions->activate();
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %1$.5f");
-    bindView();
+    if (isWatched)
+        bindView();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() bindView %1$.5f");
     sessions->postActivate();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");

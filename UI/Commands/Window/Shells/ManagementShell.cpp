@@ -48,9 +48,4 @@ void ManagementShell::onPreDeactivate(Shell* next) {
     workspaceWindow()->arrangementManager()->remove(arrangement());
 }
 
-ManagementGraphicsView* ManagementGraphicsView::get() {
-    static const auto instance = Ks::makeRef<ManagementGraphicsView>();
-    return instance.get();
-}
-
 }  // namespace Ku::Commands

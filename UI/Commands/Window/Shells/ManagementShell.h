@@ -1,6 +1,5 @@
 #pragma once
 
-#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Windows/Shell.h"
 
 namespace Ku::Commands {
@@ -19,13 +18,6 @@ public:
 
 private:
     using Shell::Shell;
-};
-
-/// A view of nothing, for canvases without a design.
-class ManagementGraphicsView : public GraphicsView {
-    KS_INTERFACE("Ku::Commands::ManagementGraphicsView", ManagementGraphicsView, GraphicsView)
-public:
-    static ManagementGraphicsView* get();
 };
 
 }  // namespace Ku::Commands

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -39,6 +40,9 @@ void SceneBasedShell::fillCanvases() {
             canvas->setFocus();
         }
     }
+    // Toolbars that came later would change the canvas's size, and a large design would be drawn again.
+    if (const Arrangement* const shown = workspaceWindow()->arrangementManager()->arrangement())
+        shown->window()->settle();
     workspaceWindow()->forceImmediateRepaint();
 }
 

@@ -15,7 +15,7 @@ public:
     GraphicsView* view() const { return onView(); }
     GraphicsView* nextView(GraphicsView* after) const { return onNextView(after); }
 
-    /// Gives each canvas a view. The flags go to the canvases.
+    /// Gives each canvas a view.
     void bindView();
     /// Takes a view out of its canvases; null: all views.
     void unbindView(const GraphicsView* view);

@@ -36,8 +36,11 @@ void closeTab() {
 void cycleTabs(int step) {
     ApplicationBar* const bar = ApplicationBar::get(-1);
     const int count = bar ? bar->tabs() : 0;
-    if (count > 0)
-        bar->requestTabActivate((bar->currentIndex() + step + count) % count);
+    if (count == 0)
+        return;
+    // The home tab stands before the first one.
+    const int current = step < 0 ? std::max(bar->currentIndex(), 0) : bar->currentIndex();
+    bar->requestTabActivate((current + step + count) % count);
 }
 
 }  // namespace

@@ -3,12 +3,16 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Sessions/Clipboard.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include <QtWidgets/QMenu>
 
 #include <random>
 
@@ -210,15 +214,26 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
 }
 
 TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
-    EXPECT_FALSE(isOffered(L"RepeatCommand"));
+    command(L"FitCommand")->onClicked();
+    EXPECT_FALSE(isOffered(L"RepeatCommand")) << "the button only looks at the work";
     Tests::run(L"Commands.Start FitCommand");
-    EXPECT_TRUE(isOffered(L"RepeatCommand"));
-    Ku::CommandDefinitionMgr::get()->updateInputControlById(L"RepeatCommand");
-    EXPECT_EQ(command(L"RepeatCommand")->info()->name(), L"Repeat Fit");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
-    Tests::run(L"Commands.Start RepeatCommand");
+    auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
+    QMenu onCanvas, inBrowser;
+    Ku::Menus::fillContextMenu(&onCanvas, context);
+    auto* const repeat = onCanvas.findChild<QAction*>("RepeatCommand");
+    ASSERT_TRUE(repeat);
+    EXPECT_EQ(repeat->text(), "Repeat Fit");
+    repeat->trigger();
     EXPECT_GT(camera().extentsWidth(), width);
+
+    context.addArgument(Ku::BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
+    Ku::Menus::fillContextMenu(&inBrowser, context);
+    for (const char* id : {"RepeatCommand", "PanCommand", "ZoomCommand"}) {
+        EXPECT_TRUE(onCanvas.findChild<QAction*>(id)) << id;
+        EXPECT_FALSE(inBrowser.findChild<QAction*>(id)) << id;
+    }
 }
 
 // Whatever people do, in whatever order: step by step they come back to the design they began with.

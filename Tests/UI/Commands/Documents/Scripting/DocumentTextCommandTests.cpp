@@ -25,6 +25,7 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     run(L"Document.Save " + quoted("My lamp"));
     EXPECT_TRUE(std::filesystem::exists(folder / "My lamp.v3d")) << "the name gets its extension";
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("My lamp.v3d")));
+    EXPECT_EQ(Ks::DocumentMgr::get()->currentDocument()->displayName(), L"My lamp");
 
     run(L"Document.Create VeltraAssetType");
     const auto same = tryRun(L"Document.Save " + quoted("My lamp"));

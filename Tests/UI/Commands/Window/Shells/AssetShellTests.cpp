@@ -36,6 +36,21 @@ TEST_F(AssetShells, divide_the_window_into_canvases) {
     }
 }
 
+TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
+    std::vector<QSize> drawn;
+    Ku::GraphicsCanvas::overlayAll(&drawn, [&](QPainter&, Ku::GraphicsCanvas& canvas) {
+        if (canvas.view())
+            drawn.push_back(canvas.size());
+    });
+    newDesign(L"Part");
+    // Whatever comes soon after.
+    for (int i = 0; i < 10; ++i)
+        QCoreApplication::processEvents();
+    Ku::GraphicsCanvas::overlayAll(&drawn, {});
+    ASSERT_FALSE(drawn.empty());
+    EXPECT_THAT(drawn, testing::Each(Ku::GraphicsCanvas::allCanvases().front()->size()));
+}
+
 TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     newDesign(L"Part");
     Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
@@ -52,6 +67,8 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
 
     const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
     area("BrowserPalette")->collapsed(false);
+    // It gets its former width first.
+    QCoreApplication::processEvents();
     shell()->arrangement()->window()->resizeDocks({browser()}, {420}, Qt::Horizontal);
     Tests::waitUntil([&] { return browser()->width() == 420; });
     Ku::WorkspaceMgr::get()->closeAll();
@@ -89,6 +106,16 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
             EXPECT_EQ(isOffered(hide.c_str()), shown);
             EXPECT_EQ(isOffered(show.c_str()), !shown);
         }
+    }
+
+    for (const char* which : {"first", "second"}) {
+        Tests::run(L"Commands.Start DefineGridCmd");
+        EXPECT_TRUE(area("QTCommandDialogContentPanel")->visible()) << which;
+        EXPECT_TRUE(isOffered(L"HideCommandPaletteCommand")) << which;
+        Tests::run(L"KuCommands.HideCommandPaletteCmd");
+        EXPECT_FALSE(area("QTCommandDialogContentPanel")->visible()) << which;
+        EXPECT_TRUE(isOffered(L"ShowCommandPaletteCommand")) << which;
+        Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
     }
 }
 

@@ -23,6 +23,9 @@ TEST_F(DesignTabs, show_the_design_that_is_chosen) {
     EXPECT_EQ(Ku::ApplicationBar::get()->currentIndex(), 0);
     Tests::run(L"KuCommands.CycleTabsBackwardCmd");
     EXPECT_EQ(shown(), second) << "before the first comes the last";
+    Tests::run(L"KuCommands.ShowVeltraHomeCmd");
+    Tests::run(L"KuCommands.CycleTabsBackwardCmd");
+    EXPECT_EQ(shown(), second) << "and before the home tab, too";
     first->documentName(L"Renamed");
     EXPECT_THAT(tabs(), ElementsAre(L"Renamed", L"Second"));
 
