@@ -18,8 +18,6 @@ public:
         zip_error_init(&error_);
     }
     ~Target() {
-        if (written_.valid())
-            written_.wait();
         if (handle_ >= 0)
             ::close(handle_);
         zip_error_fini(&error_);
@@ -42,7 +40,7 @@ public:
             case ZIP_SOURCE_SEEK_WRITE:
                 return seek(data, size);
             case ZIP_SOURCE_COMMIT_WRITE:
-                return writeBlock() && finishBlock() ? 0 : -1;
+                return writeBlock() ? 0 : -1;
             case ZIP_SOURCE_ERROR:
                 return zip_error_to_data(&error_, data, size);
             case ZIP_SOURCE_FREE:
@@ -54,7 +52,9 @@ public:
     }
 
 private:
-    static constexpr std::size_t blockSize = 2 << 20;
+    /// Small enough to stay in the processor's cache.
+    static constexpr std::size_t blockSize = 512 << 10;
+    static constexpr std::uint64_t sendSize = 4 << 20;
 
     zip_int64_t fail(int code, int systemCode) {
         zip_error_set(&error_, code, systemCode);
@@ -71,42 +71,25 @@ private:
         return 0;
     }
 
-    /// The system takes a block while libzip fills the next one.
     bool writeBlock() {
-        if (!finishBlock())
-            return false;
-        std::swap(block_, leaving_);
-        block_.clear();
-        const auto policy = leaving_.size() < blockSize ? std::launch::deferred : std::launch::async;
-        written_ = std::async(policy, [this, position = position_] { return write(position); });
-        position_ += leaving_.size();
-        end_ = std::max(end_, position_);
-        progress_.report(std::min(1.0, double(end_) / double(expectedSize_)));
-        return true;
-    }
-
-    bool finishBlock() {
-        int code = written_.valid() ? written_.get() : 0;
         if (progress_.isCancelled())
-            code = ECANCELED;
-        if (code != 0)
-            fail(ZIP_ER_WRITE, code);
-        return code == 0;
-    }
-
-    int write(std::uint64_t position) {
-        for (std::string_view left = leaving_; !left.empty();) {
-            const ssize_t written = ::pwrite(handle_, left.data(), left.size(), off_t(position));
+            return fail(ZIP_ER_WRITE, ECANCELED), false;
+        for (std::string_view left = block_; !left.empty();) {
+            const ssize_t written = ::pwrite(handle_, left.data(), left.size(), off_t(position_));
             if (written < 0 && errno != EINTR)
-                return errno;
+                return fail(ZIP_ER_WRITE, errno), false;
             const auto count = std::size_t(std::max<ssize_t>(written, 0));
             left.remove_prefix(count);
-            position += count;
+            position_ += count;
         }
-        if (leaving_.size() >= blockSize)
-            ::sync_file_range(handle_, off_t(position - leaving_.size()), off_t(leaving_.size()),
-                              SYNC_FILE_RANGE_WRITE);
-        return 0;
+        block_.clear();
+        end_ = std::max(end_, position_);
+        if (const auto whole = end_ / sendSize * sendSize; whole > sent_) {
+            ::sync_file_range(handle_, off_t(sent_), off_t(whole - sent_), SYNC_FILE_RANGE_WRITE);
+            sent_ = whole;
+            progress_.report(std::min(1.0, double(end_) / double(expectedSize_)));
+        }
+        return true;
     }
 
     const std::filesystem::path file_;
@@ -114,11 +97,9 @@ private:
     Progress& progress_ = Progress::current();
     int handle_ = -1;
     zip_error_t error_;
-    /// What libzip is filling, and what the system is taking.
-    std::string block_, leaving_;
-    std::future<int> written_;
-    /// Where the block belongs, and where the file ends.
-    std::uint64_t position_ = 0, end_ = 0;
+    std::string block_;
+    /// Where the block belongs, where the file ends, and up to where it is on its way to the disk.
+    std::uint64_t position_ = 0, end_ = 0, sent_ = 0;
 };
 
 }  // namespace

@@ -30,8 +30,6 @@ public:
     std::shared_ptr<const Mesh> mesh() const { return get<std::shared_ptr<const Mesh>>("mesh"); }
     void mesh(std::shared_ptr<const Mesh> mesh) { set("mesh", std::move(mesh)); }
     EntityValue<IString> appearance{this, "appearance"};
-    /// Whether MaterialX, and with it other programs, can hold the appearance.
-    EntityValue<bool> hasPortableAppearance{this, "portableAppearance", true};
     /// Red, green, blue from 0 to 1; none: the colour of the appearance.
     EntityValue<std::vector<double>> color{this, "color"};
     BBox bounds() const override;

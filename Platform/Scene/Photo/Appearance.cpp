@@ -50,11 +50,19 @@ Appearance Appearance::named(std::wstring_view name, const Color& color) {
             mirrors ? Vec(limited(color.red), limited(color.green), limited(color.blue)) : linearOf(color)};
 }
 
+Appearance Appearance::named(std::wstring_view name) {
+    return named(name, entryOf(name).color);
+}
+
 Appearance Appearance::of(const Geometry::Body& body) {
     const IString name = body.appearance();
     const auto own = body.color();
-    return named(name,
-                 own.size() >= 3 ? Color{float(own[0]), float(own[1]), float(own[2])} : entryOf(name).color);
+    return own.size() >= 3 ? named(name, Color{float(own[0]), float(own[1]), float(own[2])}) : named(name);
+}
+
+bool Appearance::isImported(const Geometry::Body& body) {
+    const IString name = body.appearance();
+    return !name.empty() && entryOf(name).name != name;
 }
 
 std::vector<IString> Appearance::names() {

@@ -17,7 +17,11 @@ struct Appearance {
 
     /// The library's appearance of this name, in a colour of the screen. Other names give satin plastic.
     static Appearance named(std::wstring_view name, const Color& color);
+    /// The same in the appearance's own colour.
+    static Appearance named(std::wstring_view name);
     static Appearance of(const Geometry::Body& body);
+    /// Whether the body's appearance comes from another program, and only its name is known.
+    static bool isImported(const Geometry::Body& body);
     static std::vector<IString> names();
 
     Kind kind = diffuse;

@@ -101,12 +101,15 @@ Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* in
 
 // ---- the commands
 
-void openDesign(const CommandContext&, Ks::Status& status) {
-    constexpr int open = 0;
+/// A folder among the arguments is offered beside the projects.
+void openDesign(const CommandContext& arguments, Ks::Status& status) {
+    constexpr int open = 0, openLocal = 2;
+    const Ks::IString folder = arguments.argumentAsString(CommandContext::pathArgumentName());
     bool localChosen = false;
     Ks::HString projectId;
-    const auto file = picker().selectFileInProject(open, text("OpenTitle", "Open"), "*", {}, localChosen,
-                                                   projectId, {}, {});
+    const auto file = picker().selectFileInProject(
+        folder.empty() ? open : openLocal, text("OpenTitle", "Open"), "*", {}, localChosen, projectId,
+        {folder, Ks::ToIString(Ks::toPath(folder).filename())}, {});
     auto* const definitions = CommandDefinitionMgr::get();
     if (localChosen) {
         status += definitions->executeCommand(L"OpenDocumentCommand",

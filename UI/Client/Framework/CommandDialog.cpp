@@ -4,6 +4,7 @@
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputTable.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -403,6 +404,11 @@ private:
             dialog_ = nullptr;
         }
         const bool wanted = command && command->getCmdUIData()->cmdDialogShown();
+        // A dialog that was hidden for one command is there for the next, and can be hidden again.
+        if (command) {
+            UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
+            UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);
+        }
         Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
         static const auto* const name = Ks::UniqueString::find("QTCommandDialogContentPanel", true);
         std::vector<Area*> areas;

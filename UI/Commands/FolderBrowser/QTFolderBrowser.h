@@ -77,6 +77,8 @@ public:
 
     /// Whether files of this kind are opened by some module. The extension has its dot.
     bool checkisAddInFile(const Ks::IString& extension) const;
+    /// The same for a row that shows an entry of this computer.
+    bool canOpenLocalFile(int row) const;
 
     /// Describes a folder for other modules.
     static bool createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
@@ -180,8 +182,6 @@ protected:
     void onSortFolderList() override;
 
     // Texts and pictures on widgets.
-    static QString bold(const QString& text);
-    static QString italic(const QString& text);
     static void setIcon(QPushButton* button, const Ks::ImageSetResource* images);
     static void setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images);
 
@@ -310,9 +310,7 @@ protected:
     std::map<Ks::HString, QString> m_userDisplayNames;
     mutable tbb::spin_rw_mutex m_userNamesMutex;
     bool m_bResizableDialog = false;
-    bool m_bShowDontSaveButton = false, m_bExportMode = false, m_bShowSendToOptions = false;
     const bool m_bShowSamples, m_bShowLocal;
-    bool m_bShowPartNumber = false;
     QStandardItem *m_projectsItem = nullptr, *m_samplesItem = nullptr, *m_defaultsItem = nullptr;
     bool m_bSamplesSelected = false;
     bool m_bMultiSelection = false;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/Icons.h"
@@ -255,7 +256,9 @@ Ks::IString QTFolderBrowser::iconPathForFile(const std::shared_ptr<File>& file) 
 }
 
 bool QTFolderBrowser::checkisAddInFile(const Ks::IString& extension) const {
-    return !extension.empty() && Ks::TranslatorFileRecognizer().translator(L"file" + extension);
+    return extension.size() > 1 &&
+           (Ks::DocumentMgr::get()->documentType(Ks::ToHString(extension.substr(1))) ||
+            Ks::TranslatorFileRecognizer().translator(L"file" + extension));
 }
 
 // Texts and pictures on widgets.
@@ -285,14 +288,6 @@ QPushButton* QTFolderBrowser::addButton(QHBoxLayout* row, const char* objectName
     button->setAutoDefault(false);
     row->addWidget(button);
     return button;
-}
-
-QString QTFolderBrowser::bold(const QString& text) {
-    return "<html><body><b>" + text + "</b></body></html>";
-}
-
-QString QTFolderBrowser::italic(const QString& text) {
-    return "<html><body><i>" + text + "</i></body></html>";
 }
 
 void QTFolderBrowser::setIcon(QPushButton* button, const Ks::ImageSetResource* images) {

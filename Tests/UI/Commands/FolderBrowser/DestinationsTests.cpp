@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
@@ -132,6 +134,22 @@ TEST_F(Destinations, FilesAreChosenByName) {
     script({{L"LocalOpenButton", L"click"}});
     EXPECT_TRUE(helper.selectFiles(L"Open", "v3d", root, localChosen, true, false, 0).empty());
     EXPECT_TRUE(localChosen);
+}
+
+TEST_F(Destinations, AFolderOfThisComputerCanStandBesideTheProjects) {
+    struct Opened : AddInFileEventSite {
+        Opened() { AddInFileEventSource::get()->subscribe(this); }
+        void fileOpen(AddInFileEvent& event) override { files = event.fileNames(); }
+        std::vector<HString> files;
+    } opened;
+    const auto folder = Tests::newFolder();
+    FileUtil::writeFile(folder / "Lamp.v3d", "x");
+    bool localChosen = false;
+    HString projectId;
+    script({{L"folderTable", L"Lamp.v3d"}, {L"SaveButton", L"click"}});
+    helper.selectFileInProject(2, L"Open", "*", {}, localChosen, projectId,
+                               {ToIString(folder), L"My designs"}, {});
+    EXPECT_EQ(opened.files, std::vector<HString>{(folder / "Lamp.v3d").string()});
 }
 
 TEST_F(Destinations, EachUseListsItsOwnFiles) {

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/New/DocumentTypeSelectorDialog.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -77,7 +78,7 @@ void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<
                                                   "DocumentTypeSelectorDialogAcceptedCallback");
     });
     const auto* const tests = Ks::Test::TestMgr::get();
-    if (tests->testing() || tests->inAutoLogin())
+    if (tests->testing() || tests->inAutoLogin() || Ks::VASUtil::isVASContext())
         QObject::connect(dialog, &QTDocumentTypeSelectorDialog::dialogShown, dialog, &QDialog::accept,
                          Qt::QueuedConnection);
     dialog->show();

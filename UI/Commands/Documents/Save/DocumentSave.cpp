@@ -43,6 +43,10 @@ Ks::IString defaultDescriptionText() {
     return localizedString("UserSavedDescription", "User Saved");
 }
 
+bool takesMilestone(const Ks::Document* document) {
+    return !document->isConfiguredDesign() || !Ks::Utility::isConfigVersionsOnDemandEnabled();
+}
+
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
@@ -131,11 +135,6 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
     if (Ks::Utility::isBrightwaterOptInEnabledHub())
         label.description = save.document->description();
     return confirmed || Ks::TranscriptMgr::get()->replaying();
-}
-
-/// A configured design may get its versions only when somebody asks for one, never with a save.
-bool takesMilestone(const Ks::Document* document) {
-    return !document->isConfiguredDesign() || !Ks::Utility::isConfigVersionsOnDemandEnabled();
 }
 
 /// The milestone that the running command was given, for the design it names or for all.

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Scene/Photo/Appearance.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 
 namespace Ku::Commands::Utils {
@@ -41,7 +42,7 @@ bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* documen
             continue;
         for (const auto& [id, entity] : design->entities()) {
             const auto* body = Ks::query<Ks::Geometry::Body>(entity.get());
-            if (body && !body->hasPortableAppearance())
+            if (body && Ks::Scene::Appearance::isImported(*body))
                 unsupported.insert(body->appearance());
         }
     }

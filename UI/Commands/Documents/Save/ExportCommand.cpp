@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Scene/UsdzFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
@@ -21,6 +22,7 @@ namespace Ku::Commands {
 namespace {
 
 using Archive = Ks::ExportedDistributedDesignFile;
+namespace UsdzFile = Ks::Scene::UsdzFile;
 
 FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document) {
     if (!document->isCloud())
@@ -37,7 +39,7 @@ Ks::IString writableTypes() {
     }
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(identifiers);
-    return recognizer.fileFilter() + L";;" + Archive::filter();
+    return recognizer.fileFilter() + L";;" + UsdzFile::filter + L";;" + Archive::filter();
 }
 
 ConfigExport configExportOf(Ks::Document* document) {
@@ -63,6 +65,8 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
         return archive.write(document,
                              {.configuredComponents = options.asConfiguredDesigns,
                               .activeConfiguration = options.type == ConfigExport::activeConfiguration});
+    if (UsdzFile::isNamed(Ks::toPath(path)))
+        return UsdzFile::write(*document.activeAsset(), Ks::toPath(path));
     Ks::Status status;
     if (const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path))
         translator->save(document.activeAsset(), path, status);

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Support/Localized.h"
@@ -27,6 +28,16 @@ namespace {
 
 /// The file type of the last export.
 int lastExportTypeIndex = 0;
+
+const Preference configuredComponents{
+    Preference::saving, "exportConfiguredComponents", "Export configured components as configured designs",
+    [] {
+        using Options = Ks::DConfigOptionGroup;
+        auto& choice = Options::get()->exportConfiguredCompsAsConfiguredDesigns;
+        return Preference::checkBox(choice() == Options::configuredDesignChoice, [&choice](bool configured) {
+            choice(configured ? Options::configuredDesignChoice : 0);
+        });
+    }};
 
 /// What names of files can't hold on every system.
 constexpr const char* forbiddenInFiles = "\\/<>|\":?*";
@@ -62,10 +73,6 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
     setObjectName("dlgSaveFileOptions");
     setWindowModality(Qt::ApplicationModal);
-    m_bExportMode = question.isExport;
-    m_bShowDontSaveButton = question.offerDontSave;
-    m_bShowPartNumber = question.offerPartNumber;
-    m_bShowSendToOptions = question.offerSendTo;
     m_bResizableDialog = true;
     // Nothing was typed yet that a key could belong to.
     m_ignoreEventsSince = 0;
@@ -328,7 +335,7 @@ void QTSaveFileOptions::fillFileTypes() {
             if (!filter.trimmed().isEmpty())
                 m_comboType->addItem(filter.trimmed());
         }
-        if (m_bExportMode && !m_configExportType)
+        if (m_question.isExport && !m_configExportType)
             m_comboType->setCurrentIndex(lastExportTypeIndex < m_comboType->count() ? lastExportTypeIndex
                                                                                     : 0);
     }
@@ -348,7 +355,7 @@ void QTSaveFileOptions::fileTypeChanged(const QString& fileType) {
         m_editName->setText(m_editName->text().replace(' ', '_'));
     askCallback();
     if (!m_question.callback)
-        setCloudSaveEnabled(!m_bOffline && (!m_bExportMode || fileType.contains(".v3d")));
+        setCloudSaveEnabled(!m_bOffline && (!m_question.isExport || fileType.contains(".v3d")));
     updateExportAsConfiguredDesigns(fileType);
     updateSaveButtonState();
 }
@@ -369,7 +376,7 @@ void QTSaveFileOptions::updateExportAsConfiguredDesigns(const QString& fileType)
     if (!box)
         return;
     const ConfigExport& options = m_question.configExport;
-    const bool possible = fileType.contains(".v3z") && !options.nestedDisabled;
+    const bool possible = fileType.contains(".v3z");
     const bool forced = options.type == ConfigExport::configuredDesign && options.isConfigurableAssembly;
     const int remembered = Ks::DConfigOptionGroup::get()->exportConfiguredCompsAsConfiguredDesigns();
     box->setVisible(possible);
@@ -411,6 +418,7 @@ void QTSaveFileOptions::hideFileFilterStatus() {
         return;
     m_statusIcon->hide();
     m_statusLabel->hide();
+    fitHeight();
 }
 
 // The buttons.
@@ -437,14 +445,14 @@ void QTSaveFileOptions::save() {
 }
 
 bool QTSaveFileOptions::mayWriteLocalFile() {
-    if (!isLocalSaveChosen() || m_question.local.skipExistenceCheck)
+    if (!isLocalSaveChosen())
         return true;
     const std::filesystem::path file = getLocalSavePath();
     if (file == m_agreedPath)
         return true;
     std::vector<std::filesystem::path> written{file};
     // An archive is packed under another name first.
-    if (m_bExportMode && file.extension() == ".zam")
+    if (m_question.isExport && file.extension() == ".zam")
         written.push_back(std::filesystem::path(file).replace_extension(".zip"));
     for (const auto& path : written) {
         std::error_code error;
@@ -465,7 +473,7 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
 }
 
 void QTSaveFileOptions::accept() {
-    if (m_bExportMode && m_comboType)
+    if (m_question.isExport && m_comboType)
         lastExportTypeIndex = m_comboType->currentIndex();
     if (m_partNumberType)
         UIBaseOptionGroup::get()->lastPartNumberTypeIndex(m_partNumberType->currentIndex());

@@ -82,7 +82,6 @@ private:
     // The parts of the dialog, from top to bottom.
     void build();
     void beginSection();
-    void buildSendToOptions();
     void buildConfigExport();
     void buildName();
     void buildFileTypes();

@@ -37,11 +37,6 @@ void FileExportOptionsCallback::onFileFilterChanged(const Ks::IString& fileType)
     const auto is = [&](const wchar_t* extension) { return fileType.find(extension) != Ks::IString::npos; };
     if (is(L".v3z") || is(L".zpt") || is(L".dwg") || is(L".dxf") || is(L".fbx") || is(L".skp"))
         commentOnTranslation();
-    else if (context_ == image)
-        showFileFilterStatus(error,
-                             localizedString("SaveImageAs3MF_StatusCloud",
-                                             "The 3MF file format isn't viewable in Veltra Team."),
-                             false);
     else if (is(L".usdz"))
         commentOnAppearances();
     else
@@ -86,8 +81,6 @@ void FileExportOptionsCallback::commentOnTranslation() {
                     "This file type requires cloud translation, but the design has not been saved to the "
                     "cloud.<br>Please save the design and try again, or choose another file type."),
                 true);
-        case image:
-            return;
     }
 }
 

@@ -38,8 +38,7 @@ public:
         savedDesign = 0,
         /// A new version is saved before the export.
         pendingChanges = 1,
-        neverSaved = 2,
-        image = 3
+        neverSaved = 2
     };
     explicit FileExportOptionsCallback(eCallbackContext context) : context_(context) {}
 

@@ -11,9 +11,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QScreen>
-#include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QListWidget>
-#include <QtWidgets/QRadioButton>
 
 namespace Ku {
 
@@ -50,8 +48,6 @@ void QTSaveFileOptions::build() {
     m_mainLayout->addLayout(buildTitle());
 
     beginSection();
-    if (m_question.offerSendTo)
-        buildSendToOptions();
     if (m_question.isExport)
         buildConfigExport();
     buildName();
@@ -105,35 +101,6 @@ void QTSaveFileOptions::showHint(QLabel* label, const QString& text) {
     label->setVisible(!text.isEmpty());
 }
 
-// Only the export works here; the other two wait for a connection to the program that receives them.
-void QTSaveFileOptions::buildSendToOptions() {
-    auto* group = new QButtonGroup(this);
-    const std::tuple<const char*, const char*, const char*> options[] = {
-        {"placeInAssemblyName", "dlgSaveFileOptions_S2A_Assembly", "Place In Assembly"},
-        {"replaceName", "dlgSaveFileOptions_S2A_Replace", "Replace (starting shape)"},
-        {"exportArtifexPartName", "dlgSaveFileOptions_S2A_ExportPart", "Export as Artifex Part file (.zpt)"}};
-    for (const auto& [name, key, english] : options) {
-        auto* button = new QRadioButton(localizedQString(key, english), this);
-        button->setObjectName(name);
-        const int id = int(group->buttons().size());
-        button->setEnabled(id == 2);
-        button->setChecked(id == 2);
-        group->addButton(button, id);
-        m_contentLayout->addWidget(button);
-    }
-    auto* row = new QHBoxLayout;
-    auto* icon = new QLabel(this);
-    icon->setPixmap(Theme::get()->picture("information", 16));
-    auto* information = new QLabel(
-        localizedQString("QTSaveFileOptions_SendToArtifexMessage",
-                         "This file type requires cloud translation, which may take a few minutes."),
-        this);
-    information->setObjectName("SendToArtifexInformation");
-    row->addWidget(icon);
-    row->addWidget(information, 1);
-    m_contentLayout->addLayout(row);
-}
-
 void QTSaveFileOptions::buildConfigExport() {
     const ConfigExport& options = m_question.configExport;
     if (options.isConfiguredDesign) {
@@ -155,36 +122,11 @@ void QTSaveFileOptions::buildConfigExport() {
         add(Resources::ConfigurationFileImage(),
             localizedQString("ConfigExportTypeActiveConfig", "Active Configuration"),
             ConfigExport::activeConfiguration,
-            options.hasSimulationData
-                ? localizedQString(
-                      "ExportActiveTooltip_HasSIMGD",
-                      "<b>Active Configuration</b><br><br>Exports the latest version of the Active "
-                      "Configuration as "
-                      "a Standard Design document and saves it to your device.<br><br>Enter a name, select "
-                      "the file "
-                      "type, specify the location, then click Export.<br><br>Note: To include related "
-                      "Simulation and "
-                      "Generative Design data, right-click the default component in the browser, and use "
-                      "Save "
-                      "Configuration As.")
-                : versionText(
-                      "ExportActiveTooltipMenu",
-                      Ks::HString(
-                          "<b>Active Configuration</b><br><br>Exports the latest version of the Active "
-                          "<br>Configuration as a Standard Design document <br>") +
-                          exportSteps));
-        if (options.nestedDisabled) {
-            m_configExportType->setItemData(0, 0, Qt::UserRole - 1);  // disables the entry
-            m_configExportType->setItemData(
-                0,
-                localizedQString(
-                    "ExportDCTooltipDisabledMenu",
-                    "<b>Configured Design</b> (unavailable)<br><br>Export is unavailable for Configured "
-                    "Designs that "
-                    "contain Configured Components whose Insert features are configured."),
-                Qt::ToolTipRole);
-            m_configExportType->setCurrentIndex(1);
-        }
+            versionText(
+                "ExportActiveTooltipMenu",
+                Ks::HString("<b>Active Configuration</b><br><br>Exports the latest version of the Active "
+                            "<br>Configuration as a Standard Design document <br>") +
+                    exportSteps));
         m_contentLayout->addWidget(m_configExportType);
     }
     if (options.offerConfiguredDesigns) {
@@ -198,10 +140,7 @@ void QTSaveFileOptions::buildConfigExport() {
 }
 
 void QTSaveFileOptions::buildName() {
-    addLabel(m_question.offerSendTo
-                 ? localizedString("dlgSaveFileOptions_S2A_Name", "New Component Name") + L":"
-                 : localizedString("dlgSaveFileOptions_Name", "Name") + L":",
-             "labelName");
+    addLabel(localizedString("dlgSaveFileOptions_Name", "Name") + L":", "labelName");
     m_editName = new QLineEdit(this);
     m_editName->setObjectName("editName");
     m_editName->setAccessibleName(localizedQString("dlgSaveFileOptions_Name", "Name"));
@@ -211,15 +150,10 @@ void QTSaveFileOptions::buildName() {
 }
 
 void QTSaveFileOptions::buildFileTypes() {
-    QLabel* const label = addLabel(localizedString("dlgSaveFileOptions_Type", "Type:"), "labelType");
+    addLabel(localizedString("dlgSaveFileOptions_Type", "Type:"), "labelType");
     m_comboType = new QComboBox(this);
     m_comboType->setObjectName("comboType");
     m_contentLayout->addWidget(m_comboType);
-    // The program that the design is sent to decides the type.
-    if (m_bExportMode && m_bShowSendToOptions) {
-        label->hide();
-        m_comboType->hide();
-    }
 
     auto* row = new QHBoxLayout;
     m_statusIcon = new QLabel(this);
@@ -229,7 +163,8 @@ void QTSaveFileOptions::buildFileTypes() {
     row->addWidget(m_statusIcon, 0, Qt::AlignTop);
     row->addWidget(m_statusLabel, 1);
     m_contentLayout->addLayout(row);
-    hideFileFilterStatus();
+    m_statusIcon->hide();
+    m_statusLabel->hide();
 }
 
 void QTSaveFileOptions::buildPartNumber() {
@@ -263,10 +198,7 @@ void QTSaveFileOptions::buildLocation() {
         m_contentLayout->addSpacing(6);
         m_contentLayout->addWidget(m_checkSaveIn, 0, Qt::AlignLeft);
     } else {
-        addLabel(m_question.offerSendTo
-                     ? localizedString("dlgSaveFileOptions_S2A_SaveIn", "New File Location") + L":"
-                     : localizedString("dlgSaveFileOptions_SaveIn", "Location") + L":",
-                 "labelSaveIn");
+        addLabel(localizedString("dlgSaveFileOptions_SaveIn", "Location") + L":", "labelSaveIn");
     }
 
     auto* row = new QHBoxLayout;

@@ -22,9 +22,6 @@ struct ConfigExport {
     /// Its configured components can become configured designs of their own.
     bool offerConfiguredDesigns = false;
     bool asConfiguredDesigns = false;
-    /// Configured designs inside this one can't be exported.
-    bool nestedDisabled = false;
-    bool hasSimulationData = false;
     Ks::IString activeConfigurationName;
 };
 
@@ -46,7 +43,6 @@ struct SaveQuestion {
     bool isExport = false;
     bool offerDontSave = false;
     bool offerPartNumber = false;
-    bool offerSendTo = false;
     // Offered when they hold a value, which becomes the user's choice.
     std::optional<bool> replaceAllInstances, includeDrawings, includeConfigurationRules;
     ConfigExport configExport;

@@ -26,6 +26,8 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
                                          bool promptsAllowed);
 /// Whether closing the design needs more than a plain save.
 bool isConfigurationPending(Ks::Document* document);
+/// A configured design may get its milestones only when somebody asks for one, never with a save.
+bool takesMilestone(const Ks::Document* document);
 
 /// Asks where a design goes that gets a new place, and makes the item there.
 struct NewDocumentSave {

@@ -43,8 +43,6 @@ struct SaveFileDialogLocal : SaveTarget {
     bool enabled() const { return isChosen() && !path.empty(); }
 
     Ks::IString path;
-    /// The caller has written the file already: nobody is asked about it.
-    bool skipExistenceCheck = false;
 };
 
 /// An item of a project.

@@ -54,7 +54,7 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
         description = defaultDescriptionText();
     for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document)) {
         saved->description(description);
-        if (isMilestone && milestoneDocuments[saved->lineageId()])
+        if (isMilestone && milestoneDocuments[saved->lineageId()] && takesMilestone(saved))
             saved->milestone(milestoneName);
     }
     return true;

@@ -251,12 +251,10 @@ void showNotification(const Ks::IString& title, const Ks::IString& text) {
 }
 
 bool warnLegacyMaterials() {
-    const auto known = Ks::Scene::Appearance::names();
     std::set<Ks::IString> legacy;
     for (const Ks::PlacedBody& solid : Ks::visibleBodies(ActiveAssetUtils::asset())) {
-        if (const Ks::IString name = solid.body->appearance();
-            !name.empty() && !std::ranges::count(known, name))
-            legacy.insert(name);
+        if (Ks::Scene::Appearance::isImported(*solid.body))
+            legacy.insert(solid.body->appearance());
     }
     if (legacy.empty())
         return false;

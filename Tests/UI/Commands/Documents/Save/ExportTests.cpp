@@ -11,6 +11,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
 namespace {
 
@@ -51,6 +52,27 @@ TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
         EXPECT_EQ(Ks::visibleBodies(read->activeAsset()).size(), 1u);
         read->close();
     }
+}
+
+TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
+    Tests::run(L"Graphics.Appearance Plate \"Cherry <Wood>\"");
+    Ku::FileExportOptionsCallback callback(Ku::FileExportOptionsCallback::savedDesign);
+    Ku::SaveQuestion question;
+    question.filters = L"USDZ Files (*.usdz)";
+    question.isExport = true;
+    question.callback = &callback;
+    const auto panel = Ku::QTSaveFileOptions::create(question);
+    const auto labels = panel->findChildren<QLabel*>();
+    EXPECT_TRUE(std::ranges::any_of(labels, [](const QLabel* label) {
+        return label->text().contains("unsupported appearance: <i><b>Cherry &lt;Wood&gt;</b></i>");
+    }));
+
+    inDialog({{L"comboType", question.filters}, {L"SaveButton", L"click"}});
+    Tests::run(L"KuCommands.ExportCmd");
+    const Ks::HString file = Ks::FileUtil::readTextFile(folder / "Plate.usdz").value_or("");
+    // Other programs read the content in place, and expect it there.
+    EXPECT_EQ(file.find("#usda 1.0"), 64u);
+    EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
 }
 
 TEST_F(Export, PutsAFileIntoAProjectAndThenNewVersionsOfIt) {

@@ -175,10 +175,6 @@ TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfigu
     EXPECT_EQ(name->text(), "Long");
     EXPECT_FALSE(nested->isVisible());
     EXPECT_THAT(kind->toolTip().toStdString(), ::testing::HasSubstr("Active Configuration"));
-
-    options.nestedDisabled = true;
-    const auto restricted = QTSaveFileOptions::create(question);
-    EXPECT_EQ(restricted->findChild<QComboBox*>("configExportType")->currentIndex(), 1);
 }
 
 TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {

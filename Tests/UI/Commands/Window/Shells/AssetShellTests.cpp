@@ -107,6 +107,16 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
             EXPECT_EQ(isOffered(show.c_str()), !shown);
         }
     }
+
+    for (const char* which : {"first", "second"}) {
+        Tests::run(L"Commands.Start DefineGridCmd");
+        EXPECT_TRUE(area("QTCommandDialogContentPanel")->visible()) << which;
+        EXPECT_TRUE(isOffered(L"HideCommandPaletteCommand")) << which;
+        Tests::run(L"KuCommands.HideCommandPaletteCmd");
+        EXPECT_FALSE(area("QTCommandDialogContentPanel")->visible()) << which;
+        EXPECT_TRUE(isOffered(L"ShowCommandPaletteCommand")) << which;
+        Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    }
 }
 
 TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <filesystem>
+
+namespace Ks {
+
+class Asset;
+
+namespace Scene::UsdzFile {
+
+/// For file dialogs.
+inline constexpr wchar_t filter[] = L"USDZ Files (*.usdz)";
+/// Whether the file has the name of one.
+bool isNamed(const std::filesystem::path& file);
+/// Writes the visible bodies of a design with their appearances. Imported ones are replaced by "Steel Satin".
+Status write(const Asset& design, const std::filesystem::path& file);
+
+}  // namespace Scene::UsdzFile
+}  // namespace Ks
