@@ -117,16 +117,20 @@ async function createProject(_, title) {
     await askName({ title, label: "Name", confirm: "Create", work });
 }
 
+/** The refusals are named by what was to be deleted. */
+function refusalToDelete(items, { here, elsewhere, referenced }) {
+    const [{ type }] = items;
+    const isOne = items.length === 1;
+    const several = items.some((item) => item.type !== type) ? "MultipleSelection" : type === "File" ? "MultipleFile" : "MultipleFolders";
+    if (elsewhere) return `${elsewhere > 1 ? "Multiple" : ""}InUseDelete${isOne ? `Single${type}` : several}NotAllowed`;
+    if (referenced) return isOne ? "deleteSingleRefWarning" : "deleteMultipleRefWarning";
+    if (isOne && type === "File") return "LocalInUseDeleteSingleFileNotAllowed";
+    return `${here > 1 ? "Multiple" : "Single"}LocalInUseDeleteMultipleFileNotAllowed`;
+}
+
 async function moveToTrash(items) {
-    const banners = app.texts.bannerStrings;
-    const inUse = items.filter(({ reservedBy }) => reservedBy).length;
-    if (inUse > 1) return warn(banners.MultipleInUseDeleteMultipleSelectionNotAllowed);
-    if (inUse) return warn(items.length > 1 ? banners.InUseDeleteMultipleSelectionNotAllowed : banners.InUseDeleteSingleFileNotAllowed);
-    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
-    if (openDesigns > 1) return warn(banners.MultipleLocalInUseDeleteMultipleFileNotAllowed);
-    const isOneFile = items.length === 1 && items[0].type === "File";
-    if (openDesigns)
-        warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
+    const { using } = await ticket("delete_items", { ...idsOf(items), unlessInUse: true });
+    if (using) warn(format(app.texts.bannerStrings[refusalToDelete(items, using)], items[0].name));
 }
 
 /** The people of the project, and beside them a public link for everybody else. */
