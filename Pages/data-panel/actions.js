@@ -2,6 +2,7 @@
 
 import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
+import { refusalToDelete } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
@@ -69,8 +70,8 @@ async function rename(item) {
 
 async function moveToTrash(items) {
     if (!(await isSettled(items, "Move to Trash is unavailable"))) return;
-    const { refusal } = await ticket("delete_items", { items });
-    if (refusal) warn("Move to Trash is unavailable", text(trashRefusals[refusal]));
+    const { using } = await ticket("delete_items", { items, unlessInUse: true });
+    if (using) warn("Move to Trash is unavailable", text(trashRefusals[refusalToDelete(items, using)]));
 }
 
 const change = (name, items, refusal) => async () => (await isSettled(items, refusal)) && ticket(name, { items });

@@ -1,4 +1,4 @@
-// Why something can't go to the trash now, by the names that the application gives the reasons.
+// The panel's texts about things that can't go to the trash, by the names of `refusalToDelete`.
 
 export const trashRefusals = {
     deleteSingleRefWarning:

@@ -6,6 +6,7 @@ import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
 import { notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
+import { refusalToDelete } from "../common/trash.js";
 import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
@@ -118,8 +119,8 @@ async function createProject(_, title) {
 }
 
 async function moveToTrash(items) {
-    const { refusal } = await ticket("delete_items", idsOf(items));
-    if (refusal) warn(format(app.texts.bannerStrings[refusal], items[0].name));
+    const { using } = await ticket("delete_items", { ...idsOf(items), unlessInUse: true });
+    if (using) warn(format(app.texts.bannerStrings[refusalToDelete(items, using)], items[0].name));
 }
 
 /** The people of the project, and beside them a public link for everybody else. */

@@ -8,31 +8,20 @@ import { menuButton } from "../common/menu.js";
 import { bytes, compareNames, when } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
 import { busy, open, performFromMenu, showItemMenu } from "./actions.js";
-import { announce, app, pivots, stateOf } from "./session.js";
+import { announce, app, milestoneKind, pivots, stateOf } from "./session.js";
 
 /** The schemas' codes for what a column holds. */
 const cellType = { icon: 2, date: 3 };
 const day = 24 * 60 * 60 * 1000;
 const daysBack = { last_week: 7, last_month: 31, last_three_month: 92 };
 
-const milestoneKinds = {
-    standard_latest: "MILESTONE",
-    standard_old: "HISTORICAL_MILESTONE",
-    revision_latest: "REVISION_MILESTONE",
-    revision_old: "HISTORICAL_REVISION_MILESTONE",
-};
-
 /** As in the style sheet. Neither cards nor columns fit into a page so narrow. */
 const narrow = matchMedia("(max-width: 600px)");
 const viewOf = (viewType) => (narrow.matches ? "rows" : viewType === "list" ? "table" : "grid");
 
-/** What the newest milestone of a file is called, which may be an earlier version. */
-export const milestoneKind = ({ milestoneStatus }) => app.milestoneNames[milestoneKinds[milestoneStatus] ?? "MILESTONE"];
-
-function milestoneIcon(file) {
-    const { milestoneStatus: status, milestoneInfo: info } = file;
-    const kind = milestoneKind(file);
-    return status ? icon(status.endsWith("_old") ? "clock" : "flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
+function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
+    const kind = milestoneKind(status);
+    return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
 }
 
 function cellOf({ propertyId, dataType }) {

@@ -23,20 +23,6 @@ const Value& known(std::map<HString, Value>& values, const HString& id, Make&& m
     return found->second;
 }
 
-std::optional<Store::Version> newestMilestone(const Store::Item& item) {
-    const LocalService& service = *LocalService::get();
-    if (!item.milestone.empty())
-        return service.version(item.tipVersionId());
-    // Most files have no history to look through.
-    if (item.tipVersion > 1) {
-        for (const Store::Version& version : service.versions(item.id)) {
-            if (!version.milestone.empty())
-                return version;
-        }
-    }
-    return {};
-}
-
 JSONNode describeMilestone(const Store::Version& version) {
     const JSONNode json;
     json["name"] = version.milestone;
@@ -69,9 +55,8 @@ HString fileTypeOf(const HString& extension) {
 }
 
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
-    const auto item = LocalService::get()->item(lineageUrn);
-    const auto milestone = item ? newestMilestone(*item) : std::nullopt;
-    return milestone ? std::optional(describeMilestone(*milestone)) : std::nullopt;
+    const auto milestones = LocalService::get()->milestones(lineageUrn);
+    return milestones.empty() ? std::nullopt : std::optional(describeMilestone(milestones.front()));
 }
 
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
@@ -156,10 +141,14 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
     }
-    if (const auto milestone = newestMilestone(item)) {
-        const bool isLatest = milestone->number == item.tipVersion;
-        row["milestoneInfo"] = describeMilestone(*milestone);
-        row["milestoneStatus"] = milestoneCategory(*milestone) + (isLatest ? "_latest" : "_old");
+    // Most files of a large folder have a single version, and need no question.
+    if (item.tipVersion < 2 && item.milestone.empty())
+        return;
+    if (const auto milestones = LocalService::get()->milestones(item.id); !milestones.empty()) {
+        const Store::Version& newest = milestones.front();
+        row["milestoneInfo"] = describeMilestone(newest);
+        row["milestoneStatus"] =
+            milestoneCategory(newest) + (newest.number == item.tipVersion ? "_latest" : "_old");
     }
 }
 

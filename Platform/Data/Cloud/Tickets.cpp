@@ -228,77 +228,53 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
-/// Whether a design is one of these files, or somewhere in these folders.
-bool isAmong(const std::vector<HString>& ids, const HString& lineage) {
-    const auto item = service().item(lineage);
-    if (!item)
-        return false;
-    const auto isNamed = [&](const HString& id) { return std::ranges::count(ids, id) > 0; };
-    auto folder = service().folder(item->folderId);
-    while (folder && !isNamed(folder->id))
-        folder = service().folder(folder->parentId);
-    return folder || isNamed(item->id);
-}
-
-/// Who has a design open or reserved, without the user.
-std::map<HString, std::set<HString>> othersByDesign() {
-    std::map<HString, std::set<HString>> others;
-    const auto note = [&, own = service().currentUserId()](const auto& use) {
-        if (use.userId != own)
-            others[use.itemId].insert(use.userId);
+/// How many designs are open among these files and in these folders: "here" in this program, and "elsewhere"
+/// by each colleague. Empty when none is.
+JSONNode usesOf(const std::vector<HString>& ids) {
+    const auto isAmong = [&](const HString& id) {
+        const auto item = service().item(id);
+        bool found = item && std::ranges::count(ids, id) > 0;
+        for (auto folder = item ? service().folder(item->folderId) : std::nullopt; folder && !found;
+             folder = service().folder(folder->parentId))
+            found = std::ranges::count(ids, folder->id) > 0;
+        return found;
     };
-    std::ranges::for_each(service().uses(), note);
-    std::ranges::for_each(service().reservations(), note);
-    return others;
-}
-
-/// Names the pages' text that says why these items must stay: somebody has one open, or other designs refer
-/// to one. Empty when they can go.
-HString refusalToDelete(const std::vector<HString>& ids, bool areReferenced) {
-    const bool isSingle = ids.size() == 1, hasFiles = std::ranges::any_of(ids, Store::isLineageId),
-               hasFolders = std::ranges::any_of(ids, Store::isFolderId);
-    std::size_t designs = 0, people = 0;
-    for (const auto& [lineage, others] : othersByDesign()) {
-        if (!isAmong(ids, lineage))
-            continue;
-        ++designs;
-        people += others.size();
-    }
-    if (designs > 0) {
-        const char* const what = isSingle                 ? hasFiles ? "SingleFile" : "SingleFolder"
-                                 : hasFiles && hasFolders ? "MultipleSelection"
-                                 : hasFiles               ? "MultipleFile"
-                                                          : "MultipleFolders";
-        const bool areSeveral = (isSingle && hasFiles ? people : designs) > 1;
-        return HString(areSeveral ? "Multiple" : "") + "InUseDelete" + what + "NotAllowed";
-    }
     const DocumentMgr& documents = *DocumentMgr::get();
-    int open = 0;
+    int here = 0;
     for (int i = 0; i < documents.documents(); ++i)
-        open += isAmong(ids, ToHString(documents.document(i)->lineageUrl()));
-    if (open > 0)
-        return isSingle && hasFiles ? "LocalInUseDeleteSingleFileNotAllowed"
-               : open == 1          ? "SingleLocalInUseDeleteMultipleFileNotAllowed"
-                                    : "MultipleLocalInUseDeleteMultipleFileNotAllowed";
-    if (areReferenced && !Utility::DeleteWithReference::enabled())
-        return isSingle ? "deleteSingleRefWarning" : "deleteMultipleRefWarning";
-    return {};
+        here += isAmong(ToHString(documents.document(i)->lineageUrl()));
+
+    // Who has reserved a design usually has it open, too.
+    std::set<std::pair<HString, HString>> elsewhere;
+    const auto add = [&](const auto& use) {
+        if (use.userId != service().currentUserId() && isAmong(use.itemId))
+            elsewhere.emplace(use.itemId, use.userId);
+    };
+    std::ranges::for_each(service().uses(), add);
+    std::ranges::for_each(service().reservations(), add);
+
+    const JSONNode open;
+    if (here > 0 || !elsewhere.empty()) {
+        open["here"] = here;
+        open["elsewhere"] = int(elsewhere.size());
+    }
+    return open;
 }
 
-/// Unless they are "confirmed", asks first, and answers only a "refusal" while the items can't be spared.
-/// Then moves them to the trash.
+/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessInUse" it only answers
+/// who or what is "using" them, if there is anybody.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
     JSONNode named("[]");
     std::vector<HString> ids;
-    bool inUse = false;
+    int referenced = 0;
     for (const JSONRef& item : itemsIn(args)) {
         const HString id = idIn(item);
         if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
             folders.push_back(folder);
         if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-            inUse = inUse || !file->usedBy().empty();
+            referenced += !file->usedBy().empty();
             files.push_back(file);
         }
         named.push_back(item);
@@ -311,18 +287,23 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    const bool isConfirmed = args["confirmed"].asBool();
-    if (const HString refusal = isConfirmed ? "" : refusalToDelete(ids, inUse); !refusal.empty()) {
-        answer["refusal"] = refusal;
-        return {};
+    if (args["unlessInUse"].asBool()) {
+        const JSONNode uses = usesOf(ids);
+        if (referenced > 0 && !Utility::DeleteWithReference::enabled())
+            uses["referenced"] = referenced;
+        if (uses.objectSize() > 0) {
+            answer["using"] = uses;
+            return {};
+        }
     }
     const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
-    const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
-    const bool agreed = isConfirmed || (Utility::DeleteWithReference::enabled()
-                                            ? questions.confirmMoveToTrash(references, files, folders)
-                                            : questions.confirmDelete(named.stringify(), false));
+    const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
+    const bool agreed =
+        args["confirmed"].asBool() ||
+        (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
+                                                 : questions.confirmDelete(named.stringify(), false));
     if (!agreed) {
         deletion.cancel();
         answer["canceled"] = true;

@@ -277,28 +277,6 @@ TEST_F(HomeTabMessages, DeletingIsReportedForTheOpenFolderOnly) {
     EXPECT_FALSE(page->gets("FileDeleteEvent"));
 }
 
-TEST_F(HomeTabMessages, NothingGoesToTheTrashWhileOthersHaveItOpen) {
-    const HString arm = add("arm", inner.id), base = add("base", inner.id), cap = add("cap", zeta.id);
-    const auto refusal = [&](const std::vector<HString>& ids) {
-        const JSONNode request;
-        for (const HString& id : ids)
-            request["items"].push_back(id);
-        return ticket("delete_items", request.stringify())["refusal"].asHString();
-    };
-    Tests::run(L"Store.Colleague open arm");
-    const std::pair<std::vector<HString>, const char*> one[] = {
-        {{arm}, "InUseDeleteSingleFileNotAllowed"},
-        {{inner.id}, "InUseDeleteSingleFolderNotAllowed"},
-        {{arm, base}, "InUseDeleteMultipleFileNotAllowed"},
-        {{cap, inner.id}, "InUseDeleteMultipleSelectionNotAllowed"}};
-    for (const auto& [ids, name] : one)
-        EXPECT_EQ(refusal(ids), name);
-    Tests::run(L"Store.Colleague open base");
-    EXPECT_EQ(refusal({arm}), "InUseDeleteSingleFileNotAllowed") << "the other design doesn't matter";
-    EXPECT_EQ(refusal({inner.id}), "MultipleInUseDeleteSingleFolderNotAllowed");
-    EXPECT_EQ(refusal({cap}), "");
-}
-
 TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     show(zeta.id);
     page->call("setLastUploadFolder", object({{"folderurn", inner.id}}));
@@ -362,7 +340,6 @@ TEST_F(HomeTabMessages, OthersChangesAndOptionsReachThePage) {
     EXPECT_EQ(page->call("getMileStones", R"({"ids": ["none", ")" + id + "\"]}")[id]["name"].asHString(),
               "Approved");
     EXPECT_EQ(row(zeta.id, "ours")["milestoneInfo"]["description"].asHString(), "By all");
-    EXPECT_EQ(row(zeta.id, "ours")["milestoneStatus"].asHString(), "standard_latest");
     Tests::run(L"Store.Colleague save ours");
     EXPECT_EQ(row(zeta.id, "ours")["milestoneStatus"].asHString(), "standard_old");
 
