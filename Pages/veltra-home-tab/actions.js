@@ -6,6 +6,7 @@ import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
 import { notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
+import { refusalToDelete } from "../common/trash.js";
 import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
@@ -115,17 +116,6 @@ async function createProject(_, title) {
     if (!canCreateControlledProject) return warn(app.texts.createProjectTooltip.disabled);
     const work = async (name) => announce("changed", (await ticket("create_project", { name })).id);
     await askName({ title, label: "Name", confirm: "Create", work });
-}
-
-/** The refusals are named by what was to be deleted. */
-function refusalToDelete(items, { here, elsewhere, referenced }) {
-    const [{ type }] = items;
-    const isOne = items.length === 1;
-    const several = items.some((item) => item.type !== type) ? "MultipleSelection" : type === "File" ? "MultipleFile" : "MultipleFolders";
-    if (elsewhere) return `${elsewhere > 1 ? "Multiple" : ""}InUseDelete${isOne ? `Single${type}` : several}NotAllowed`;
-    if (referenced) return isOne ? "deleteSingleRefWarning" : "deleteMultipleRefWarning";
-    if (isOne && type === "File") return "LocalInUseDeleteSingleFileNotAllowed";
-    return `${here > 1 ? "Multiple" : "Single"}LocalInUseDeleteMultipleFileNotAllowed`;
 }
 
 async function moveToTrash(items) {
