@@ -204,18 +204,24 @@ TEST(SampleDesigns, TellWhichReferencesLeadNowhere) {
     }
 }
 
-TEST(DesignFiles, WithAThousandInstancesOpenQuickly) {
+/// The processor time that it takes to open a design with so many instances.
+double timeToOpen(int instances) {
     Design design;
     auto* box = design.addBox(L"Screw");
-    for (int i = 1; i < 1000; ++i)
+    for (int i = 1; i < instances; ++i)
         design.adapter->insert(box, design.root, DrGeMatrix3d::translation({double(i), 0, 0}));
     const auto file = Tests::newFolder() / "big.v3d";
     Status status;
-    ASSERT_TRUE(design.document->saveAs(ToIString(file), status));
+    EXPECT_TRUE(design.document->saveAs(ToIString(file), status));
     design.document->close();
-    const std::clock_t start = std::clock();  // other programs may keep this one waiting
-    ASSERT_TRUE(DocumentMgr::get()->open(ToIString(file), status));
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 0.5);
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(DocumentMgr::get()->open(ToIString(file), status));
+    return double(std::clock() - start);
+}
+
+TEST(DesignFiles, OpenInATimeThatGrowsWithTheirInstancesAndNotWithTheirSquare) {
+    const double few = timeToOpen(100);
+    EXPECT_LT(timeToOpen(1000), 40 * few);
 }
 
 }  // namespace
