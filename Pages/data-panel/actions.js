@@ -2,9 +2,11 @@
 
 import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
+import { refusalToDelete } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
+import { trashRefusals } from "./refusals.js";
 import { app, ask, guarded, isDesign, isEnabled, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
@@ -66,6 +68,12 @@ async function rename(item) {
     askName({ title: text("Rename"), label: text("NameValue"), name: item.name, confirm: text("Rename"), work });
 }
 
+async function moveToTrash(items) {
+    if (!(await isSettled(items, "Move to Trash is unavailable"))) return;
+    const { using } = await ticket("delete_items", { items, unlessInUse: true });
+    if (using) warn("Move to Trash is unavailable", text(trashRefusals[refusalToDelete(items, using)]));
+}
+
 const change = (name, items, refusal) => async () => (await isSettled(items, refusal)) && ticket(name, { items });
 
 async function giveUp(project, leave) {
@@ -118,7 +126,7 @@ export function itemMenu(items) {
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
-            areContents && entry("Move to Trash", change("delete_items", items, "Move to Trash is unavailable"), mayChange),
+            areContents && entry("Move to Trash", () => moveToTrash(items), mayChange),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             // The team's administrators are in every project.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),

@@ -92,6 +92,9 @@ export function makeList(view) {
     search.onkeydown = ({ key }) => key === "ArrowDown" && list.focus();
 }
 
+/** Whether the page has been told who uses what in the place. After that it hears of each change. */
+let knowsUsers = false;
+
 function emptiness() {
     if (place.search) return { icon: "search", title: text("Nothing has this in its name.") };
     const action = mayWrite(place.folder) && { title: text("Upload"), run: upload };
@@ -100,6 +103,7 @@ function emptiness() {
 
 /** Lists the place anew. With `quiet` the present list stays meanwhile. */
 export function refresh({ quiet = false, select } = {}) {
+    knowsUsers &&= quiet;
     const show = ([{ items, folder = null, isPartial }]) => {
         place.folder = folder;
         if (folder) place.path.at(-1).name = folder.name;
@@ -110,7 +114,8 @@ export function refresh({ quiet = false, select } = {}) {
         // The rest follows once the beginning is on screen.
         if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
         if (folder) call("isDesignsForFolderUpdated", folder.id);
-        call("refreshInUseBy", { refreshInUseCache: !quiet });
+        call("refreshInUseBy", { refreshInUseCache: !knowsUsers });
+        knowsUsers = true;
         if (!items.length) return emptiness();
     };
     const failure = () => ({ title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) });

@@ -6,6 +6,7 @@ import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
 import { notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
+import { refusalToDelete } from "../common/trash.js";
 import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
@@ -118,15 +119,8 @@ async function createProject(_, title) {
 }
 
 async function moveToTrash(items) {
-    const banners = app.texts.bannerStrings;
-    const inUse = items.filter(({ reservedBy }) => reservedBy).length;
-    if (inUse > 1) return warn(banners.MultipleInUseDeleteMultipleSelectionNotAllowed);
-    if (inUse) return warn(items.length > 1 ? banners.InUseDeleteMultipleSelectionNotAllowed : banners.InUseDeleteSingleFileNotAllowed);
-    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
-    if (openDesigns > 1) return warn(banners.MultipleLocalInUseDeleteMultipleFileNotAllowed);
-    const isOneFile = items.length === 1 && items[0].type === "File";
-    if (openDesigns)
-        warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
+    const { using } = await ticket("delete_items", { ...idsOf(items), unlessInUse: true });
+    if (using) warn(format(app.texts.bannerStrings[refusalToDelete(items, using)], items[0].name));
 }
 
 /** The people of the project, and beside them a public link for everybody else. */

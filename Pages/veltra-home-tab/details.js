@@ -9,7 +9,7 @@ import { abandon, cover, load } from "../common/state.js";
 import { bytes, exactly, words } from "../common/texts.js";
 import { thumbnail, thumbnailOf } from "../common/thumbnails.js";
 import { open, openFile, showItemMenu } from "./actions.js";
-import { announce, app, listen, run } from "./session.js";
+import { announce, app, listen, milestoneKind, run } from "./session.js";
 
 const header = make("header", { className: "bar" });
 const body = make("div", { className: "sections" });
@@ -39,7 +39,7 @@ function overview(file) {
         ["Type", file.fileType],
         ["Size", bytes(file.size)],
         ["Version", file.version],
-        [app.milestoneNames.MILESTONE, file.milestoneInfo?.name],
+        [milestoneKind(file.milestoneStatus), file.milestoneInfo?.name],
         ["Owner", file.ownerFullName],
         ["Modified", exactly(file.lastModifiedTime)],
         ["Modified by", file.lastModifiedBy],

@@ -8,26 +8,19 @@ import { menuButton } from "../common/menu.js";
 import { bytes, compareNames, when } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
 import { busy, open, performFromMenu, showItemMenu } from "./actions.js";
-import { announce, app, pivots, stateOf } from "./session.js";
+import { announce, app, milestoneKind, pivots, stateOf } from "./session.js";
 
 /** The schemas' codes for what a column holds. */
 const cellType = { icon: 2, date: 3 };
 const day = 24 * 60 * 60 * 1000;
 const daysBack = { last_week: 7, last_month: 31, last_three_month: 92 };
 
-const milestoneKinds = {
-    standard_latest: "MILESTONE",
-    standard_old: "HISTORICAL_MILESTONE",
-    revision_latest: "REVISION_MILESTONE",
-    revision_old: "HISTORICAL_REVISION_MILESTONE",
-};
-
 /** As in the style sheet. Neither cards nor columns fit into a page so narrow. */
 const narrow = matchMedia("(max-width: 600px)");
 const viewOf = (viewType) => (narrow.matches ? "rows" : viewType === "list" ? "table" : "grid");
 
 function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
-    const kind = app.milestoneNames[milestoneKinds[status] ?? "MILESTONE"];
+    const kind = milestoneKind(status);
     return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
 }
 

@@ -75,6 +75,15 @@ async function configure() {
     if (isOtherHub) announce("hub");
 }
 
+const milestoneKinds = {
+    standard_latest: "MILESTONE",
+    standard_old: "HISTORICAL_MILESTONE",
+    revision_latest: "REVISION_MILESTONE",
+    revision_old: "HISTORICAL_REVISION_MILESTONE",
+};
+/** What a file's newest milestone is called: it may belong to an earlier version. */
+export const milestoneKind = (status) => app.milestoneNames[milestoneKinds[status] ?? "MILESTONE"];
+
 /** Runs one of the commands that the application offers the page. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
 

@@ -114,7 +114,7 @@ void GraphicsSurfaceNormalState::optionValueChanged(OptionEvent& event) {
     auto& graphics = *GraphicsOptionGroup::get();
     if (event.option() == &graphics.visualStyle && event.timing() != Event::before &&
         std::exchange(resetRequired_, false))
-        graphics.enableSurfaceNormalDisplay(wereShown_);
+        graphics.enableSurfaceNormalDisplay(true);
 }
 
 EffectsAutoThrottler* EffectsAutoThrottler::get() {

@@ -126,14 +126,12 @@ class GraphicsSurfaceNormalState : private OptionEventSite {
 public:
     static GraphicsSurfaceNormalState* get();
 
-    void setInitialState(bool shown) { wereShown_ = shown; }
     void setRequireReset(bool required) { resetRequired_ = required; }
 
 private:
     GraphicsSurfaceNormalState() { OptionEventSource::get()->subscribe(this); }
     void optionValueChanged(OptionEvent& event) override;
 
-    bool wereShown_ = false;
     bool resetRequired_ = false;
 };
 

@@ -79,9 +79,7 @@ HString milestoneCategory(const Store::Version& version) {
 }
 
 std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HString& lineageUrn) {
-    std::vector<Store::Version> versions = service().versions(lineageUrn);
-    std::erase_if(versions, [](const Store::Version& version) { return version.milestone.empty(); });
-    return versions;
+    return service().milestones(lineageUrn);
 }
 
 bool MilestoneDataCache::isMilestoneversionUrn(const HString& versionUrn) {

@@ -55,11 +55,8 @@ HString fileTypeOf(const HString& extension) {
 }
 
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
-    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
-        if (!version.milestone.empty())
-            return describeMilestone(version);
-    }
-    return {};
+    const auto milestones = LocalService::get()->milestones(lineageUrn);
+    return milestones.empty() ? std::nullopt : std::optional(describeMilestone(milestones.front()));
 }
 
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
@@ -117,7 +114,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["projectId"] = item.projectId;
     row["location"] = location(item.folderId);
     row["version"] = item.tipVersion;
-    row["milestoneStatus"] = item.milestone.empty() ? "" : "standard_latest";
+    row["milestoneStatus"] = "";
     row["size"] = item.size;
     row["createdBy"] = person(item.createdBy);
     row["ownerFullName"] = person(item.createdBy);
@@ -144,11 +141,14 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
     }
-    if (item.milestone.empty())
+    // Most files of a large folder have a single version, and need no question.
+    if (item.tipVersion < 2 && item.milestone.empty())
         return;
-    if (const auto version = LocalService::get()->version(item.tipVersionId())) {
-        row["milestoneInfo"] = describeMilestone(*version);
-        row["milestoneStatus"] = milestoneCategory(*version) + "_latest";
+    if (const auto milestones = LocalService::get()->milestones(item.id); !milestones.empty()) {
+        const Store::Version& newest = milestones.front();
+        row["milestoneInfo"] = describeMilestone(newest);
+        row["milestoneStatus"] =
+            milestoneCategory(newest) + (newest.number == item.tipVersion ? "_latest" : "_old");
     }
 }
 

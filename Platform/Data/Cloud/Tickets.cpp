@@ -228,37 +228,53 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
-/// How many of the open designs are among these files, or somewhere in these folders.
-int countOpenDesigns(const std::vector<HString>& ids) {
-    const DocumentMgr& documents = *DocumentMgr::get();
-    int count = 0;
-    for (int i = 0; i < documents.documents(); ++i) {
-        const auto item = service().item(ToHString(documents.document(i)->lineageUrl()));
-        if (!item)
-            continue;
-        bool isAmong = std::ranges::count(ids, item->id) > 0;
-        for (auto folder = service().folder(item->folderId); folder;
+/// How many designs are open among these files and in these folders: "here" in this program, and "elsewhere"
+/// by each colleague. Empty when none is.
+JSONNode usesOf(const std::vector<HString>& ids) {
+    const auto isAmong = [&](const HString& id) {
+        const auto item = service().item(id);
+        bool found = item && std::ranges::count(ids, id) > 0;
+        for (auto folder = item ? service().folder(item->folderId) : std::nullopt; folder && !found;
              folder = service().folder(folder->parentId))
-            isAmong = isAmong || std::ranges::count(ids, folder->id) > 0;
-        count += isAmong;
+            found = std::ranges::count(ids, folder->id) > 0;
+        return found;
+    };
+    const DocumentMgr& documents = *DocumentMgr::get();
+    int here = 0;
+    for (int i = 0; i < documents.documents(); ++i)
+        here += isAmong(ToHString(documents.document(i)->lineageUrl()));
+
+    // Who has reserved a design usually has it open, too.
+    std::set<std::pair<HString, HString>> elsewhere;
+    const auto add = [&](const auto& use) {
+        if (use.userId != service().currentUserId() && isAmong(use.itemId))
+            elsewhere.emplace(use.itemId, use.userId);
+    };
+    std::ranges::for_each(service().uses(), add);
+    std::ranges::for_each(service().reservations(), add);
+
+    const JSONNode open;
+    if (here > 0 || !elsewhere.empty()) {
+        open["here"] = here;
+        open["elsewhere"] = int(elsewhere.size());
     }
-    return count;
+    return open;
 }
 
-/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessOpen" it only answers
-/// the number of "openDesigns", if there are any.
+/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessInUse" it only answers
+/// who or what is "using" them, if there is anybody.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
     JSONNode named("[]");
     std::vector<HString> ids;
-    bool inUse = false;
+    int referenced = 0;
     for (const JSONRef& item : itemsIn(args)) {
         const HString id = idIn(item);
         if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
             folders.push_back(folder);
         if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-            inUse = inUse || !file->usedBy().empty();
+            referenced += !file->usedBy().empty();
             files.push_back(file);
         }
         named.push_back(item);
@@ -271,14 +287,19 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    if (const int open = args["unlessOpen"].asBool() ? countOpenDesigns(ids) : 0) {
-        answer["openDesigns"] = open;
-        return {};
+    if (args["unlessInUse"].asBool()) {
+        const JSONNode uses = usesOf(ids);
+        if (referenced > 0 && !Utility::DeleteWithReference::enabled())
+            uses["referenced"] = referenced;
+        if (uses.objectSize() > 0) {
+            answer["using"] = uses;
+            return {};
+        }
     }
     const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
-    const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
+    const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
     const bool agreed =
         args["confirmed"].asBool() ||
         (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)

@@ -25,6 +25,15 @@ std::map<HString, Item> configurationsOf(const HString& designId) {
     return members;
 }
 
+HString configuredDesignOf(const HString& folderId) {
+    const auto folder = isConfigurationFolder(folderId) ? service().folder(folderId) : std::nullopt;
+    for (const Item& item : folder ? service().items(folder->parentId) : std::vector<Item>()) {
+        if (configurationFolderId(item.id) == folderId)
+            return item.id;
+    }
+    return {};
+}
+
 Status DesignVersion::prepare() {
     if (version_.subType != CloudFileUtility::ConfiguredDesignSubType)
         return {};

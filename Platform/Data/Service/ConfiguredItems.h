@@ -36,5 +36,7 @@ private:
 
 /// The members of a configured design, by the ids of their rows, which copies of the design share.
 std::map<HString, Item> configurationsOf(const HString& designId);
+/// The configured design whose members lie in a folder; empty for any other folder.
+HString configuredDesignOf(const HString& folderId);
 
 }  // namespace Ks::Store

@@ -192,9 +192,10 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // Lists of large folders come in their order.
+    // Lists of large folders come in their order, and name each file's milestone.
     writer->script(
-        "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;");
+        "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
+        "CREATE INDEX IF NOT EXISTS milestonesOfItem ON versions(item, number) WHERE milestone <> '';");
 }
 
 void LocalService::Data::closeDatabase() {

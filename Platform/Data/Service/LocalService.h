@@ -100,6 +100,7 @@ public:
     std::optional<Store::Version> version(const HString& versionId) const;
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
+    std::vector<Store::Version> milestones(const HString& itemId) const;
     /// The file of a version, to be read or linked, never to be changed. Empty when there is none.
     std::filesystem::path content(const HString& versionId) const;
     /// Puts a version's file at `target`, sharing the bytes where the file system allows it.

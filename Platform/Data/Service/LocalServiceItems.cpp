@@ -250,6 +250,12 @@ std::vector<Version> LocalService::versions(const HString& itemId) const {
         [&](Database& db) { return db.all<Version>("WHERE item = ? ORDER BY number DESC", itemId); });
 }
 
+std::vector<Version> LocalService::milestones(const HString& itemId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Version>("WHERE item = ? AND milestone <> '' ORDER BY number DESC", itemId);
+    });
+}
+
 std::filesystem::path LocalService::content(const HString& versionId) const {
     const auto found = version(versionId);
     return found ? data_->contents->path(found->content) : std::filesystem::path();

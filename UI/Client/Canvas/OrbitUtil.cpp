@@ -14,7 +14,7 @@ DrGePoint3d OrbitUtil::getRotationCenter(AssetSession* session, QPoint position)
     const GraphicsView* view = ActiveAssetUtilsUI::graphicsView(session);
     if (!view || !view->camera())
         return {};
-    if (view->camera()->pivotEnabled())
+    if (view->camera()->pivotEnabled() && UIBaseOptionGroup::get()->cameraPivotEnabled())
         return view->camera()->pivot();
     DrGePoint3d point;
     if (getHitPointForPositionFromPickResults(session, position, point, 0))

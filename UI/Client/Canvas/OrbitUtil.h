@@ -11,7 +11,8 @@ class AssetSession;
 
 /// Points about which the view turns. Positions are on the screen.
 namespace OrbitUtil {
-/// The pivot that the user set, else the place under the mouse on a solid, else the middle of what is seen.
+/// The pivot that the user set and wants to use, else the place under the mouse on a solid, else the middle
+/// of what is seen.
 DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets the point that all views of the design turn about, or takes it back.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);

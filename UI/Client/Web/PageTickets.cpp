@@ -26,7 +26,7 @@ Ks::IString lineOf(const Ks::JSONNode& request) {
 
 /// Whether the user has let it happen.
 bool isDone(const Ks::JSONNode& answer) {
-    return !answer.exists("canceled") && !answer.exists("openDesigns");
+    return !answer.exists("canceled") && !answer.exists("using");
 }
 
 /// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the

@@ -245,9 +245,9 @@ void displayNotification(Arguments notice) {
                                                      IString(pageNoticePrefix) + notice.toIString());
 }
 
-void refreshInUseBy() {
+void refreshInUseBy(Arguments arguments) {
     Ks::CollaborationDataStore::get()->currentFolderId(DataPanel::getCurrentFolderUrn());
-    Ks::ICollaborationService::get()->refresh(true);
+    Ks::ICollaborationService::get()->refresh(arguments["refreshInUseCache"].asBool());
 }
 
 void warnOnFailure(const Ks::Status& status) {

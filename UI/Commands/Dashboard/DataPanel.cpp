@@ -1,6 +1,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -58,7 +59,11 @@ void openAndSend(const HString& event, const HString& json) {
 }
 
 void showInLocation(const IString& lineageUrn, const IString& name) {
-    const auto file = Browser::get()->getFileById(Ks::ToHString(lineageUrn), true);
+    auto file = Browser::get()->getFileById(Ks::ToHString(lineageUrn), true);
+    // No list shows the configurations of a design.
+    if (const HString design = file ? Ks::Store::configuredDesignOf(file->parentFolderUrn()) : "";
+        !design.empty())
+        file = Browser::get()->getFileById(design, true);
     const auto project = file ? file->group() : nullptr;
     if (project && !file->record()->trashed && project->hubId() == Browser::get()->currentHubId() &&
         file->permission(Ks::CloudBrowser::Actions::READ_ACTION))

@@ -157,6 +157,10 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
 // ---- what is chosen
 
 bool QTDestinationsDlg::shouldEnableActionButton() const {
+    if (getProjectId() == localFile) {
+        const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+        return selected && canOpenLocalFile(selected->row());
+    }
     Ks::HString needed = action().permission;
     if (m_action == eSelect)
         needed = isDestination() ? Actions::WRITE_ACTION : Actions::READ_ACTION;

@@ -77,6 +77,8 @@ public:
 
     /// Whether files of this kind are opened by some module. The extension has its dot.
     bool checkisAddInFile(const Ks::IString& extension) const;
+    /// The same for a row that shows an entry of this computer.
+    bool canOpenLocalFile(int row) const;
 
     /// Describes a folder for other modules.
     static bool createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,

@@ -338,6 +338,7 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
         m_folderTable->setItem(row, 0, item);
         m_localRowPaths[row++] = name;
     }
+    sort();
 }
 
 }  // namespace Ku

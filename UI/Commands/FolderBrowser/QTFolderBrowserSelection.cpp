@@ -54,12 +54,13 @@ void QTFolderBrowser::on_folderTable_cellClicked(int iRow, int) {
             onFileSelected(files);
         return;
     }
-    const std::size_t depth = m_localPath.size();
-    appendLocalPath(iRow);
     if (m_saveButton)
-        m_saveButton->setEnabled(m_localPath.size() > depth &&
-                                 checkisAddInFile(extensionOf(m_localPath.back())));
-    m_localPath.resize(depth);
+        m_saveButton->setEnabled(canOpenLocalFile(iRow));
+}
+
+bool QTFolderBrowser::canOpenLocalFile(int row) const {
+    const auto entry = m_localRowPaths.find(row);
+    return entry != m_localRowPaths.end() && !isFolder(row) && checkisAddInFile(extensionOf(entry->second));
 }
 
 void QTFolderBrowser::on_folderTable_cellDoubleClicked(int iRow, int) {

@@ -21,7 +21,11 @@ const Ks::HString messageHead =
     R"(li { white-space: pre-wrap; margin-bottom: 5px;}</style></head>)"
     R"(<body style=" font-family:'Arial'; font-size:16px; font-style:normal;">)";
 
-QString openDocumentsMessage() {
+QString openDocumentsMessage(bool leave) {
+    if (!leave)
+        return localizedQString("QTConfirmationDialog_opendocuments_archive_message",
+                                "Documents of <b>%1</b> are open, so the project can't be archived now. "
+                                "Close them, and try again.");
     return localizedQString(
         "QTConfirmationDialog_opendocuments_message",
         messageHead +
@@ -89,8 +93,8 @@ QTConfirmationDialog::QTConfirmationDialog(bool leave, int openDocuments, const 
     setObjectName("dlgConfirmProjAction");
     setWindowModality(Qt::ApplicationModal);
     setContextMenuPolicy(Qt::NoContextMenu);
-    setWindowTitle(leave_ || blocked_ ? localizedQString("QTConfirmationDialog_leave", "Leave Project")
-                                      : localizedQString("QTConfirmationDialog_archive", "Archive Project"));
+    setWindowTitle(leave_ ? localizedQString("QTConfirmationDialog_leave", "Leave Project")
+                          : localizedQString("QTConfirmationDialog_archive", "Archive Project"));
 
     auto* const information = new QLabel(message());
     information->setObjectName("infoLabel");
@@ -162,7 +166,7 @@ QTConfirmationDialog::ProjectKind QTConfirmationDialog::projectKindCode() const 
 }
 
 QString QTConfirmationDialog::message() const {
-    QString message = blocked_ ? openDocumentsMessage()
+    QString message = blocked_ ? openDocumentsMessage(leave_)
                       : leave_ ? leaveMessage(projectKindCode())
                                : archiveMessage(projectKindCode());
     return message.replace("%1", Ks::toQString(projectName_).toHtmlEscaped());

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -30,13 +31,14 @@ protected:
         return answer;
     }
 
-    HString add(const HString& name, const HString& folderId) {
+    HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {}) {
         const auto file = Tests::newFolder() / "file";
         FileUtil::writeFile(file, name);
         Store::NewVersion version;
         version.folderId = folderId;
         version.name = name;
         version.file = file;
+        version.references = std::move(references);
         Store::Version created;
         EXPECT_TRUE(service.addVersion(version, created).isOk());
         return created.itemId;
@@ -147,6 +149,26 @@ TEST_F(AggregatorTest, WorkflowsLiveUntilTheyAreDone) {
     EXPECT_FALSE(aggregator.openTicket("slow", "{}", {}));
     EXPECT_EQ(ask("slow", R"({"url": "x"})").data["url"].asHString(), "x");
     Tests::waitUntil([] { return !alive; });
+}
+
+TEST_F(AggregatorTest, APageHearsWhoUsesWhatItWouldDelete) {
+    const HString root = service.projects(service.hubs()[0].id)[0].rootFolderId;
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(root, "folder", folder).isOk());
+    const HString part = add("part", folder.id);
+    add("assembly", root, {{{}, part, 1, "XREF", "part"}});
+    const auto usesOf = [&](const HString& id) {
+        const HString args = R"({"items": [{"id": ")" + id + R"("}], "unlessInUse": true})";
+        return ask("delete_items", args).data["using"].stringify();
+    };
+    Utility::DeleteWithReference::enabled.set(false);
+    EXPECT_EQ(usesOf(part), R"({"referenced":1})");
+    Utility::DeleteWithReference::enabled.set(true);
+    Tests::run(L"Store.Colleague open part");
+    Tests::run(L"Store.Colleague reserve part");
+    EXPECT_EQ(usesOf(part), R"({"here":0,"elsewhere":1})");
+    EXPECT_EQ(usesOf(folder.id), R"({"here":0,"elsewhere":1})");
+    EXPECT_FALSE(service.item(part)->trashed);
 }
 
 }  // namespace

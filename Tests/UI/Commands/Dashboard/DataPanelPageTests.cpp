@@ -60,6 +60,8 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
 
     run(L"Store.Colleague open \"Bracket <i>\"");
     page->see(".avatar[title*='Robin Berg']");
+    choose("Bracket", "Move to Trash");
+    expectBox(L"someone has it open");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     page->see(".item", "Lever");
     waitUntil([] { return shown()->documentName() == L"Lever"; });

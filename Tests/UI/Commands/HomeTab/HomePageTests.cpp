@@ -267,6 +267,10 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     page->see(".item .badges", "Reserved by Robin Berg");
     choose("Sleeve", "Move to Trash");
     page->see(".notice", "someone has it open");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_A, Qt::ControlModifier);
+    page->press(Qt::Key_Delete);
+    page->see(".notice", "someone has one of them open");
 
     run(L"Test.Answer \"Move to Trash\"");
     page->click(".item", hostile);

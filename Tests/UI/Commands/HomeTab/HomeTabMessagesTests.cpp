@@ -340,6 +340,8 @@ TEST_F(HomeTabMessages, OthersChangesAndOptionsReachThePage) {
     EXPECT_EQ(page->call("getMileStones", R"({"ids": ["none", ")" + id + "\"]}")[id]["name"].asHString(),
               "Approved");
     EXPECT_EQ(row(zeta.id, "ours")["milestoneInfo"]["description"].asHString(), "By all");
+    Tests::run(L"Store.Colleague save ours");
+    EXPECT_EQ(row(zeta.id, "ours")["milestoneStatus"].asHString(), "standard_old");
 
     home.setActive(true);
     EXPECT_TRUE(page->next("ActivateHomeTab")["refreshRecentData"].asBool());

@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Types.h"
+#include "Platform/Scene/Environments.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
@@ -61,6 +62,10 @@ Result snapshot(const Parameters& parameters) {
     }
     const auto view = Ks::Scene::makeViewNode();
     view->addFragment(fragment.get());
+    auto colors = Ks::Scene::IEnvironment::surround(view->colors());
+    if (options.transparentBackground)
+        colors.dome.reset();
+    view->colors(colors);
     const QImage picture = Ks::Scene::Renderer::picture(*view, {width, height}, options);
     if (parameters.hasFlag("EncodedString")) {
         QByteArray bytes;

@@ -34,10 +34,10 @@ bool offersCameraList() {
 
 /// They would be taken for edges.
 void hideSurfaceNormals() {
-    auto& state = *GraphicsSurfaceNormalState::get();
-    state.setInitialState(graphics().enableSurfaceNormalDisplay());
+    if (!graphics().enableSurfaceNormalDisplay())
+        return;
     graphics().enableSurfaceNormalDisplay(false);
-    state.setRequireReset(true);
+    GraphicsSurfaceNormalState::get()->setRequireReset(true);
 }
 
 constexpr int visibleEdgesOnly = 2;

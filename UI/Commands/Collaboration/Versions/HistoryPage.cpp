@@ -176,6 +176,8 @@ Ks::IString HistoryPage::historyType() {
 
 void HistoryPage::attach(const Ks::HString& lineageUrn) {
     cdeDef(currentDefinition());
+    // Scripts that wait for the page mean what it shows from here on.
+    CDEDataCollector::get()->setCDEDataLoadStatus(cdeDef()->cdeId(), false);
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineageUrn);
     const bool isReadOnly = file && (file->isReadOnly() || file->isSample());
     cdeDef()->setCommonConfig("enable-milestone",

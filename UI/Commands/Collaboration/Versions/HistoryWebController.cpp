@@ -6,7 +6,6 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
-#include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -31,7 +30,6 @@ void HistoryWebController::versionUrn(const Ks::HString& urn) {
 }
 
 void HistoryWebController::showModalDialog() {
-    CDEDataCollector::get()->setCDEDataLoadStatus(cdeDef()->cdeId(), false);
     if (showDialog(false) && viewer_)
         viewer_->showModal(true);
 }

@@ -418,6 +418,7 @@ void QTSaveFileOptions::hideFileFilterStatus() {
         return;
     m_statusIcon->hide();
     m_statusLabel->hide();
+    fitHeight();
 }
 
 // The buttons.

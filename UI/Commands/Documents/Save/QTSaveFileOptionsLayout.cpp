@@ -163,7 +163,8 @@ void QTSaveFileOptions::buildFileTypes() {
     row->addWidget(m_statusIcon, 0, Qt::AlignTop);
     row->addWidget(m_statusLabel, 1);
     m_contentLayout->addLayout(row);
-    hideFileFilterStatus();
+    m_statusIcon->hide();
+    m_statusLabel->hide();
 }
 
 void QTSaveFileOptions::buildPartNumber() {

@@ -19,11 +19,16 @@ bool closesDirectly(const Ks::Document* document) {
     return document->isNoUI() && !document->isUnlockNeeded();
 }
 
-CommandRun closeWithCommand(DocumentSession* session, bool immediately) {
+/// A design that stays open, since a question about it was not answered or its save failed, is a failure.
+Result closeWithCommand(DocumentSession* session, bool immediately) {
+    const Ks::StrongRef<Ks::Document> document(session->document());
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.executeImmediately(immediately);
-    return CommandRun(L"CloseDocumentCommand", context);
+    const CommandRun run(L"CloseDocumentCommand", context);
+    if (run.status().isOk() && SessionMgr::documentSession(document.get()))
+        return {1, document->displayName() + L" stays open."};
+    return run.result(L"1");
 }
 
 Result closeDocument(const Parameters& parameters) {
@@ -40,7 +45,7 @@ Result closeDocument(const Parameters& parameters) {
     DocumentSession* const session = SessionMgr::documentSession(document);
     if (!session)
         return {1, L"No document session associated with the document"};
-    return closeWithCommand(session, !parameters.viaUI()).result(L"1");
+    return closeWithCommand(session, !parameters.viaUI());
 }
 
 Result closeAll(const Parameters& parameters) {
@@ -52,16 +57,20 @@ Result closeAll(const Parameters& parameters) {
     }
     if (open.empty())
         return {0, L"No documents to close."};
+    Result result;
     for (const auto& document : open) {
         // Closing one may have closed others.
         if (!Ks::DocumentMgr::get()->isValid(document.get()))
             continue;
         if (closesDirectly(document.get()))
             document->close();
-        else if (DocumentSession* session = SessionMgr::documentSession(document.get()))
-            closeWithCommand(session, !parameters.viaUI());
+        else if (DocumentSession* session = SessionMgr::documentSession(document.get())) {
+            const Result closed = closeWithCommand(session, !parameters.viaUI());
+            if (closed.code != 0)
+                result = closed;
+        }
     }
-    return {};
+    return result;
 }
 
 Result refresh(const Parameters&) {

@@ -128,6 +128,7 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
 }
 
 TEST_F(CameraCommands, ScriptsFollowACameraAndTakePictures) {
+    Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnvNightCommand");
     const auto folder = Tests::newFolder();
     Ks::Status status;
     const Ks::IString printed = Ks::PythonManager::get()->runScript(R"(
@@ -147,7 +148,9 @@ print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', 
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::ToHString(printed),
               "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");
-    EXPECT_EQ(QImage(QString::fromStdString(folder / "view.png")).size(), QSize(160, 100));
+    const QImage picture(QString::fromStdString(folder / "view.png"));
+    ASSERT_EQ(picture.size(), QSize(160, 100));
+    EXPECT_LT(qGray(picture.pixel(0, 0)), 100) << "the sky is that of the night";
     const auto code = [](const wchar_t* line) {
         return Ks::TextCommandMgr::get()->executeCommand(line).code;
     };

@@ -1,6 +1,8 @@
 #include "Platform/Base/OperationInterrupter.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 
 using Ks::ObjectPath;
 using Tests::run;
@@ -28,6 +30,15 @@ TEST_F(LookingAround, LookAtTurnsToTheFaceThatIsPickedBeforeOrAfter) {
         EXPECT_NEAR(camera().position().distanceTo(camera().target()), 50, 1e-9);
         EXPECT_TRUE(camera().pivotEnabled());
     }
+    auto& usesPivots = Ku::UIBaseOptionGroup::get()->cameraPivotEnabled;
+    const auto centre = [this] {
+        return Ku::OrbitUtil::getRotationCenter(Ku::SessionMgr::get()->activeAssetSession(),
+                                                canvas->mapToGlobal(at(5, 0)));
+    };
+    EXPECT_EQ(centre(), camera().pivot());
+    usesPivots(false);
+    EXPECT_NE(centre(), camera().pivot());
+    usesPivots.reset();
 }
 
 TEST_F(LookingAround, LookAtTakesPlanesAndSketchesFromTheUsersSide) {

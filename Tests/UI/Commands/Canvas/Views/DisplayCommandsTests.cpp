@@ -43,7 +43,8 @@ TEST_F(DisplayCommands, SurfaceNormalsMakeWayForVisibleEdgesAndComeBack) {
     const QImage plain = canvas->picture();
     Tests::run(L"Graphics.SurfaceNormals");
     EXPECT_NE(canvas->picture(), plain);
-    Tests::run(L"Commands.Start ViewVisualStyleShadedWithEdgesHLR");
+    for (int i = 0; i < 2; ++i)
+        Tests::run(L"Commands.Start ViewVisualStyleShadedWithEdgesHLR");
     EXPECT_FALSE(normals());
     Tests::run(L"Commands.Start ViewVisualStyleWireframe");
     EXPECT_TRUE(normals());

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -215,6 +216,7 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     const HString id = save(rack), members = Store::configurationFolderId(id);
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
+    EXPECT_EQ(Store::configuredDesignOf(members), id);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
     EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0) << "the design is listed";
     Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });

@@ -38,6 +38,11 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     run(L"Document.Open \"My lamp.v3d\"");
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2);
     run(L"Document.AssociateCurDocWithKey lamp");
+    run(L"Document.Rename Lamp");
+    EXPECT_EQ(tryRun(L"Document.Close").code, 1) << "nobody says what becomes of the changes";
+    EXPECT_EQ(tryRun(L"Document.CloseAll").code, 1);
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 1);
+    run(L"Document.Save");
     run(L"Document.CloseAll");
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
     EXPECT_EQ(tryRun(L"Document.ActivateDocByKey lamp").code, 1);
