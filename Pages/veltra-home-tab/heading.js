@@ -36,6 +36,9 @@ function refusal(id, { path, folder }) {
     if (isForFolder(id) && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;
 }
 
+/** What kind of project a new one is. */
+const newProject = () => app.texts.createProjectTooltip[app.hasFolderPermissions ? "flProject" : "closedProject"];
+
 /** What stands before the schema's divider becomes a button, the rest goes into a menu. */
 export function toolbar(data) {
     const { toolbar: buttons, access, path, folder } = data;
@@ -46,9 +49,10 @@ export function toolbar(data) {
         /members/i.test(id) ? inMenu.includes(id) : id !== "leaveProject" || path[0].membershipStatusInfo === "SUCCESSFUL";
     const fits = ({ id, allowedIf }) => isOffered(id) && applies(id) && (allowedIf?.includes(roleIn(access)) ?? true);
     const entry = (button) => {
-        const tooltip = refusal(button.id, data);
+        const refused = refusal(button.id, data);
+        const tooltip = refused ?? (button.id === "createProject" ? newProject() : undefined);
         const run = () => perform(button, [isForFolder(button.id) ? folder : path?.[0]]);
-        return { ...button, tooltip, disabled: Boolean(tooltip), run };
+        return { ...button, tooltip, disabled: Boolean(refused), run };
     };
     const divider = buttons.findIndex(({ type }) => type === "divider");
     const [shown, folded] = [buttons.slice(0, divider < 0 ? undefined : divider), divider < 0 ? [] : buttons.slice(divider)].map(

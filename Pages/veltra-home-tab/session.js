@@ -62,6 +62,7 @@ async function configure() {
         hub,
         isAdmin: input.isUserAdmin,
         canCreateProjects: input.canCreateControlledProject,
+        hasFolderPermissions: input.folderPermissionsEnabled,
         migration: input.hubMigrationStatus,
         online: input.workingOnline,
         isOptedIn: input.isBrightwaterEnabled,

@@ -1,6 +1,7 @@
 #include "Platform/Base/Product.h"
 
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Uri.h"
 
@@ -51,6 +52,10 @@ const HString& ApplicationEditionService::frontFacingProductName() const {
 const HString& ApplicationEditionService::productNameWithVersion() const {
     static const HString name = productName() + " " + SoftwareVersion::currentSoftwareVersion();
     return name;
+}
+
+bool ApplicationEditionService::defaultDocument() const {
+    return Switch("defaultDocument")();
 }
 
 namespace {

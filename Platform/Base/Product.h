@@ -58,6 +58,9 @@ public:
     const HString& frontFacingProductName() const;
     const HString& productNameWithVersion() const;
 
+    /// Whether an empty design stands in where the user has none, until another one is opened.
+    bool defaultDocument() const;
+
     /// Empty for a context that no page is about.
     IString productWikiHelpURL(const HelpContext& context) const;
     IString productAPIHelpURL() const;

@@ -293,7 +293,13 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             uses["referenced"] = referenced;
         if (uses.objectSize() > 0) {
             answer["using"] = uses;
-            return {};
+            // Nobody reads that during a replay, which must not pass for done.
+            return args["confirmed"].asBool()
+                       ? StatusCode::makeError(
+                             StringTable::getLocalizedString("LocalService", "NotDeletedInUse",
+                                                             "Nothing was deleted: an item is in use."),
+                             "IN_USE")
+                       : Status();
         }
     }
     const FileOperation deletion(FileOperation::remove, ids);

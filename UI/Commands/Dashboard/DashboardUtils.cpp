@@ -213,7 +213,7 @@ bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& d
         const ReadOnlyKinds readOnly(document);
         readOnly.set(false);
         const bool saved = DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,
-                                                         Ks::ToIString(description), {}, true, false, false);
+                                                         Ks::ToIString(description), {}, false, false);
         if (!saved)
             readOnly.set(true);
         return saved;

@@ -236,6 +236,7 @@ void HomeTabPage::addContentData(const Ks::JSONRef& state, const Ks::JSONRef& re
     state["intentSelectorLaunched"] = HomeTabUtility::shouldLaunchPersonalization();
     state["keepOldSubscriptions"] = true;
     state["isBrightwaterEnabled"] = Ks::Utility::isBrightwaterOptInEnabledHub();
+    state["folderPermissionsEnabled"] = Ks::Utility::FolderPermissions::enabled();
     rest["currentFirstIntent"] = FirstLaunchMgr::getFirstLaunchIntentAsStr();
 }
 

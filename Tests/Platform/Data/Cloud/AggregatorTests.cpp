@@ -168,6 +168,9 @@ TEST_F(AggregatorTest, APageHearsWhoUsesWhatItWouldDelete) {
     Tests::run(L"Store.Colleague reserve part");
     EXPECT_EQ(usesOf(part), R"({"here":0,"elsewhere":1})");
     EXPECT_EQ(usesOf(folder.id), R"({"here":0,"elsewhere":1})");
+    EXPECT_TRUE(
+        ask("delete_items", R"({"id": ")" + part + R"(", "unlessInUse": true, "confirmed": true})").failed)
+        << "a replay says that it could not";
     EXPECT_FALSE(service.item(part)->trashed);
 }
 

@@ -395,6 +395,10 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
                std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
     });
     EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
+    run(L"Commands.Start CyclonSaveAsCommand");
+    EXPECT_THAT(notices(), HasSubstr("“Copy” in the Data Panel"));
+    edit();
+    EXPECT_TRUE(banner().item(3)->enabled()) << "a copy would not have the changes";
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(bannerText(), "");
 }

@@ -228,6 +228,7 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
     run(L"Store.Colleague role Axle none");
     page->see(".notice", "no longer have access");
     page->see("h1", "Projects");
+    page->expect("find('#createProject').title", "Create Folder-Level project");
 
     SingleBrowserHomeTabController::get()->homeTab()->setWorkingOnline(false);
     side->see("#team", "Offline");

@@ -148,7 +148,8 @@ bool isOrdinaryFile(const IString& file) {
     std::error_code ignored;
     if (file.find(L'\0') == file.npos && fs::is_regular_file(Ks::toPath(file), ignored))
         return true;
-    MessageBox::error(localizedString("OpenDocumentError", "The file does not exist: ") + sanitizeName(file));
+    MessageBox::error(localizedString("OpenDocumentError", "The file path is not existed!") + L"<br>" +
+                      sanitizeName(file));
     return false;
 }
 

@@ -1,10 +1,8 @@
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileOverview.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/Records.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -93,8 +91,7 @@ private:
         toolbar()->item(reasonItem)->text(content->reason);
 
         ToolbarItem& action = actionFor(content->command);
-        const bool blocked = Ks::Utility::isDesignCopyFromSampleProjectEnabled() &&
-                             document->isReadOnly(ROType::sample) && Ks::Utility::hasXRefs(document);
+        const bool blocked = CyclonSaveAsCmdDef::isCopiedInstead(document);
         action.text(content->action);
         action.enabled(!blocked);
         action.textColor(Theme::get()->color(blocked ? "quiet" : "accent"));

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/StructureEvents.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
@@ -35,6 +36,15 @@ Info* CloseAllDocumentsCmdDef::info() {
     static Info info{L"CloseAllDocumentsCommand", localizedString("CloseAllDocumentsCommand", "Close All"),
                      Resources::CloseAll()};
     return &info;
+}
+
+bool CloseAllDocumentsCmdDef::closeAll() {
+    auto* const definition = dynamic_cast<CloseAllDocumentsCmdDef*>(
+        CommandDefinitionMgr::get()->findCommandDefinitionById(info()->key()));
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(true);
+    CommandMgr::get()->executeCommand(info()->key(), context);
+    return definition && !definition->popCloseCancelState();
 }
 
 bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {

@@ -12,7 +12,8 @@ public:
     explicit CloseAllDocumentsCmdDef(Info* info);
     static Info* info();
 
-    void pushCloseCancelState(bool cancelled) { cancelled_ = cancelled; }
+    /// Runs the command at once. False when the user wants to keep something open.
+    static bool closeAll();
     /// Whether the user wanted to keep something open; asking clears it.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
     /// Asks those who know about unsaved changes whether everything may close.

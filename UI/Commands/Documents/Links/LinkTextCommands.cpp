@@ -8,7 +8,9 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Framework/CommandContext.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/CommandRun.h"
+#include "UI/Commands/Support/SharedWorkflows.h"
 
 /// Text commands that give the current design configurations, derived components and components of its own.
 namespace Ku::Commands {
@@ -55,7 +57,28 @@ Ks::HString chooseSource() {
     return file ? file->id() : Ks::HString();
 }
 
+/// The user comes to the new design, and finds there what the derivation had to say.
+Result deriveIntoNewDesign(const Document& source) {
+    if (!source.isCloud())
+        return {1, L"The design must be saved in a project first."};
+    const Ks::HString id = Ks::ToHString(source.lineageId());
+    Ks::Status status;
+    Document* const target = SharedWorkflows::createNewDocument(status, Ks::veltraAssetType, {});
+    AssetSession* const session = target ? SessionMgr::assetSession(target->activeAsset()) : nullptr;
+    if (!session)
+        return Result(status);
+    status += Ks::LinkedDesigns::derive(*target, id);
+    CommandContext context(CommandContext::programCode);
+    context.addArgument(CommandContext::assetSessionArgumentName(), session);
+    context.addArgument("IsPushDerive", 1);
+    context.addVoidPointerArgument("DeriveStatus", new Ks::Status(status));
+    CommandRun(L"CurrentlyOpenDocumentsCommand", context);
+    return Result(status);
+}
+
 Result derive(Document& design, const Parameters& parameters) {
+    if (parameters.hasFlag("new"))
+        return deriveIntoNewDesign(design);
     const Ks::StrongRef<Document> kept = &design;
     const bool isNamed = !parameters[0].empty();
     const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
@@ -94,8 +117,8 @@ Result partNumber(Document& design, const Parameters& parameters) {
 const DesignTextCommand documentCommands[] = {
     {"Document", "Derive",
      "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it. /open "
-     "also opens the source.",
-     "Document.Derive [name or URN] [/open]", derive},
+     "also opens the source. /new derives a new design from the current one.",
+     "Document.Derive [name or URN] [/open] [/new]", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
     {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",

@@ -29,6 +29,10 @@ using Ks::OperationContext;
 
 namespace {
 
+bool supportsDefaultDocument() {
+    return Ks::Services::ApplicationEditionService::get()->defaultDocument();
+}
+
 /// Whether the user has no design. References, and designs that are only there for another one, don't count.
 bool isZeroDocState() {
     auto* const documents = Ks::DocumentMgr::get();
@@ -167,7 +171,7 @@ const CreateNewDocumentTaskHelper helper;
 void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
                                                   bool secondaryList, bool defaultWithoutPrompt,
                                                   bool showHomeTab) {
-    if (skipIfNotZeroDoc && !isZeroDocState())
+    if (skipIfNotZeroDoc && !(supportsDefaultDocument() && isZeroDocState()))
         return;
     auto* const application = Ks::Application::get();
     Ks::Tasks* const tasks = secondaryList ? application->tasks() : application->tasks(0);
@@ -200,6 +204,7 @@ Ks::IString diagnostics() {
     text += Ks::IString(L"\n*** Testing: ") + (Ks::Test::TestMgr::testing() ? L"ON" : L"OFF");
     text += Ks::IString(L"\n*** Authenticated: ") + yes(Ks::BaseAuth::isGlobalInstanceAuthenticated());
     text += Ks::IString(L"\n*** Zero document state: ") + yes(isZeroDocState());
+    text += Ks::IString(L"\n*** Supports default doc: ") + yes(supportsDefaultDocument());
     return text + L"\n*** OperationContext: " + operation;
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -162,7 +163,8 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
                       L"Selworth :: Open Documents Workflow - End");
     CommandContext& context = commandContext();
     const auto* documents = Ks::DocumentMgr::get();
-    if (documents->documents() == 1 && documents->document(0)->findAsset(Ks::veltraAssetType))
+    if (Ks::Services::ApplicationEditionService::get()->defaultDocument() && documents->documents() == 1 &&
+        documents->document(0)->findAsset(Ks::veltraAssetType))
         defaultDocument_ = documents->document(0);
 
     const Ks::IString item = context.argumentAsString(argumentName("extUrn"));

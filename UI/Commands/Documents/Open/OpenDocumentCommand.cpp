@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -82,6 +83,9 @@ OpenDocumentCmd::OpenDocumentCmd(CommandDefinition* definition, const CommandCon
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues() {
+    // An edition may offer other files.
+    if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())
+        return own;
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     std::vector<const Ks::DocumentType*> types;
@@ -127,7 +131,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         return;
     std::error_code ignored;
     if (!std::filesystem::exists(Ks::toPath(path), ignored)) {
-        status.addError(localizedString("OpenDocumentError", "The file does not exist: ") + path);
+        status.addError(localizedString("OpenDocumentError", "The file path is not existed!") + L"\n" + path);
         return;
     }
 

@@ -6,7 +6,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Support/Localized.h"
@@ -234,10 +234,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         return;
     // The work of a user who has lost the hub still opens, as new designs.
     if (hub) {
-        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
-                                          CommandContext::activeContext(CommandContext::programCode));
-        if (std::ranges::any_of(SessionMgr::documentSessions(),
-                                [](const auto& session) { return session->document()->isDirty(); }))
+        if (!Commands::CloseAllDocumentsCmdDef::closeAll())
             return;
         Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch STARTED");
         CommandContext context = CommandContext::activeContext(CommandContext::menu);

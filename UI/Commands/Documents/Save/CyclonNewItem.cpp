@@ -164,8 +164,8 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     if (!createPLMDocument(context, localPath, document, requestInfo, status))
         return false;
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
-    if (savePLMItem(localPath, document, status, flag(context, Args::closingNewDocument()),
-                    flag(context, Args::isSaveDocumentImmediately()), requestInfo, &parentFolder, context))
+    if (savePLMItem(localPath, document, status, flag(context, Args::closingNewDocument()), requestInfo,
+                    &parentFolder, context))
         return true;
 
     Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
@@ -254,7 +254,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
 }
 
 bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
-                                   Ks::Status& status, bool closing, bool,
+                                   Ks::Status& status, bool closing,
                                    std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                    const Ks::IString* parentFolder, CommandContext& context) {
     const auto record = CloudFileStore::get() ? CloudFileStore::get()->fileByPath(localPath) : nullptr;

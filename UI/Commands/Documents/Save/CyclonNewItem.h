@@ -70,9 +70,8 @@ public:
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                   Ks::Status& status);
     static bool savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
-                            Ks::Status& status, bool closing, bool immediately,
-                            std::shared_ptr<Ks::NWReqInfo> requestInfo, const Ks::IString* parentFolder,
-                            CommandContext& context);
+                            Ks::Status& status, bool closing, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                            const Ks::IString* parentFolder, CommandContext& context);
 
 protected:
     void onExecute(Ks::Status& status) override;

@@ -8,6 +8,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
@@ -223,6 +224,11 @@ bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
            !document->documentSaving();
 }
 
+bool CyclonSaveAsCmdDef::isCopiedInstead(Ks::Document* document) {
+    return Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample) &&
+           Ks::Utility::hasXRefs(document) && !document->isDirty();
+}
+
 CyclonSaveCmd::CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context)
     : Command(definition, context) {
     repeatable(false);
@@ -307,28 +313,27 @@ void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
             localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
 }
 
-/// The new design could not be opened by those who don't know the other team.
 bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
-    if (referencesInOtherTeams(document).empty())
-        return true;
-    const bool sample =
-        Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
-    const Ks::IString message =
-        sample ? localizedString(
-                     "Samples_SaveAsDisabledCTXText",
-                     "Save As is not available for sample designs with external references.  Use “Copy” in "
-                     "the Data Panel.")
-               : localizedString(
-                     "SaveAsDisabledCTXText",
-                     "Save As is unavailable since the design contains external reference(s) from other "
-                     "team hubs.");
-    MessageManager::get()->addMessage(
-        Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
-    status.addWarning(
-        localizedString("SaveAsUnavailableDueToCTXWarning",
-                        "Save As was aborted due to external reference(s) from other team hubs."),
-        "CANCELLED");
-    return false;
+    const auto refuse = [&status](const Ks::IString& message, const Ks::IString& outcome) {
+        MessageManager::get()->addMessage(
+            Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
+        status.addWarning(outcome, "CANCELLED");
+        return false;
+    };
+    if (CyclonSaveAsCmdDef::isCopiedInstead(document)) {
+        const auto message = localizedString(
+            "Samples_SaveAsDisabledCTXText",
+            "Save As is not available for sample designs with external references.  Use “Copy” in the Data "
+            "Panel.");
+        return refuse(message, message);
+    }
+    // The new design could not be opened by those who don't know the other team.
+    return referencesInOtherTeams(document).empty() ||
+           refuse(localizedString("SaveAsDisabledCTXText",
+                                  "Save As is unavailable since the design contains external reference(s) "
+                                  "from other team hubs."),
+                  localizedString("SaveAsUnavailableDueToCTXWarning",
+                                  "Save As was aborted due to external reference(s) from other team hubs."));
 }
 
 /// A design that lies in an ordinary folder stays there.
@@ -470,6 +475,8 @@ void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETer
                      isTrue(Args::isMilestoneDefaultNameUsed()) ? L"Use Milestone Default Name"
                                                                 : L"Not Use Milestone Default Name",
                      L"isMilestoneDefaultNameUsed");
+    if (saved_ && saved_->isConfiguredDesign())
+        report.setOption(6, Ks::ToIString(Ks::CloudFileUtility::ConfiguredDesignSubType), L"SubTypes");
 }
 
 namespace {

@@ -42,6 +42,9 @@ class CyclonSaveAsCmdDef : public CyclonSaveCmdDefBase {
 public:
     CyclonSaveAsCmdDef() : CyclonSaveCmdDefBase(info(), true) {}
     static Info* info();
+    /// A sample that is made of others is copied with them, from the data panel. Only changes to it call for
+    /// Save As.
+    static bool isCopiedInstead(Ks::Document* document);
 
 protected:
     static bool isApplicable(const CommandContext* context);

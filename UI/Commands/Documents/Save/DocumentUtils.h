@@ -54,8 +54,7 @@ public:
     /// Makes the design a new item of a folder, without asking. On failure it stays what it was.
     static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                const FolderPointer& folder, const Ks::IString& description,
-                               const std::vector<Ks::IString>& saveOptions, bool immediately, bool closing,
-                               bool apiMode);
+                               const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode);
     /// Saves a drawing template in place, or asks where a new one goes and makes it of `document`, which then
     /// is the template. The document that it was made of stays as it is.
     static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
@@ -81,9 +80,8 @@ public:
                                  const Ks::IString& documentType, const Ks::IString& assetType,
                                  const Ks::IString& parentFolder, const Ks::IString& projectId,
                                  bool closingNewDocument, const std::vector<Ks::IString>& saveOptions,
-                                 Ks::Status& status, bool saveImmediately, const RequestInfo& info = {},
-                                 bool forceSaveAs = false, bool apiMode = false,
-                                 const CommandContext* context = nullptr);
+                                 Ks::Status& status, const RequestInfo& info = {}, bool forceSaveAs = false,
+                                 bool apiMode = false, const CommandContext* context = nullptr);
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);

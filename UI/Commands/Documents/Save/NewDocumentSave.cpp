@@ -207,7 +207,7 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
         Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
         item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),
         Ks::ToIString(item.folder->id()), Ks::ToIString(item.folder->projectId()), item.closing, item.options,
-        status, item.immediately, item.info, item.saveAs, item.apiMode, item.context);
+        status, item.info, item.saveAs, item.apiMode, item.context);
 }
 
 }  // namespace Ku::Commands::Utils

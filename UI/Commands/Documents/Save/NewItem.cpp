@@ -68,8 +68,8 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
                                      const Ks::IString& documentType, const Ks::IString& assetType,
                                      const Ks::IString& parentFolder, const Ks::IString& projectId,
                                      bool closingNewDocument, const std::vector<Ks::IString>& saveOptions,
-                                     Ks::Status& status, bool saveImmediately, const RequestInfo& info,
-                                     bool forceSaveAs, bool apiMode, const CommandContext* caller) {
+                                     Ks::Status& status, const RequestInfo& info, bool forceSaveAs,
+                                     bool apiMode, const CommandContext* caller) {
     const auto* const useDefault = argumentName("UseDefaultCmdMgr");
     const bool usesDefault = caller && caller->hasArgument(useDefault);
     CommandMgr* const manager = usesDefault ? CommandMgr::get() : CommandMgr::getActiveCommandManager(-1);
@@ -108,8 +108,7 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
     const std::pair<const Ks::UniqueString*, bool> flags[] = {
         {New::saveExisting(), true},
         {useDefault, usesDefault},
-        {New::closingNewDocument(), closingNewDocument},
-        {New::isSaveDocumentImmediately(), saveImmediately}};
+        {New::closingNewDocument(), closingNewDocument}};
     for (const auto& [name, isSet] : flags) {
         if (isSet)
             context.addArgument(name, 1);

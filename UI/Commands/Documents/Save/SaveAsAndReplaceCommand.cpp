@@ -61,11 +61,8 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const auto copy = copyOf(path, status);
     if (!copy)
         return;
-    if (!Utils::createCloudItemInFolder({.document = copy.get(),
-                                         .name = question.cloud.name,
-                                         .folder = question.cloud.folder,
-                                         .immediately = true},
-                                        status)) {
+    if (!Utils::createCloudItemInFolder(
+            {.document = copy.get(), .name = question.cloud.name, .folder = question.cloud.folder}, status)) {
         copy->close();
         return;
     }

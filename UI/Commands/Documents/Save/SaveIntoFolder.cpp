@@ -45,8 +45,7 @@ void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl
 
 bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                    const FolderPointer& folder, const Ks::IString& description,
-                                   const std::vector<Ks::IString>& saveOptions, bool immediately,
-                                   bool closing, bool apiMode) {
+                                   const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode) {
     if (!document || !document->activeAsset())
         return false;
     const DocumentIdentity before(document);
@@ -59,7 +58,6 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
                                  .description = description,
                                  .options = saveOptions,
                                  .closing = closing,
-                                 .immediately = immediately,
                                  .apiMode = apiMode},
                                 status);
     if (!created) {
@@ -92,7 +90,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     const DocumentIdentity before(document);
     Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
     if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
-                                      description, options, true, closing, false)) {
+                                      description, options, closing, false)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }
@@ -128,8 +126,7 @@ public:
         if (document->description().empty())
             document->description(Ks::Document::defaultDescription());
         const bool created = createCloudItemInFolder(
-            {.document = document, .name = document->documentName(), .folder = folder, .immediately = true},
-            status);
+            {.document = document, .name = document->documentName(), .folder = folder}, status);
         if (created && status.isOk())
             DocumentUtils::updateLinks(document);
         event.addStatus(status);

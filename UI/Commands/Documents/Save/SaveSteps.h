@@ -55,7 +55,6 @@ struct NewItem {
     Ks::IString description{};
     std::vector<Ks::IString> options{};
     bool closing = false;
-    bool immediately = false;
     DocumentUtils::RequestInfo info{};
     bool saveAs = false;
     bool apiMode = false;

@@ -288,6 +288,18 @@ TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
     EXPECT_TRUE(root(empty.get())->instances().at(0)->isDerived());
 }
 
+TEST_F(LinkedDesignsTest, ADesignGoesIntoANewOneWhichIsShown) {
+    Document* const block = newDesign(L"Block");
+    EXPECT_NE(attempt("Document.Derive /new").code, 0) << "it is in no project yet";
+    EXPECT_EQ(shown(), block);
+    save(block, "Block");
+    run("Document.Derive /new");
+    Document* const derived = shown();
+    ASSERT_NE(derived, block);
+    ASSERT_EQ(root(derived)->instances().size(), 1u);
+    EXPECT_TRUE(root(derived)->instances().at(0)->isDerived());
+}
+
 TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
     for (const bool configured : {false, true}) {
         Document* const plain = design(configured ? "Kept" : "Dropped");

@@ -205,6 +205,10 @@ TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {
     EXPECT_FALSE(openFromDialog({L"Cancel"}));
     EXPECT_EQ(Browser::get()->currentHubId(), other.id);
     EXPECT_FALSE(autoSave->needToShowDocumentRecoveryDialog()) << "the user has seen it";
+    edit(newDesign(L"Pin"), "P-1");
+    openFromDialog({L"Switch", L"Cancel"});
+    EXPECT_EQ(Browser::get()->currentHubId(), other.id) << "the user keeps Pin open";
+    closeAll();
     openFromDialog({L"Switch"});
     Tests::waitUntil([&] { return shown() != nullptr; });
     EXPECT_EQ(Browser::get()->currentHubId(), first);

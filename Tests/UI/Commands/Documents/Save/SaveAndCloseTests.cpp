@@ -99,7 +99,7 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
                                                                      .parentId = {},
                                                                      .name = {},
                                                                      .createdBy = {}});
-    EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, true, false, true));
+    EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, false, true));
     EXPECT_TRUE(status.isError());
     EXPECT_EQ(document->path(), Ks::ToIString(file));
     EXPECT_EQ(document->lineageUrl(), L"urn:varn.local:lineage:a");
