@@ -164,6 +164,7 @@ int Program::run() {
 bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
         std::cerr << Ks::ToHString(status.toString()) << std::endl;
+        dress();
         Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
         return false;
     }

@@ -142,7 +142,11 @@ export const samples = () => ({
         if (projects.length === 1) return { ...(await readSampleFolder(projects[0].rootFolderUrn)), path: [] };
         return { items: projects, columns: app.projectColumns, order: byName };
     },
-    empty: () => ({ icon: "samples", title: "This team has no samples." }),
+    empty: () => ({
+        icon: "samples",
+        title: "This team has no samples.",
+        action: { title: "New design", run: () => newDocument() },
+    }),
     failure: listFailure,
 });
 

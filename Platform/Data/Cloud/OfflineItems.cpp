@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
 
 namespace Ks::CloudBrowser {
 
@@ -31,12 +32,28 @@ private:
         Status status = requireOnline();
         if (status.isOk())
             status = cacheAll();
-        if (status.isOk())
+        if (status.isOk()) {
+            tellDone();
             return done(JSONNode());
+        }
         CloudFileStore::fireErrorMessage(
             Strings::sanitizeName(status.toString()), false,
             StringTable::getLocalizedString("KsData", "CachingFailed", "Not available offline"));
         error(status);
+    }
+
+    void tellDone() const {
+        const auto text = [](const char* key, const char* otherwise) {
+            return StringTable::getLocalizedString("KsData", key, otherwise);
+        };
+        NotificationStore::get()->createNotification(
+            {.type = NotificationInfo::success,
+             .presentation = NotificationInfo::unstickyToast,
+             .id = L"CachingDone",
+             .heading = text("CachingDone", "Available offline"),
+             .message = items_.size() == 1 ? Strings::sanitizeName(ToIString(items_[0].name))
+                                           : text("CachedFiles", "Files: ") + std::to_wstring(items_.size()),
+             .keepInList = false});
     }
 
     Status cacheAll() {

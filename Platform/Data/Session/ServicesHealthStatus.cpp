@@ -80,7 +80,6 @@ bool ServicesHealthStatus::queryHDS(bool atStart) {
         now.maintenanceTime.empty() ? nullptr : &UniqueString::find(now.maintenanceTime)->name();
     const bool wasWaiting = waiting_.exchange(now.asksToWait && (atStart || waiting_));
     const int before = health_.exchange(now.health);
-    ++answers_;
     if (waiting_ && !wasWaiting)
         onStartupDelay();
     if ((before > noAnswer && before != now.health) || (wasWaiting && !waiting_))

@@ -34,8 +34,6 @@ public:
     /// When maintenance is planned, as a text for people; null when none is.
     const HString* getScheduledMaintenanceTime() const { return maintenanceTime_; }
     bool waitingToGoOnline() const { return waiting_; }
-    /// Whether there was an answer before the last one.
-    bool previousStateAvailableFlag() const { return answers_ > 1; }
 
     /// How the service is from now on, for scripts and tests. All clients hear of it.
     struct Condition {
@@ -52,7 +50,7 @@ protected:
     virtual void onHealthStatusChanged(int) {}
 
 private:
-    std::atomic<int> health_{notAsked}, answers_{0};
+    std::atomic<int> health_{notAsked};
     std::atomic<bool> waiting_{false};
     std::atomic<const HString*> maintenanceTime_{nullptr};
     int schedule_ = 0;

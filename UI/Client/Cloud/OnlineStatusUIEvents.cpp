@@ -27,7 +27,7 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
         {offlineOutage, "StatusOutage",
          "Offline: the service has an outage. Your work is kept and uploaded later."},
         {offlineMaintenance, "StatusMaintenance", "Offline: the service is under maintenance."},
-        {offlineAtStart, "StatusAtStart", "Offline: the service has not answered yet."},
+        {offlineAtStart, "StatusAtStart", "Offline: the program has not connected yet."},
         {offlineCircuitBreaker, "StatusBreaker", "Offline: the service fails too often at the moment."},
         {offlineConnectivity, "StatusConnectivity", "Offline: there is no connection."},
         {offlineManual, "StatusManual", "Working offline. Changes are uploaded when you go online."},

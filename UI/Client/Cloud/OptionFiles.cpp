@@ -147,8 +147,8 @@ void UploadOptionsThread::forceUploadFiles() {
 }
 
 bool UploadOptionsThread::waitForUploadWithTimeout(int seconds) const {
-    Ks::waitFor([this] { return !isRunning(); }, seconds * 1000);
-    return numFilesToUpload() == 0;
+    // An option that changes meanwhile is saved the next time, and no reason to ask.
+    return Ks::waitFor([this] { return !isRunning(); }, seconds * 1000);
 }
 
 OptionsUploadShutdownDialog::OptionsUploadShutdownDialog(QuitType type, QWidget* parent)

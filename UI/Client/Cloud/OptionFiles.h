@@ -25,7 +25,7 @@ public:
     int numFilesToUpload() const;
     bool isRunning() const { return run_ != 0; }
     void forceUploadFiles();
-    /// Answers whether nothing is left to upload.
+    /// Answers whether the upload has ended by then.
     bool waitForUploadWithTimeout(int seconds) const;
     /// What is under way no longer counts. It is made up for the next time.
     void stop() { run_ = 0; }

@@ -34,7 +34,14 @@ void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
                                  ? L" " + ClientCommands::text("MaintenancePlanned", "Planned maintenance:") +
                                        L" " + Ks::ToIString(*maintenance)
                                  : Ks::IString();
-    changeAppearance(text + plan, ClientCommands::Resources::picture(picture), text + plan);
+    // While a switch is under way, the picture still shows the state before it.
+    const bool isSwitching = event.iconStatus() == StatusIconChangeEvent::switching;
+    changeAppearance(text + plan, isSwitching ? nullptr : ClientCommands::Resources::picture(picture),
+                     text + plan);
+}
+
+void CloudStatusCmdDef::switcherStatusChanged(StatusIconChangeEvent& event) {
+    iconStatusChanged(event);
 }
 
 void CloudStatusCmdDef::onClicked() {

@@ -13,6 +13,7 @@ public:
 
     void onClicked() override;
     void iconStatusChanged(StatusIconChangeEvent& event) override;
+    void switcherStatusChanged(StatusIconChangeEvent& event) override;
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;

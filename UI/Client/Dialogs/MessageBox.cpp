@@ -168,7 +168,8 @@ private:
                                  (button.isDefault && button.text == closeText());
             if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
-            if (!main && (button.isDefault || count == 1))
+            // Without a default button it is the last one, not the first, which is Qt's choice.
+            if (!main && (button.isDefault || i == count - 1))
                 main = widget;
             else
                 row->addWidget(widget);

@@ -9,6 +9,7 @@
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QMainWindow>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
 
@@ -56,6 +57,11 @@ void QTFrameWindow::place() {
     if (std::exchange(placed_, true) || aligment_ == free)
         return;
     const QWidget* over = parentWidget() ? parentWidget()->window() : QApplication::activeWindow();
+    // Right after another dialog, no window is active yet.
+    for (const QWidget* window : over ? QWidgetList() : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && qobject_cast<const QMainWindow*>(window))
+            over = window;
+    }
     const QScreen* screen = over ? over->screen() : this->screen();
     const QRect room = screen->availableGeometry();
     QRect frame = rect();

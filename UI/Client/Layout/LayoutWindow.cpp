@@ -208,6 +208,8 @@ LayoutWindow::LayoutWindow(Layout* layout) : QMainWindow(nullptr, Qt::Widget), l
     setObjectName("layoutWindow");
     setDockOptions(AnimatedDocks | AllowNestedDocks | AllowTabbedDocks);
     setTabPosition(Qt::AllDockWidgetAreas, QTabWidget::North);
+    // The window's own menu would open panels that have nothing to show.
+    setContextMenuPolicy(Qt::NoContextMenu);
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     build();
@@ -324,7 +326,19 @@ void LayoutWindow::resizePanels() {
             resizeDocks({panel}, {size.width()}, Qt::Horizontal);
         if ((!isUpright(side) || !onlyPanelOn(side)) && size.height() > 0)
             panelHeight(panel, size.height());
+        if (!isUpright(side))
+            shareFoot();
     }
+}
+
+/// Panels at the foot stand side by side, and Qt would leave the last one hardly any width.
+void LayoutWindow::shareFoot() {
+    QList<QDockWidget*> panels;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (panel->isOpen() && !panel->isFloating() && !isUpright(dockWidgetArea(panel)))
+            panels << panel;
+    }
+    resizeDocks(panels, QList<int>(panels.size(), width()), Qt::Horizontal);
 }
 
 void LayoutWindow::panelHeight(PanelWindow* panel, int height) {

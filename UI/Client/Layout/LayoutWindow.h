@@ -90,6 +90,7 @@ private:
     void followPanel(PanelWindow* panel);
     /// Gives panels that have opened the sizes that they had.
     void resizePanels();
+    void shareFoot();
     void foldPanels();
     /// Folds others at the side of the window until all that are open there have room, and opens those again
     /// when the panel closes that they made way for.

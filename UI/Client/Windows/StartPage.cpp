@@ -47,6 +47,11 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
     follow();
 }
 
+void StartPage::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    beginnings_.front().button->setFocus();
+}
+
 void StartPage::follow() {
     for (const Beginning& beginning : beginnings_)
         beginning.button->setVisible(

@@ -13,6 +13,7 @@ public:
     explicit StartPage(QWidget* parent);
 
 private:
+    void showEvent(QShowEvent* event) override;
     void follow();
     struct Beginning {
         Ks::IString commandId;

@@ -66,6 +66,14 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
          0, 1},
         {"message", [](MessageBox&) {}, 0, 0},
         {"one action", [](MessageBox& box) { box.addButton(L"Try again", true); }, 0, MessageBox::dismissed},
+        {"no main button",
+         [](MessageBox& box) {
+             box.addButton(L"Open");
+             box.addButton(L"Go on");
+             box.addButton(L"Later");
+             box.forceCloseButton(true);
+         },
+         2, MessageBox::dismissed},
         {"two actions that can be left",
          [](MessageBox& box) {
              box.addButton(L"Save As", true);

@@ -134,8 +134,7 @@ void OnlineStatusControllerImpl::announceOffline(const ReasonInfo& reason) {
         case Reason::eVeltraServiceDown:
             return setIcon(again ? Icon::offlineServiceDownAgain : Icon::offlineServiceDown);
         default:
-            if (previousStateAvailableFlag() && getHealthStatus() <= noAnswer)
-                setIcon(Icon::offlineAtStart);
+            setIcon(Icon::offlineAtStart);
     }
 }
 

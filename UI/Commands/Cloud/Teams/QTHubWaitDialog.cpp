@@ -218,10 +218,6 @@ void QTHubWaitDialog::tick() {
         case Session::eConfigurationPending:
         case Session::eConfigurationInProgress:
         case Session::eUnexpectedJson:
-            showTexts(Texts::waiting());
-            // Nobody has to wait for ever.
-            tryLoginAgainButton_->setVisible(background_ &&
-                                             std::chrono::steady_clock::now() - shown_ > patience);
             return ask();
         case Session::eConfigurationFailed:
             return handleFailure("hub failed", Texts::generic());
@@ -239,6 +235,9 @@ void QTHubWaitDialog::tick() {
 }
 
 void QTHubWaitDialog::ask() {
+    showTexts(Texts::waiting());
+    // Nobody has to wait for ever.
+    tryLoginAgainButton_->setVisible(background_ && std::chrono::steady_clock::now() - shown_ > patience);
     question_ = std::async(std::launch::async, [] {
         const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
         return Session::get()->hubStatus(false);

@@ -144,9 +144,11 @@ QPoint DocumentModeToolbar::computeToolbarPosition(const ToolbarDefinition& defi
     const QPoint origin = mapToGlobal(QPoint());
     const int toolbarWidth = definition.toolbar()->size().width();
     // It never begins over the panels at the left.
-    const int x = origin.x() + std::max(0, width() / 2 - toolbarWidth / 2);
-    definition.adjustToolbarWidthForPositioning(x, toolbarWidth, origin.x() + width());
-    return {x, origin.y() + Theme::get()->size("gap")};
+    const int middle = std::max(0, width() / 2 - toolbarWidth / 2);
+    definition.adjustToolbarWidthForPositioning(origin.x() + middle, toolbarWidth, origin.x() + width());
+    // One that can't be any narrower leaves the middle for the cube.
+    const int x = std::clamp(width() - definition.reservedWidth() - toolbarWidth, 0, middle);
+    return {origin.x() + x, origin.y() + Theme::get()->size("gap")};
 }
 
 }  // namespace Ku

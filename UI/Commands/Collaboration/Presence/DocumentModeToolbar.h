@@ -28,6 +28,8 @@ public:
         void updateToolbarAppearanceAndContent();
         /// Narrows one item so that the banner, which begins at `x`, leaves room before `right`.
         void adjustToolbarWidthForPositioning(int x, int toolbarWidth, int right) const;
+        /// Pixels that stay free at the right.
+        virtual int reservedWidth() const = 0;
 
     protected:
         /// Fills in the toolbar's items.
@@ -35,8 +37,6 @@ public:
         /// The item that may be narrowed, and how far.
         virtual int elidedItemIndex() const = 0;
         virtual int minimumItemWidth() const = 0;
-        /// Pixels that stay free at the right.
-        virtual int reservedWidth() const = 0;
 
     private:
         const Ks::UniqueString* const toolbarId_;

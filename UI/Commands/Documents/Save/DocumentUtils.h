@@ -97,8 +97,6 @@ public:
     // Cached files.
     /// Leaves `projectId` alone when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
-    /// Whether the file lies in a folder of the local cache.
-    static bool isFileInFolderF(const std::filesystem::path& file);
 
     // May it be saved? The checks tell the user why not.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Commands/Documents/CommandDocument.h"
@@ -47,6 +48,15 @@ protected:
             status = archive.write(*document, {});
         else
             document->saveCopyAs(path, status);
+        if (status.isError())
+            return;
+        Ks::NotificationStore::get()->createNotification(
+            {.type = Ks::NotificationInfo::success,
+             .presentation = Ks::NotificationInfo::unstickyToast,
+             .id = L"CopyToDesktopDone",
+             .heading = localizedString("CopyToDesktopDone", "Archive exported"),
+             .message = Ks::Strings::sanitizeName(path),
+             .keepInList = false});
     }
 };
 

@@ -134,12 +134,4 @@ void DocumentUtils::getProjectID(const Ks::IString& path, Ks::IString& projectId
         projectId = Ks::ToIString(file->projectId);
 }
 
-bool DocumentUtils::isFileInFolderF(const std::filesystem::path& file) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    std::error_code error;
-    return store &&
-           std::filesystem::equivalent(file.parent_path().parent_path(), store->cacheDirectory(), error) &&
-           !error;
-}
-
 }  // namespace Ku::Commands::Utils

@@ -108,6 +108,20 @@ TEST_F(Session, TroubleShowsItsIconAndPassesByItself) {
     Tests::run(L"Service.Health good");
 }
 
+TEST_F(Session, TheIconSaysThatAStartHasNotConnected) {
+    const auto* const shown =
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CloudStatusCommand")->info();
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
+    Tests::run(L"Service.Health good /wait");
+    Ks::OnlineStatusController::get()->goOnlineAsync(Ks::OnlineStateChangeReason::eStartup, {});
+    EXPECT_EQ(shown->name(), L"Connecting");
+    Tests::waitUntil([&] { return icon == Icon::offlineAtStart; });
+    EXPECT_TRUE(shown->name().starts_with(L"Offline"));
+    Tests::run(L"Service.Health good");
+    Tests::waitUntil([&] { return icon == Icon::online; });
+    EXPECT_EQ(shown->name(), L"Online");
+}
+
 TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {
     Tests::run(L"Service.Breaker VeltraDM open");
     Tests::waitUntil([&] { return icon == Icon::storeImpaired; });

@@ -406,6 +406,8 @@ TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
     EXPECT_TRUE(signsOut("[0]"));
     run("Service.Cable in");
     run("Store.Answers good");
+    Ku::OptionFileUtility::forceUploadFiles();
+    waitUntil([] { return !Ku::UploadOptionsThread::get()->isRunning(); });
     EXPECT_TRUE(signsOut("[-1]"));
     Ku::OptionFileUtility::setUserId({});
 }

@@ -187,6 +187,19 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
 }
 
+TEST_F(AssetShells, divide_the_foot_between_its_panels) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    const auto width = [this](const char* name) { return area(name)->widget()->width(); };
+    area("RenderingGallery")->setVisible(true);
+    area("RenderingGalleryPalette")->setVisible(true);
+    area("TextCommandsPalette")->setVisible(true);
+    Tests::waitUntil(
+        [&] { return width("TextCommandsPalette") > 400 && width("RenderingGalleryPalette") > 400; });
+}
+
 TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
