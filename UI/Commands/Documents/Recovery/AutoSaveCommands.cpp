@@ -123,7 +123,7 @@ public:
     NotifyAutoSaveFilesCmdDef()
         : SimpleCommand(
               {.id = "NotifyAutoSaveFilesCommand",
-               .name = label(0),
+               .name = localizedString("NotifyAutoSaveFilesCommand", "Open Recovered Documents (%1%)", 0),
                .tooltip = {{},
                            localizedString("NotifyAutoSaveFilesCommand4",
                                            "Press <b>%1%</b> to manually back up data in the active design",
