@@ -222,6 +222,8 @@ void LayoutWindow::build() {
     centre_->setContentsMargins(0, 0, 0, 0);
     centre_->setSpacing(0);
     setCentralWidget(middle);
+    // In a visible window Qt would show it later, and until then the panels would take its room.
+    middle->show();
     for (Area* area : layout_->children())
         place(area);
     const auto state = QByteArray::fromBase64(Ks::toQString(layout_->panelState()).toLatin1());
