@@ -222,7 +222,7 @@ void LayoutWindow::build() {
     centre_->setContentsMargins(0, 0, 0, 0);
     centre_->setSpacing(0);
     setCentralWidget(middle);
-    // In a visible window Qt would show it later, and until then the panels would take its room.
+    // Left to Qt, it would be shown after the panels, which would take all room.
     middle->show();
     for (Area* area : layout_->children())
         place(area);
