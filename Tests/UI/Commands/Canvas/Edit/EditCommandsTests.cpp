@@ -162,6 +162,7 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     Tests::run(L"KuCommands.RenameCommand Cover");
     Tests::run(L"Commands.Start UndoCommand");
 
+    EXPECT_THAT(Tests::run(L"Store.PickerAddIn /leave"), testing::HasSubstr("may be left"));
     start();
     EXPECT_FALSE(isOffered(L"UndoCommand") || isOffered(L"RedoCommand")) << "what came before has to wait";
     Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
