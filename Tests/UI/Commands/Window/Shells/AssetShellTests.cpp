@@ -13,6 +13,9 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
+    /// With the default layout, not the one that the user of the last test left.
+    AssetShells() { std::filesystem::remove(lastLayout); }
+
     AssetShell* shell() const { return Ku::Commands::findAssetShell(workspace->shellManager()); }
     Ku::Area* area(const char* name) const {
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
