@@ -13,8 +13,12 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
-    /// With the default layout, not the one that the user of the last test left.
-    AssetShells() { std::filesystem::remove(lastLayout); }
+    /// A new user's window, not as the last test left it.
+    AssetShells() {
+        std::filesystem::remove(lastLayout);
+        for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())
+            option->reset();
+    }
 
     AssetShell* shell() const { return Ku::Commands::findAssetShell(workspace->shellManager()); }
     Ku::Area* area(const char* name) const {
