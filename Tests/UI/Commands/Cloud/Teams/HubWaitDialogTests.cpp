@@ -1,3 +1,4 @@
+#include "Platform/Base/Utility.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
 
@@ -43,16 +44,23 @@ TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
     EXPECT_EQ(dialog.hubStatus(), Session::eReady);
 }
 
-TEST_F(HubWait, SaysThatTheServiceIsAwayAndOffersAWayOut) {
-    Tests::run(L"Store.Answers 503 0 hubs");
-    Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
-    dialog.show();
-    auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
-    Tests::waitUntil([&] { return signIn->isVisible(); }, 20000);
-    EXPECT_TRUE(heading(dialog).contains("Server outage detected"));
-    signIn->click();
-    EXPECT_FALSE(dialog.isVisible());
-    EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
+TEST_F(HubWait, OffersAWayOutWhenTheServiceIsAwayOrDoesNotAnswer) {
+    Ku::QTHubWaitDialog::patience = std::chrono::milliseconds(5);
+    for (const auto& [answers, says] :
+         {std::pair(L"503 0", "Server outage detected"), std::pair(L"slow 30000", "Hold tight")}) {
+        Tests::run(L"Store.Answers " + Ks::IString(answers) + L" hubs");
+        const Ks::Utility::timer clock;
+        {
+            Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
+            dialog.show();
+            auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
+            Tests::waitUntil([&] { return signIn->isVisible() && heading(dialog).contains(says); }, 20000);
+            signIn->click();
+            EXPECT_FALSE(dialog.isVisible());
+            EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
+        }
+        EXPECT_LT(clock.elapsed(), 30) << "the answer to come holds nobody up";
+    }
 }
 
 }  // namespace
