@@ -66,6 +66,7 @@ private:
 
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
     void documentSaved(Ks::DocumentEvent&) override { update(); }
+    void documentLineageIdChanged(Ks::DocumentEvent&) override { update(); }
     void documentClosed(Ks::DocumentEvent&) override { update(); }
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {

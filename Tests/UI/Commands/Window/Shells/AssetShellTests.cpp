@@ -75,6 +75,9 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Third");
     Tests::waitUntil([&] { return browser()->width() == 420; });
+    Tests::run(L"KuCommands.ResetToDefaultLayoutCommand");
+    shell()->arrangement()->window()->settle();
+    EXPECT_LE(browser()->width(), 250);
 }
 
 TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
