@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks::DocumentUtils {
@@ -10,6 +11,8 @@ inline IString infoSynchronizingWithCloud() {
     if (!BaseAuth::isGlobalInstanceAuthenticated())
         return StringTable::getLocalizedString("KsData", "CyclonMustBeLoggedIn",
                                                "You must be logged in to perform this action.");
+    if (const Status projects = CloudBrowser::Browser::get()->areProjectsAvailable(); projects.isError())
+        return projects.toString();
     return StringTable::getLocalizedString("KsData", "SynchronizingWithCloud",
                                            "Your projects are still being loaded. Try again in a moment.");
 }
