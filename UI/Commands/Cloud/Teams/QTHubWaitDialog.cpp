@@ -302,7 +302,7 @@ void QTHubWaitDialog::finish(HubStatus status) {
 }
 
 QTHubWaitDialog::HubStatus QTHubWaitDialog::wait() {
-    DialogScript::get()->run(*this);
+    DialogScript::get()->runOverWindow(*this);
     timer_.stop();
     return status_;
 }

@@ -1,8 +1,10 @@
 #include "Platform/Base/Utility.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
 
 #include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 
@@ -42,6 +44,21 @@ TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
     Tests::run(L"Service.Hubs Active");
     Tests::waitUntil([&] { return !dialog.isVisible(); });
     EXPECT_EQ(dialog.hubStatus(), Session::eReady);
+}
+
+TEST_F(HubWait, LetsTheWindowBelowBeClosed) {
+    Tests::run(L"Service.Hubs Setup");
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
+    Ks::Application::get()->tasks()->add([&] {
+        EXPECT_FALSE(QApplication::activeModalWidget()) << "the window's close button would be dead";
+        EXPECT_FALSE(window.isEnabled()) << "its shortcuts would work";
+        EXPECT_TRUE(dialog.isEnabled());
+        dialog.findChild<QPushButton*>("tryLoginAgainButton")->click();
+    });
+    EXPECT_EQ(dialog.wait(), Session::eTryToLoginAgain);
+    EXPECT_TRUE(window.isEnabled());
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 TEST_F(HubWait, OffersAWayOutWhenTheServiceIsAwayOrDoesNotAnswer) {

@@ -112,12 +112,6 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
     EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
-    goOnline(false);
-    run(L"Test.Answer \"Don't Save\"");
-    EXPECT_TRUE(CommandMgr::get()->executeCommand(L"JoinTeamCommand", CommandContext()).isError());
-    EXPECT_TRUE(documents->isValid(design)) << "offline, no page would come for it";
-    goOnline(true);
-
     run(L"Store.Answers 503 0 hubs");
     std::optional<qsizetype> known;
     TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto& hubs) { known = hubs.size(); });
@@ -137,6 +131,13 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
         .expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
     page->click(".hub", service.hub(project.hubId)->name);
     expectHub(project.hubId);
+
+    Document* const again = open(bracket);
+    again->markChange();
+    goOnline(false);
+    run(L"Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(CommandMgr::get()->executeCommand(L"JoinTeamCommand", CommandContext()).isError());
+    EXPECT_TRUE(documents->isValid(again)) << "offline, no page would come";
 }
 
 TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {

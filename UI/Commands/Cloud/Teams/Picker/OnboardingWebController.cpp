@@ -201,7 +201,7 @@ void OnboardingWebController::showViewer() {
     if (!viewer_)
         return;
     if (fillParent) {
-        DialogScript::get()->run(*viewer_);
+        DialogScript::get()->runOverWindow(*viewer_);
         return;
     }
     viewer_->show();
