@@ -229,9 +229,12 @@ Status LocalService::joinProject(const HString& id) {
         if (project.kind != "open" || project.archived)
             throw Refusal("NO_PERMISSION",
                           text("ProjectNotOpen", "Only its administrators can add you to this project."));
-        // Joining gives no more rights than the user has in the team.
-        change.db.run("INSERT OR IGNORE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
-                      std::min(roleAt(change.db, change.userId, project.hubId), Role::editor));
+        // Joining gives no more rights than the user has in the team, and takes none from a member.
+        change.db.run(
+            "INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO UPDATE SET role = excluded.role, "
+            "status = excluded.status WHERE role = ?",
+            id, change.userId, std::min(roleAt(change.db, change.userId, project.hubId), Role::editor),
+            Role::none);
         change.announce(LocalServiceEvent::member, LocalServiceEvent::changed, change.userId, id);
     });
 }
