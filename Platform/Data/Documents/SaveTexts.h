@@ -6,12 +6,14 @@
 
 namespace Ks::DocumentUtils {
 
-/// Why nothing can be saved to a project yet.
+/// Why nothing can be saved to a project.
 inline IString infoSynchronizingWithCloud() {
     if (!BaseAuth::isGlobalInstanceAuthenticated())
         return StringTable::getLocalizedString("KsData", "CyclonMustBeLoggedIn",
                                                "You must be logged in to perform this action.");
-    if (const Status projects = CloudBrowser::Browser::get()->areProjectsAvailable(); projects.isError())
+    auto* const browser = CloudBrowser::Browser::get();
+    if (const Status projects = browser->areProjectsAvailable();
+        projects.isError() && browser->currentTenant())
         return projects.toString();
     return StringTable::getLocalizedString("KsData", "SynchronizingWithCloud",
                                            "Your projects are still being loaded. Try again in a moment.");
