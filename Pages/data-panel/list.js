@@ -52,7 +52,8 @@ function badges({ id, type }) {
 function onDragStart(item, event) {
     event.preventDefault();
     if (item?.type !== "File") return;
-    if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id });
+    const picture = event.target.querySelector("img")?.src;
+    if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id, DragDropThumbnail: picture });
     call("displayNotification", {
         image: "warning",
         title: text("%s can't be inserted.", item.name),

@@ -67,6 +67,12 @@ std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
     return found;
 }
 
+/// Whether any version of a design is among the document's components, directly or through further ones.
+bool contains(Document& document, const IString& lineageId) {
+    return std::ranges::any_of(Utility::getTopologicallySortedChildren(&document),
+                               [&](const Document* inner) { return inner->lineageId() == lineageId; });
+}
+
 void relink(LinkInfo& link, Document* to) {
     link.resolveToDocument(to);
     const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));
@@ -125,7 +131,13 @@ fs::path apartFromWorkingCopy(const fs::path& cached) {
     return isOvertaken ? setAside(*file) : cached;
 }
 
-Status checkCanBecomeLatest(const Document& document) {
+Status checkCanBecomeLatest(Document& document) {
+    if (contains(document, document.lineageId()))
+        return StatusCode::makeError(
+            text("LatestCircle",
+                 "A component of this state contains the design by now, so each would contain the other. Use "
+                 "Save As to keep this state as a design of its own."),
+            "LATEST_CIRCLE");
     const auto file = recordOf(document);
     const Document* const open =
         file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
@@ -227,11 +239,9 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     if (!component || !holder.isOpen())
         return status;
     // That version may be from a time when it was the other way round.
-    for (const Document* inner : Utility::getTopologicallySortedChildren(component)) {
-        if (inner->lineageId() == holder.lineageId())
-            return StatusCode::makeError(
-                text("VersionCircle", "This version contains the open design, and can't be a part of it."));
-    }
+    if (contains(*component, holder.lineageId()))
+        return StatusCode::makeError(
+            text("VersionCircle", "This version contains the open design, and can't be a part of it."));
     const bool isNewest = Store::numberOfVersion(versionUrn) >= tipOf(Store::lineageOfVersion(versionUrn));
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));

@@ -12,8 +12,9 @@ bool isEarlierVersion(const Document& document);
 /// version in it that has later ones gets a copy of its own. Empty when that can't be written.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached);
 
-/// An error while the design's working copy is open beside this version, with changes that would be lost.
-Status checkCanBecomeLatest(const Document& document);
+/// An error while the design's working copy is open beside this version, with changes that would be lost, or
+/// when a component of this version has come to contain the design.
+Status checkCanBecomeLatest(Document& document);
 /// Runs `save` with the document in the place of the working copy, and closes that if it is open. After a
 /// failure the document is the earlier version again.
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save);

@@ -81,6 +81,19 @@ HString trashOf(const HString& projectId) {
     return rows.empty() ? rows : element("h2", word("Trash")) + element("table", rows);
 }
 
+/// The owner of an archived project and the team's administrators can bring it back.
+HString archivedBeside(const HString& projectId) {
+    const auto project = service().project(projectId);
+    const HString hubId = project ? project->hubId : HString();
+    HString rows;
+    for (const Project& each : service().projects(hubId)) {
+        if (each.archived &&
+            (each.ownerId == service().currentUserId() || service().role(hubId) == Role::administrator))
+            rows += row({escaped(each.name), when(each.modified), restoreButton(each.id)});
+    }
+    return rows.empty() ? rows : element("h2", word("Archived projects")) + element("table", rows);
+}
+
 HString contentsOf(const Folder& folder) {
     HString rows = row({word("Name"), word("Version"), word("Last updated"), word("By")}, "th");
     for (const Folder& each : service().folders(folder.id))
@@ -89,7 +102,9 @@ HString contentsOf(const Folder& folder) {
     for (const Item& each : service().items(folder.id))
         rows +=
             row({link(each), std::to_string(each.tipVersion), when(each.modified), person(each.modifiedBy)});
-    return element("table", rows) + (folder.parentId.empty() ? trashOf(folder.projectId) : HString());
+    return element("table", rows) + (folder.parentId.empty()
+                                         ? trashOf(folder.projectId) + archivedBeside(folder.projectId)
+                                         : HString());
 }
 
 /// Files that the user may not see stay unnamed.
@@ -159,6 +174,8 @@ HString detailsPage(const HString& place) {
 
 Status restoreFromPage(const HString& id) {
     auto* const store = LocalService::get();
+    if (store->project(id))
+        return store->archiveProject(id, false);
     return isFolderId(id) ? store->trashFolder(id, false) : store->trashItem(id, false);
 }
 

@@ -217,8 +217,9 @@ std::vector<Project> LocalService::joinableProjects(const HString& hubId) const 
             return std::vector<Project>();
         return db.all<Project>(
             "WHERE hub = ? AND kind = 'open' AND archived = 0 AND id NOT IN "
-            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NAMES",
-            hubId, data_->actor());
+            "(SELECT place FROM members WHERE user = ? AND role <> ? AND status = 'ACTIVE') "
+            "ORDER BY name COLLATE NAMES",
+            hubId, data_->actor(), Role::none);
     });
 }
 
@@ -229,9 +230,12 @@ Status LocalService::joinProject(const HString& id) {
         if (project.kind != "open" || project.archived)
             throw Refusal("NO_PERMISSION",
                           text("ProjectNotOpen", "Only its administrators can add you to this project."));
-        // Joining gives no more rights than the user has in the team.
-        change.db.run("INSERT OR IGNORE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
-                      std::min(roleAt(change.db, change.userId, project.hubId), Role::editor));
+        // Joining gives no more rights than the user has in the team, and takes none from a member.
+        change.db.run(
+            "INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO UPDATE SET role = excluded.role, "
+            "status = excluded.status WHERE role = ?",
+            id, change.userId, std::min(roleAt(change.db, change.userId, project.hubId), Role::editor),
+            Role::none);
         change.announce(LocalServiceEvent::member, LocalServiceEvent::changed, change.userId, id);
     });
 }

@@ -8,7 +8,9 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/ClientText.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QTimer>
 
@@ -47,6 +49,16 @@ bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONNode& opt
     return changed;
 }
 
+/// A window that has been there before still shows the panels that were wanted then.
+void showWantedPanels() {
+    for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
+        for (const Shell* shell : workspace->shellManager()->shells()) {
+            if (shell->arrangement())
+                shell->arrangement()->layout()->applyUIOptions();
+        }
+    }
+}
+
 void download(const Ks::HString& userId) {
     auto* const manager = Ks::OptionMgr::get();
     if (userId != manager->userFolderId() || manager->save().isError())
@@ -58,6 +70,7 @@ void download(const Ks::HString& userId) {
         return;
     Ks::FileUtil::writeFile(agreedFileOf(userId), Ks::FileUtil::readTextFile(copyOf(userId)).value_or("{}"));
     manager->load();
+    showWantedPanels();
 }
 
 /// What other computers have changed stays in the service's copy until it has been downloaded.
@@ -112,6 +125,7 @@ void OptionFileUtility::setUserId(const Ks::IString& id) {
         }
     }
     Ks::OptionMgr::get()->userFolderId(user);
+    showWantedPanels();
 }
 
 void OptionFileUtility::forceUploadFiles() {

@@ -222,6 +222,8 @@ void LayoutWindow::build() {
     centre_->setContentsMargins(0, 0, 0, 0);
     centre_->setSpacing(0);
     setCentralWidget(middle);
+    // Left to Qt, it would be shown after the panels, which would take all room.
+    middle->show();
     for (Area* area : layout_->children())
         place(area);
     const auto state = QByteArray::fromBase64(Ks::toQString(layout_->panelState()).toLatin1());

@@ -36,7 +36,8 @@ public:
         setFocusProxy(line_);
         column->addWidget(output_, 1);
         column->addWidget(line_);
-        connect(line_, &QLineEdit::returnPressed, this, &TextCommandsPanel::run);
+        // A command may take the panel away, and the line must have finished its key by then.
+        connect(line_, &QLineEdit::returnPressed, this, &TextCommandsPanel::run, Qt::QueuedConnection);
     }
 
 private:

@@ -2,6 +2,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -72,6 +73,18 @@ QPixmap DashboardDragDropEventSite::picture(const QString& thumbnail) {
         isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image);
 }
 
+Ks::JSONNode DashboardDragDropEventSite::payloadOf(const Ks::HString& fileId) {
+    Ks::JSONNode payload;
+    if (const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(fileId)) {
+        payload["extUrn"] = file->id();
+        payload["projectId"] = file->projectId();
+    } else if (const auto waiting = Ks::CloudService::CloudFileStore::get()->fileById(fileId)) {
+        // Its project will know it only after the upload.
+        payload["downloadPath"] = waiting->localPath.string();
+    }
+    return payload;
+}
+
 void DashboardDragDropEventSite::startDrag(const QString& thumbnail, const QString& payload) {
     if (dragInProgress)
         return;
@@ -124,7 +137,6 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
     return true;
@@ -139,16 +151,12 @@ class ExecuteDropTask : public Ks::Task {
     KS_INTERFACE("ExecuteDropTask", ExecuteDropTask, Ks::Task)
 public:
     explicit ExecuteDropTask(const CommandContext& context) {
-        auto* const browser = Ks::CloudBrowser::Browser::get();
-        const auto file =
-            browser->getCachedFileById(Ks::ToHString(context.argumentAsString(UniqueString::find("fileId"))));
-        if (!file)
+        const Ks::HString file = Ks::ToHString(context.argumentAsString(UniqueString::find("fileId")));
+        const Ks::JSONNode payload = DashboardDragDropEventSite::payloadOf(file);
+        if (payload.size() == 0)
             return;
-        Ks::JSONNode json;
-        json["extUrn"] = file->id();
-        json["projectId"] = file->projectId();
-        payload_ = Ks::toQString(json.stringify());
-        thumbnail_ = Ks::toQString(browser->getCachedThumbnail(file->id()));
+        payload_ = Ks::toQString(payload.stringify());
+        thumbnail_ = Ks::toQString(Ks::CloudBrowser::Browser::get()->getCachedThumbnail(file));
         if (thumbnail_.isEmpty())
             thumbnail_ = Ks::toQString(context.argumentAsString(UniqueString::find("DragDropThumbnail")));
         thumbnail_.remove("data:image/png;base64,");

@@ -14,6 +14,8 @@ public:
     static constexpr char mimeType[] = "application/veltra-dashboard-mime";
     static DashboardDragDropEventSite* get();
 
+    /// What a drag of this file carries. Empty for an unknown file.
+    static Ks::JSONNode payloadOf(const Ks::HString& fileId);
     /// Returns when the drag has ended. `thumbnail` is the web address of a PNG picture, or its Base64.
     void startDrag(const QString& thumbnail, const QString& payload);
     /// What hangs on the mouse meanwhile.

@@ -66,6 +66,7 @@ private:
 
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
     void documentSaved(Ks::DocumentEvent&) override { update(); }
+    void documentLineageIdChanged(Ks::DocumentEvent&) override { update(); }
     void documentClosed(Ks::DocumentEvent&) override { update(); }
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
@@ -94,7 +95,6 @@ private:
     static void switchToAnyHub() {
         auto context = CommandContext::activeContext(CommandContext::programCode);
         context.addArgument(Ks::UniqueString::find("hub"), L"any");
-        context.executeImmediately(false);
         context.postponeToDeferQueue(true);
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }

@@ -185,6 +185,13 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
     ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());
     EXPECT_TRUE(rename().isOk());
+
+    Store::Project commons;
+    ASSERT_TRUE(service.createProject(hub.id, "Commons", commons, "open").isOk());
+    ASSERT_TRUE(service.setMember(commons.id, {robin.id, Store::Role::none}).isOk());
+    const LocalServiceActor actor(robin.id);
+    ASSERT_TRUE(service.joinProject(commons.id).isOk());
+    EXPECT_NE(service.role(commons.id), Store::Role::none) << "who was sent away may come back";
 }
 
 TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {

@@ -86,6 +86,12 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_EQ(browser.Post(page + pass, {{"Origin", server.address()}}, wanted)->status, 303);
     EXPECT_FALSE(service->folder(folder.id)->trashed);
     EXPECT_EQ(browser.Get(page + pass)->body.find(button), HString::npos);
+
+    // Or an archived project, which no list shows any more.
+    ASSERT_TRUE(LocalService::get()->archiveProject(project.id).isOk());
+    EXPECT_NE(browser.Get(page + pass)->body.find("value=\"" + project.id + '"'), HString::npos);
+    browser.Post(page + pass, {{"Origin", server.address()}}, httplib::Params{{"restore", project.id}});
+    EXPECT_FALSE(service->project(project.id)->archived);
 }
 
 TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {

@@ -238,6 +238,28 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
         testing::HasSubstr("contains the one that is open"));
 }
 
+TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
+    const HString frame = ToHString(design("Frame")->lineageId());
+    const auto insert = [](const HString& into, const HString& component) {
+        Document* const document = open(into);
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + component);
+        save(document);
+    };
+    insert(lineage, frame);
+    bracket->transactionMgr()->undo();
+    save(bracket);
+    ASSERT_EQ(tip(), 7);
+    insert(frame, lineage);
+
+    open(urn(6));
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));
+    EXPECT_EQ(tip(), 7);
+    // The versions without that component still can.
+    open(urn(2));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+}
+
 TEST_F(Versions, ADerivedDesignIsTakenFromTheChosenVersion) {
     Document* const casting = design("Casting");
     ASSERT_TRUE(LinkedDesigns::derive(*casting, lineage).isOk());

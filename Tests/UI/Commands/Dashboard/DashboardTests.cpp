@@ -105,6 +105,15 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     EXPECT_TRUE(drop(payload, qApp));
     waitUntil([&] { return design->linkMgr()->numLinks() == 1; });
 
+    // What was saved without a connection is only on this computer.
+    goOnline(false);
+    const Document* const lid = newDesign(L"Lid");
+    ASSERT_TRUE(DashboardUtils::SaveCurrentDocument("Lid", project.rootFolderId));
+    const auto saved = DashboardDragDropEventSite::payloadOf(ToHString(lid->lineageId()));
+    Document* const box = newDesign(L"Box");
+    EXPECT_TRUE(drop(saved.stringify(), qApp));
+    waitUntil([&] { return box->linkMgr()->numLinks() == 1; });
+
     QBuffer png;
     QImage(300, 150, QImage::Format_RGB32).save(&png, "PNG");
     EXPECT_EQ(DashboardDragDropEventSite::picture(png.data().toBase64()).size(), QSize(100, 50));

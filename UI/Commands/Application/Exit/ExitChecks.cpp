@@ -39,15 +39,16 @@ struct Text {
 };
 
 /// Asks whether to go on, with a button that says what happens. Anything but that button means no.
-bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {},
-             const Text& title = {}) {
+bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {}, const Text& title = {},
+             bool staysByDefault = false) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     if (title.key)
         box.title(localizedString(title.key, title.english));
     box.text(localizedString(text.key, text.english));
-    const int yes = box.addButton(localizedString(goOn.key, goOn.english), !stay);
-    stay ? box.addButton(localizedString(stay->key, stay->english), true) : box.addButton(MessageBox::cancel);
+    const int yes = box.addButton(localizedString(goOn.key, goOn.english), !staysByDefault);
+    stay ? box.addButton(localizedString(stay->key, stay->english), staysByDefault)
+         : box.addButton(MessageBox::cancel);
     return box.show() == yes;
 }
 
@@ -191,7 +192,7 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
             {"AppClose_AutomationIncompleteText",
              "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
             {"AppClose_QuitAnyway", "Quit Anyway"}, Text{"ButtonCancel", "Cancel"},
-            {"AutomationIncomplete", "Drawing automation in progress"})) {
+            {"AutomationIncomplete", "Drawing automation in progress"}, true)) {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }

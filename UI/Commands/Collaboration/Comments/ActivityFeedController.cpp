@@ -100,6 +100,7 @@ ActivityFeedController::ActivityFeedController() : IJavaScriptHandler(jsObjectId
 
     ApplicationEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::DRSEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
     CommandEventSource::get()->subscribe(this);
@@ -290,6 +291,12 @@ void ActivityFeedController::sessionPostActivateForAsset(SessionEvent& event) {
         documentSwitched();
     }
     handler().onSessionPostActivateForAsset();
+}
+
+/// Only the service knows that a design is a sample, and says so when the design is already shown.
+void ActivityFeedController::readOnlyStateChanged(Ks::DRSEvent& event) {
+    if (event.document() == shownDocument())
+        updateAreaVisibility();
 }
 
 void ActivityFeedController::documentPreSave(Ks::DocumentEvent& event) {

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
@@ -21,6 +22,7 @@ class ActivityFeedController : public IJavaScriptHandler,
                                public WebControlFactory,
                                private IWebBrowserObserver,
                                private Ks::DocumentEventSite,
+                               private Ks::DRSEventSite,
                                private ApplicationEventSite,
                                private Ks::CloudFileStoreEventSite,
                                private SessionEventSite,
@@ -68,6 +70,7 @@ private:
     void documentPreSave(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent& event) override;
     void documentPreClose(Ks::DocumentEvent& event) override;
+    void readOnlyStateChanged(Ks::DRSEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override;

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -14,15 +15,15 @@ namespace Ku::Commands {
 namespace {
 
 void showSingleView(const Ks::Asset* asset) {
-    SplitViewMgr* const views = SplitViewMgr::get(-1);
-    const auto* const arrangement = views->getSplitViewArrangement();
-    if (!arrangement || arrangement->arrangementFilter().empty())
+    const auto* const arrangement = SplitViewMgr::get(-1)->getSplitViewArrangement();
+    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(asset);
+    if (!arrangement || arrangement->arrangementFilter().empty() || !settings)
         return;
-    views->updateArrangement({});
+    SplitViewUtil::get()->showSingleViewPort();
+    settings->diplayViewPorts({});
     // The next split, of any design, begins with these sizes.
-    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(asset);
     const Ks::JSONNode sizes("[]");
-    for (const double part : settings ? settings->SplitViewPortdim() : std::vector<double>())
+    for (const double part : settings->SplitViewPortdim())
         sizes.push_back(part);
     Ks::Scene::GraphicsOptionGroup::get()->SplitViewportRects(sizes.stringify());
 }

@@ -148,11 +148,16 @@ TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
     EXPECT_TRUE(isOffered(L"MultiViewCmd"));
 }
 
-TEST_F(Viewports, TheDefaultLayoutStillShowsTheDesign) {
-    const auto before = view(0).camera();
+TEST_F(Viewports, TheDefaultLayoutStillShowsTheDesignAsItWasSeen) {
+    const auto browser = [this] { return canvas->window()->findChild<QWidget*>("BrowserPalette"); };
+    canvas = view(1).canvas();
+    const auto own = view(1).camera()->parameters();
+    const int width = browser()->width();
     run(L"KuCommands.ResetToDefaultLayoutCommand");
     ASSERT_EQ(count(), 1);
-    EXPECT_EQ(view(0).camera(), before);
+    EXPECT_EQ(view(0).camera()->parameters(), own);
+    canvas = view(0).canvas();
+    EXPECT_NEAR(browser()->width(), width, 20);
     EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), view(0).canvas());
 }
 

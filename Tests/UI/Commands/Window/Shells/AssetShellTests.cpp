@@ -13,6 +13,13 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
+    /// A new user's window, not as the last test left it.
+    AssetShells() {
+        std::filesystem::remove(lastLayout);
+        for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())
+            option->reset();
+    }
+
     AssetShell* shell() const { return Ku::Commands::findAssetShell(workspace->shellManager()); }
     Ku::Area* area(const char* name) const {
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
@@ -75,6 +82,9 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Third");
     Tests::waitUntil([&] { return browser()->width() == 420; });
+    Tests::run(L"KuCommands.ResetToDefaultLayoutCommand");
+    shell()->arrangement()->window()->settle();
+    EXPECT_LE(browser()->width(), 250);
 }
 
 TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
