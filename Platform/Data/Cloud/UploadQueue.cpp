@@ -4,7 +4,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -15,15 +14,15 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
-#include "Platform/Data/Session/Notifications.h"
 
-#include <fstream>
 #include <future>
 
 namespace fs = std::filesystem;
@@ -33,104 +32,7 @@ namespace Ks::CloudService {
 
 namespace {
 
-constexpr const char* recordName = "entry.json";
 constexpr int attemptsUntilStuck = 3;
-
-JSONNode toJSON(const QueueItem& item) {
-    JSONNode json;
-    json["lineageUrn"] = item.lineageUrn;
-    json["name"] = item.name;
-    json["extension"] = item.extension;
-    json["localPath"] = item.localPath.string();
-    json["uploadFile"] = item.uploadPath.filename().string();
-    json["projectId"] = item.projectId;
-    json["parentFolderUrn"] = item.parentFolderUrn;
-    json["target"] = int(item.target);
-    json["isImportWithPIMData"] = item.isImportWithPIMData;
-    json["queuedTime"] = item.queuedTime;
-    json["workflowId"] = item.workflowId;
-    json["arguments"] = item.arguments;
-    return json;
-}
-
-QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
-    QueueItem item;
-    item.id = folder.filename().string();
-    item.lineageUrn = json["lineageUrn"].asHString();
-    item.name = json["name"].asIString();
-    item.extension = json["extension"].asHString();
-    item.localPath = json["localPath"].asHString();
-    item.uploadPath = folder / fs::path(json["uploadFile"].asHString()).filename();
-    item.projectId = json["projectId"].asHString();
-    item.parentFolderUrn = json["parentFolderUrn"].asHString();
-    item.target = QueueItem::Target(json["target"].asInt());
-    item.isImportWithPIMData = json["isImportWithPIMData"].asBool();
-    item.queuedTime = json["queuedTime"].asInt64();
-    item.workflowId = json["workflowId"].asHString();
-    item.arguments = JSONNode(json["arguments"]);
-    return item;
-}
-
-bool isWhole(const QueueItem& item) {
-    std::error_code ignored;
-    return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
-           item.uploadPath.stem() == "content" &&
-           (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
-}
-
-/// Without its record nobody knows where a saved file belongs, but it may be the only copy.
-void rescue(const fs::path& entry) {
-    std::error_code error;
-    const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
-    const auto content =
-        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
-    if (content == files.end())
-        return;
-    fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
-    kept += content->extension();
-    fs::create_directories(kept.parent_path(), error);
-    fs::rename(*content, kept, error);
-    if (error)
-        kept = *content;
-    else
-        fs::remove_all(entry, error);
-    const IString reason = StringTable::getLocalizedString(
-        "KsData", "UploadRecordDamaged",
-        "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
-        "save it into its project again: ");
-    Application::get()->tasks()->add(
-        [message = reason + Strings::sanitizeName(ToIString(kept))] {
-            CloudFileStore::fireErrorMessage(message);
-        },
-        "Rescued upload");
-}
-
-/// One notice stands for all files, since they wait for the same service.
-void warnOfStuckUpload(const QueueItem& item, const Status& status) {
-    auto* const center = OldNotificationCenter::get();
-    std::vector<Notification*> shown;
-    center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
-    if (!shown.empty())
-        return;
-    const auto text = [](const char* key, const char* otherwise) {
-        return StringTable::getLocalizedString("KsData", key, otherwise);
-    };
-    center->sendNotification(
-        text("UploadStuckTitle", "The upload has to wait"),
-        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
-            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
-        text("UploadStuckLink", "Click here to view warning message."), {},
-        CloudFileStore::notificationWarningClientID(),
-        OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
-}
-
-/// Ids sort by the time of queueing.
-HString newId(std::int64_t time) {
-    static std::atomic<unsigned> counter{0};
-    return QString::asprintf("%014lld-%04u-%s", static_cast<long long>(time), ++counter % 10000,
-                             QUuid::createUuid().toString(QUuid::Id128).left(8).toLatin1().constData())
-        .toStdString();
-}
 
 /// Whether it makes sense to try the same upload again.
 bool isPassing(const Status& status) {
@@ -186,44 +88,6 @@ void describeImport(const QueueItem& item, const JSONRef& job) {
         job["fileList"] = files.stringify();
 }
 
-/// Jobs tell of imports, but their list may be closed. Notices of one kind replace each other.
-void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
-    const IString message =
-        (isImport(item) ? ToIString(sourceOf(item).filename()) : item.name) + L": " + text;
-    NotificationStore::get()->createNotification({.type = type,
-                                                  .presentation = NotificationInfo::unstickyToast,
-                                                  .id = L"import" + std::to_wstring(type),
-                                                  .heading = heading,
-                                                  .message = Strings::sanitizeName(message)});
-}
-
-IString text(const char* key, const char* otherwise) {
-    return StringTable::getLocalizedString("KsData", key, otherwise);
-}
-
-/// Takes the content, and makes sure that it survives a power cut.
-Status keepSaved(const QueueItem& item, bool neverChangedInPlace) {
-    const fs::path folder = item.uploadPath.parent_path();
-    const Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
-                                              : copyFile(item.localPath, item.uploadPath);
-    if (status.isError())
-        return status;
-    std::error_code error;
-    if (const fs::path picture = fs::path(item.localPath).replace_extension("png");
-        picture != item.localPath && fs::exists(picture, error))
-        shareFile(picture, folder / "thumbnail.png");
-    return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
-}
-
-/// Not flushed: a thousand of them come at once, and a power cut leaves the user's files as they are.
-Status keepImport(const QueueItem& item) {
-    const fs::path folder = item.uploadPath.parent_path();
-    std::error_code error;
-    fs::create_directory(folder, error);
-    std::ofstream record(folder / recordName);
-    return record << toJSON(item).stringify(true) << std::flush ? Status() : FileUtil::failure(folder, errno);
-}
-
 /// How the job list knows an upload that waits for a reservation to end.
 enum ReservedState { reservedByOther = 1, notReserved = 4 };
 
@@ -233,55 +97,11 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["converted"]["by"] = person;
 }
 
-constexpr const wchar_t *saveAsLatest = L"saveAsLatest", *waitsForOthers = L"waitsForOthers";
-
-/// Tells the user how a save comes to stand after those of others. From any thread.
-void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {
-    NotificationInfo notice;
-    notice.id = kind + ToIString(item.lineageUrn);
-    notice.heading = Strings::sanitizeName(item.name);
-    notice.message = Strings::sanitizeName(text);
-    notice.presentation = NotificationInfo::stickyToast;
-    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
-}
-
-/// The save has arrived or was given up, so it no longer waits.
-void endWaiting(const QueueItem& item, const UploadJob& job) {
-    if (job.description().exists("waitReason"))
-        Application::get()->tasks()->add([id = waitsForOthers + ToIString(item.lineageUrn)] {
-            NotificationStore::get()->deleteNotification(id);
-        });
-}
-
 /// Whether the version before this one is a colleague's that the saved design doesn't build on.
 bool passesColleague(const Store::Version& created, int baseVersion) {
     const auto before = LocalService::get()->version(Store::versionId(created.itemId, created.number - 1));
     return before && baseVersion > 0 && before->number > baseVersion &&
            before->createdBy != created.createdBy;
-}
-
-CloudFileStoreEvent eventOf(const QueueItem& item) {
-    CloudFileStoreEvent event;
-    event.filePath = ToIString(item.localPath);
-    event.queuedFilePath = ToIString(isImport(item) ? sourceOf(item) : item.localPath);
-    event.displayName = item.name;
-    event.lineageUri = ToIString(item.lineageUrn);
-    event.folderId = ToIString(item.parentFolderUrn);
-    event.workflowId = item.workflowId;
-    return event;
-}
-
-/// Tells lists that the item of an upload is finished, one way or the other.
-void reportProgress(const QueueItem& item, const char* progress) {
-    const JSONNode news;
-    news["itemProgress"] = progress;
-    news["itemJson"]["entityId"] = item.lineageUrn;
-    news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
-    news["itemJson"]["name"] = item.name;
-    news["itemJson"]["fileName"] = item.name + L"." + ToIString(item.extension);
-    CloudFileStoreEvent event = eventOf(item);
-    event.JSONParams(news.toIString());
-    CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
 }
 
 }  // namespace
@@ -293,19 +113,8 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
     std::vector<std::shared_ptr<Entry>> found;
-    std::error_code error;
-    if (!folder.empty()) {
-        for (const fs::directory_entry& each : fs::directory_iterator(folder, error)) {
-            if (each.path().extension() == ".new")
-                fs::remove_all(each.path(), error);
-            else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); isWhole(item))
-                found.push_back(entryOf(std::move(item)));
-            else
-                rescue(each);
-        }
-    }
-    std::sort(found.begin(), found.end(),
-              [](const auto& a, const auto& b) { return a->item.id < b->item.id; });
+    for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
+        found.push_back(entryOf(std::move(item)));
     {
         std::lock_guard lock(mutex_);
         folder_ = folder;
@@ -372,31 +181,10 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
             StringTable::getLocalizedString("KsData", "SignInToUpload", "Sign in to save to a project."),
             "SIGN_IN");
 
-    item.queuedTime = Store::now();
-    item.id = newId(item.queuedTime);
-    const Path fresh = folder / (item.id + ".new");
-    const HString extension = item.extension.empty() ? "" : "." + item.extension;
-    item.uploadPath = fresh / ("content" + extension);
-    const bool imports = isImport(item);
-    // Nothing may take the user's file for a cached design.
-    if (imports)
-        item.localPath = folder / item.id / item.uploadPath.filename();
-    Status status = imports ? keepImport(item) : keepSaved(item, neverChangedInPlace);
-    std::error_code error;
-    if (status.isOk()) {
-        fs::rename(fresh, folder / item.id, error);
-        if (error)
-            status = FileUtil::failure(folder, error.value());
-    }
-    if (status.isOk() && !imports)
-        status = FileUtil::flush(folder);
-    if (status.isError()) {
-        fs::remove_all(fresh, error);
+    if (const Status status = QueuedFiles::keep(item, folder, neverChangedInPlace); status.isError())
         return status;
-    }
-
-    item.uploadPath = folder / item.id / item.uploadPath.filename();
-    CloudFileStoreEvent event = eventOf(item);
+    const bool imports = isImport(item);
+    CloudFileStoreEvent event = UploadNews::eventOf(item);
     const auto entry = entryOf(std::move(item));
     bool hasToWait = false, isStalled = false;
     {
@@ -535,18 +323,18 @@ bool UploadQueue::cancel(const HString& id) {
             (*found)->progress->cancel();
         entries_.erase(found);
     }
-    std::error_code error;
-    fs::remove_all(item.uploadPath.parent_path(), error);
+    QueuedFiles::remove(item);
     if (!isImport(item))
         list();
-    endWaiting(item, *job);
+    if (job->description().exists("waitReason"))
+        UploadNews::waitsNoLonger(item);
     if (!job->complete()) {
         job->update([](const JSONRef& job) {
             job["status"] = "cancelled";
             job["onlineSave"] = false;
         });
     }
-    CloudFileStoreEvent event = eventOf(item);
+    CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
     return true;
@@ -737,7 +525,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     if (status.isError())
         return status;
     constexpr int onTheService = 1;
-    entry.job->steps({{text("ImportStoring", "Storing"), onTheService}});
+    entry.job->steps({{StringTable::getLocalizedString("KsData", "ImportStoring", "Storing"), onTheService}});
     status = files.store(created);
     versionUrn = created.id;
     if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
@@ -800,11 +588,7 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
         service->addRecent(item.lineageUrn);
     if (const auto base = cache_.byPath(item.localPath);
         base && passesColleague(created, base->versionNumber))
-        tellAboutOrder(item, saveAsLatest,
-                       StringTable::getLocalizedString(
-                           "KsData", "UploadPassedColleague",
-                           "Your changes are the latest version now. It does not contain what a "
-                           "project member saved meanwhile: that is kept in the version before it."));
+        UploadNews::passedColleague(item);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
@@ -823,8 +607,7 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
 }
 
 void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
-    std::error_code error;
-    fs::remove_all(item.uploadPath.parent_path(), error);
+    QueuedFiles::remove(item);
     std::shared_ptr<UploadJob> job;
     {
         std::lock_guard lock(mutex_);
@@ -840,10 +623,10 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         list();
     if (isSavedDesign(item))
         forgetCancelledSaves(item);
-    endWaiting(item, *job);
+    if (job->description().exists("waitReason"))
+        UploadNews::waitsNoLonger(item);
     if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
-        tellAboutImport(item, NotificationInfo::success, text("ImportComplete", "Upload complete"),
-                        text("ImportCompleteText", "Its designs are in their project."));
+        UploadNews::importArrived(item);
     job->update([&](const JSONRef& job) {
         if (job.exists("newDesignFromLocalWithCloud")) {
             job["fileUri"] = item.lineageUrn;
@@ -854,13 +637,13 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         job["canCancel"] = false;
         job["showIndeterminateProgressBar"] = false;
     });
-    CloudFileStoreEvent event = eventOf(item);
+    CloudFileStoreEvent event = UploadNews::eventOf(item);
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
     announceProgress(1);
     if (item.extension == "zip")
-        reportProgress(item, CloudBrowser::Browser::kComplete);
+        UploadNews::reportProgress(item, CloudBrowser::Browser::kComplete);
 }
 
 void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
@@ -879,9 +662,9 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
         job["canCancel"] = false;
         job["workerLog"] = status.toString();
     });
-    tellAboutImport(item, NotificationInfo::error, text("ImportFailed", "Upload failed"), status.toString());
+    UploadNews::importFailed(item, status);
     cancel(item.id);
-    reportProgress(item, CloudBrowser::Browser::kFailed);
+    UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
 }
 
 void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
@@ -910,12 +693,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         job["waitReason"] = status.toString();
     });
     if (!known)
-        tellAboutOrder(item, waitsForOthers,
-                       status.toString() + L" " +
-                           StringTable::getLocalizedString(
-                               "KsData", "UploadHeldBack",
-                               "Your changes are kept on this computer and will be saved as the latest "
-                               "version as soon as the design is editable."));
+        UploadNews::waitsForOthers(item, status);
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
@@ -944,19 +722,13 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         job["workerLog"] = (!again && isSavedDesign(item) ? L"ADDVERSIONFAILED " : L"") + status.toString();
     });
     if (again && attempts == attemptsUntilStuck)
-        warnOfStuckUpload(item, status);
+        UploadNews::isStuck(item, status);
     if (again)
         return;
     Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
     if (asks)
         return;
-    const IString reason =
-        StringTable::getLocalizedString("KsData", "UploadRefused",
-                                        "could not be stored in its project. It is kept on this computer, "
-                                        "and the upload is tried again after the "
-                                        "next sign-in. Reason:");
-    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + reason + L" " +
-                                     Strings::sanitizeName(status.toString()));
+    UploadNews::isRefused(item, status);
 }
 
 /// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
@@ -966,7 +738,7 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
         if (const auto found = find(item.id); found != entries_.end())
             (*found)->item.state = QueueItem::State::failed;
     }
-    reportProgress(item, CloudBrowser::Browser::kFailed);
+    UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
     announceProgress();
     markUnsaved(item);
     if (!asks)

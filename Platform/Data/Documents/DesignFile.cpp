@@ -388,7 +388,15 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         for (const auto& [segment, entities] : segments)
             root->addPart(folder + "/" + segment->name() + ".json", print({{"entities", entities}}));
         const HString preview = folder + "/Previews/small.png";
-        const auto draw = [&asset, preview] { return previewOf(asset, preview); };
+        // It reaches its file through a library that exceptions can't pass.
+        const auto draw = [&asset, preview]() -> HString {
+            try {
+                return previewOf(asset, preview);
+            } catch (const std::exception& error) {
+                appLog(LogType::error, HString("The preview can't be drawn: ") + error.what());
+                return {};
+            }
+        };
         if (document.isOpen())
             root->addPart(preview, drawings.emplace_back(draw).get_future());
         else if (HString saved = draw(); !saved.empty())

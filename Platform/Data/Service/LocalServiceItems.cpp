@@ -277,6 +277,11 @@ std::filesystem::path LocalService::thumbnail(const HString& versionId) const {
 }
 
 Status LocalService::setThumbnail(const HString& versionId, const std::filesystem::path& picture) {
+    // Most saves leave the picture as it is.
+    HString known;
+    if (const auto found = version(versionId);
+        found && Store::hashFile(picture, known).isOk() && found->thumbnail == known)
+        return {};
     return data_->change([&](Change& change) {
         HString name;
         const Status status = data_->contents->add(picture, false, name);

@@ -131,7 +131,7 @@ fs::path LiveUpdateBase::packageFile() const {
 // ---- the service's thread
 
 void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const Status&)> done) {
-    stopping_ = false;
+    stopping_ = aborted_ = false;
     worker_ = std::thread([this, work, done, number = ++runs_] {
         const NamedThread thread("LiveUpdate");
         Application::get()->tasks()->add(
@@ -156,7 +156,7 @@ void LiveUpdateBase::stop() {
 
 /// Tries with the proxy login that is known, then with what the user types, until that is nothing new.
 Status LiveUpdateBase::fetch(Download download) const {
-    download.isCancelled = [this] { return stopping_.load(); };
+    download.isCancelled = [this] { return stopping_ || aborted_; };
     Status status;
     IString tried;
     for (bool prompt = false;; prompt = true) {

@@ -46,6 +46,8 @@ public:
     void updateIfAvailable(bool userAsked = false);
     /// Downloads the update that was found.
     void download();
+    /// Gives up what is being fetched, as if the connection had failed.
+    void abort() { aborted_ = true; }
     /// The user's answer to a major update.
     void draconianDialogComplete(bool update);
     /// Finds out whether a failure was due to a server that can't be reached, and tells the user.
@@ -96,7 +98,7 @@ private:
 
     IUpdateNotifier* notifier_ = nullptr;
     std::thread worker_;
-    std::atomic<bool> stopping_{false};
+    std::atomic<bool> stopping_{false}, aborted_{false};
     /// Tells the end of stopped work from that of later work.
     int runs_ = 0;
     JSONNode release_;

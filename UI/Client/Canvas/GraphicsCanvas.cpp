@@ -1,5 +1,6 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Photo/LivePhoto.h"
@@ -214,6 +215,10 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
         drawing_->refining.stop();
         return;
     }
+    // Whoever waits for such work wants it done sooner than a smoother picture.
+    constexpr int untilLookingAgain = 50;
+    if (Ks::LongWork::isRunning())
+        return drawing_->refining.start(untilLookingAgain, this);
     const auto before = drawing_->picture.cacheKey();
     if (drawing_->renderer.refine(drawing_->picture))
         drawing_->refining.start(0, this);

@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Sessions/AssetSession.h"
 
 namespace Ku::Commands {
@@ -16,6 +17,14 @@ Ks::TransactionMgr* transactions(const AssetSession* session) {
     const Ks::Asset* const asset = session ? session->asset() : nullptr;
     const Ks::Asset* const edited = asset ? Ks::EIPMgr::get()->editingAsset(asset->document()) : nullptr;
     return edited ? edited->transactionMgr() : asset ? asset->transactionMgr() : nullptr;
+}
+
+const StepwiseChanges* stepwiseChanges(const AssetSession* session) {
+    if (session)
+        for (const CommandBase* command : session->commandManager()->interactiveCommands())
+            if (const auto* const stepping = dynamic_cast<const StepwiseChanges*>(command))
+                return stepping;
+    return nullptr;
 }
 
 class UndoRedoCmd : public Command {
@@ -38,6 +47,11 @@ protected:
             UndoRedoEvent event(assetSession(), isUndo_, command);
             UndoRedoEventSource::get()->fireStep(event);
         }
+    }
+
+    /// The command that makes the steps goes on.
+    ECommandType onCommandType() const override {
+        return stepwiseChanges(assetSession()) ? undisturbing : ordinary;
     }
 
 private:
@@ -83,13 +97,15 @@ Info* UndoRedoCmdDef::info(bool isUndo) {
 
 std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
     const Ks::TransactionMgr* history = transactions(session);
-    if (!history || history->currentTransaction())
+    if (!history || !(isUndo ? history->canUndo() : history->canRedo()))
         return {};
+    const StepwiseChanges* const running = stepwiseChanges(session);
     std::vector<Ks::Transaction*> steps;
     const auto* all = history->sessionTransaction();
     for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
         Ks::Transaction* step = change->transaction();
-        if (step && step->isCommitted() && step->type() == Ks::Change::ordinary)
+        if (step && step->isCommitted() && step->type() == Ks::Change::ordinary &&
+            (!running || running->isWithinReach(*step)))
             steps.push_back(step);
     }
     if (isUndo)

@@ -147,7 +147,8 @@ private:
         row->setSpacing(8);
         const bool hasCancel = std::ranges::any_of(
             box_.buttons_, [](const Button& button) { return button.standard == cancel; });
-        if (box_.closeButton_ && !hasCancel) {
+        const bool onlyTells = box_.buttons_.size() == 1 && box_.buttons_.front().standard == ok;
+        if (box_.closeButton_ && !hasCancel && !onlyTells) {
             auto* close = new QPushButton(text(closeText()), this);
             connect(close, &QPushButton::clicked, this, &QDialog::reject);
             row->addWidget(close);

@@ -98,6 +98,16 @@ public:
     }
 
 private:
+    /// The keys of Undo and Redo are the design's, unless there is typing to take back.
+    bool event(QEvent* event) override {
+        const auto* const key =
+            event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event) : nullptr;
+        if (!key || !((key->matches(QKeySequence::Undo) && !isUndoAvailable()) ||
+                      (key->matches(QKeySequence::Redo) && !isRedoAvailable())))
+            return QLineEdit::event(event);
+        event->ignore();
+        return false;
+    }
     void keyPressEvent(QKeyEvent* event) override {
         const bool down = event->key() == Qt::Key_Down;
         if (input_->spin() && (down || event->key() == Qt::Key_Up))

@@ -7,6 +7,7 @@
 #include "UI/Client/Framework/BlockingCheck.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/StackingCategory.h"
+#include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku {
@@ -107,7 +108,8 @@ void CommandMgr::makeRoom(const CommandBase& command) {
     const auto running = stack_;
     for (auto other = running.rbegin(); other != running.rend(); ++other) {
         if (!pauses || (category != StackingCategory::noCategory && categoryOf(**other) == category))
-            (*other)->endCommand(CommandBase::cancelled);
+            (*other)->endCommand(dynamic_cast<const StepwiseChanges*>(other->get()) ? CommandBase::completed
+                                                                                    : CommandBase::cancelled);
     }
     if (CommandBase* active = activeCommand())
         activate(*active, false);

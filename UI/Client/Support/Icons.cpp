@@ -64,11 +64,18 @@ QIcon named(std::string_view name) {
 }
 
 QIcon of(const Ks::ImageSetResource* images) {
-    const Ks::ImageResource* image = images ? images->image(24) : nullptr;
-    if (!image || !image->exists())
+    if (!images)
+        return {};
+    // Toolbars ask for all their pictures whenever the state of a command changes.
+    static auto& drawings = *new std::map<std::filesystem::path, QIcon>;
+    if (const auto known = drawings.find(images->localPath()); known != drawings.end())
+        return known->second;
+    const Ks::ImageResource* image = images->image(24);
+    if (!image->exists())
         return {};
     if (image->localPath().extension() == ".svg")
-        return QIcon(new InkEngine(QByteArray::fromStdString(image->asHString())));
+        return drawings[images->localPath()] =
+                   QIcon(new InkEngine(QByteArray::fromStdString(image->asHString())));
     return images->icon(Theme::get()->isDark() ? Ks::ImageSetResource::typeDark
                                                : Ks::ImageSetResource::typeNormal);
 }

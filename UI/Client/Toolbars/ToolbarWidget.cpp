@@ -345,7 +345,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
         text = Ks::toQString(list->selectedItem()->name());
     if (!item.showsIcon)
         icon = {};
-    button->setIcon(icon);
+    if (icon.cacheKey() != button->icon().cacheKey())
+        button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
     button->setText(dropsDown ? text + " \u25BE" : text);
     QString tip = Ks::toQString(item.toolTip());

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/CyclonNotifyMessage.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -34,8 +35,10 @@ const Ks::IString& CyclonNotifyMessageCmdDef::notificationClientID() {
 void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
     if (!event.flag)
         Ks::appLog(Ks::LogType::error, event.message);
-    const Ks::IString link =
+    Ks::IString link =
         localizedString("CyclonErrorMessageInformationText", "Click here to view error message.");
+    if (Ks::GeneralOptionGroup::get()->inDevelopmentCode())
+        link += L" Look at file " + Ks::AppLogMgr::get()->getAppLogFile() + L" for more details";
     Ks::OldNotificationCenter::get()->sendNotification(event.title, event.message, link, {},
                                                        CloudFileStore::notificationErrorClientID(),
                                                        Ks::OldNotificationType::makeByType(5));

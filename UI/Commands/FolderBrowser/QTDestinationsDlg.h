@@ -92,6 +92,7 @@ protected:
     // What is chosen.
     bool shouldEnableActionButton() const override;
     void onFileSelected(const Files& files) override;
+    bool initializeProjectList(bool firstRun, bool fromCache) override;
     void onFolderSelected(std::shared_ptr<Folder> folder) override;
     void onFolderChanged() override;
     void updateLabels() override;

@@ -107,8 +107,6 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
     m_requiredServer = sourceHub ? sourceHub->hubUrl() : Ks::HString();
     if (!m_onlyProjectId.empty() || (hub && sourceHub && hub->hubUrl() != m_requiredServer))
         m_newProjectButton->hide();
-    if (m_action == eOpen)
-        m_samples = Browser::get()->getSamplesAndLibrariesAsync();
     // A replayed script goes on with what is proposed.
     if (Ks::TranscriptMgr::get()->replaying()) {
         fetchDialogDetails();
@@ -119,6 +117,12 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
         return;
     hideInfoOverlay();
     initializeAfterContentError();
+}
+
+bool QTDestinationsDlg::initializeProjectList(bool firstRun, bool fromCache) {
+    if (m_action == eOpen)
+        m_samples = Browser::get()->getSamplesAndLibrariesAsync();
+    return QTFolderBrowser::initializeProjectList(firstRun, fromCache);
 }
 
 // ---- what comes along with a copy

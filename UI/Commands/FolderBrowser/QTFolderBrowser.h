@@ -133,7 +133,7 @@ protected:
     virtual void connectEvents();
     void changeProjectSelection(const QModelIndex& index);
     /// Opens a project, a sample or this computer. False: nothing new is shown.
-    bool changeSelection(const Ks::HString& id);
+    bool changeSelection(Ks::HString id);
     bool selectActiveProject(bool scroll);
     bool selectActiveProjectInTable(bool scroll);
     QStandardItem* findItemInTreeById(const QString& id) const;

@@ -229,7 +229,7 @@ void QTFolderBrowser::changeProjectSelection(const QModelIndex& index) {
         changeSelection(id.toStdString());
 }
 
-bool QTFolderBrowser::changeSelection(const Ks::HString& id) {
+bool QTFolderBrowser::changeSelection(Ks::HString id) {
     if (id.empty())
         return false;
     std::shared_ptr<Folder> target;

@@ -1,8 +1,10 @@
 #include "UI/Commands/Support/CommandUtilities.h"
 
+#include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 
@@ -11,14 +13,16 @@
 namespace Ku::Commands {
 
 Ks::IString CommandUtilities::makeText(bool undo) {
-    const Ks::Asset* const asset = ActiveAssetUtils::asset();
-    const Ks::TransactionMgr* const history = asset ? asset->transactionMgr() : nullptr;
-    if (!history || !(undo ? history->canUndo() : history->canRedo()))
-        return {};
-    const auto& done = history->sessionTransaction()->doneChanges();
-    const auto& undone = history->sessionTransaction()->undoneChanges();
-    const auto& next = undo ? done.back() : undone.front();
-    return next->transaction()->userName();
+    const auto steps = UndoRedoCmdDef::steps(ActiveAssetUtils::assetSession(), undo);
+    return steps.empty() ? Ks::IString() : steps.front()->userName();
+}
+
+void CommandUtilities::removeVeltraAsset(Ks::Asset* asset) {
+    Ks::Status eraseStatus;
+    if (asset)
+        asset->erase(eraseStatus);
+    if (!eraseStatus.isOk())
+        KS_BUG("eraseStatus.isOk()");
 }
 
 namespace {

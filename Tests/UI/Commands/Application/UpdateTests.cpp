@@ -8,6 +8,8 @@
 #include "Tests/UI/Commands/Application/StartedProgram.h"
 
 #include <QtCore/QElapsedTimer>
+#include <QtNetwork/QTcpServer>
+#include <QtNetwork/QTcpSocket>
 
 namespace {
 
@@ -191,6 +193,30 @@ TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
     Ks::OptionMgr::get()->save();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
                 testing::Not(HasSubstr("open-sesame")));
+}
+
+TEST_F(Updates, WorkingOfflineEndsADownload) {
+    Ks::FlagsManager::get()->set("live-update-snooze", false);
+    const Tests::LoggedLines log;
+    QTcpServer source;
+    ASSERT_TRUE(source.listen(QHostAddress::LocalHost));
+    QObject::connect(&source, &QTcpServer::newConnection, &source, [&] {
+        QTcpSocket* const client = source.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, &source, [client] {
+            // The package never comes.
+            if (!client->readAll().contains("update.json"))
+                return QTimer::singleShot(0, [] { Tests::run(L"KuCommands.WorkOffline 1"); });
+            const QByteArray release =
+                R"({"version":"1.1.0","package":"p.tar.gz","sha256":")" + QByteArray(64, 'a') + "\"}";
+            client->write("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " +
+                          QByteArray::number(release.size()) + "\r\n\r\n" + release);
+            client->disconnectFromHost();
+        });
+    });
+    play(L"Service.UpdateSource http://127.0.0.1:" + std::to_wstring(source.serverPort()));
+    settle();
+    EXPECT_EQ(service.stage(), Stage::failed);
+    EXPECT_THAT(log.lines, HasSubstr("The download failed. Operation was aborted"));
 }
 
 TEST_F(Updates, NoThreadOutlivesTheAddIn) {

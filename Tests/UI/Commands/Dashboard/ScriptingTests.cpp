@@ -115,6 +115,8 @@ TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
     EXPECT_TRUE(projects.contains("Automations_2"));
     EXPECT_THAT(names(projects.at("Workshop").rootFolderId), ElementsAre("Fixtures", "Tools"));
     EXPECT_EQ(outcome("Dashboard.InitOnlineAutomations").front(), '4');
+    run(L"Dashboard.InitOnlineAutomations Automations_2 /removeonly");
+    EXPECT_TRUE(service.project(projects.at("Automations_2").id)->archived);
     run(L"Test.Mode testing off");
 }
 

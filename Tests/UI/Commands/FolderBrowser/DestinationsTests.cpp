@@ -152,6 +152,24 @@ TEST_F(Destinations, AFolderOfThisComputerCanStandBesideTheProjects) {
     EXPECT_EQ(opened.files, std::vector<HString>{(folder / "Lamp.v3d").string()});
 }
 
+TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
+    ASSERT_TRUE(service.answers("failing").isOk());
+    const auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eOpen);
+    dialog->setFilter("*");
+    QTimer::singleShot(0, dialog.get(), [&] {
+        auto* const tryAgain = dialog->findChild<QPushButton*>("TryAgainButton");
+        Tests::waitUntil([&] { return tryAgain->isVisible(); });
+        EXPECT_TRUE(service.answers("good").isOk());
+        tryAgain->click();
+        const auto* const tree = dialog->findChild<QTreeView*>("projectTree");
+        const QModelIndex samples = tree->model()->index(1, 0);
+        Tests::waitUntil(
+            [&] { return tree->currentIndex().isValid() && tree->model()->rowCount(samples) == 1; });
+        dialog->reject();
+    });
+    dialog->doModal();
+}
+
 TEST_F(Destinations, EachUseListsItsOwnFiles) {
     struct Picker : QTDestinationsDlg {
         explicit Picker(ActionType action, int category = 0)

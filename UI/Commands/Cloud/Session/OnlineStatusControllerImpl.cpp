@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 
 namespace Ku {
@@ -73,6 +74,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
     }
     if (reason.reason() == Reason::eManual)
         Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
+    Ks::LiveUpdateBase::get()->abort();
     announceOffline(reason);
     trackTransition(reason.reason());
     return result;

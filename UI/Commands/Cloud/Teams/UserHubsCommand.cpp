@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
@@ -112,6 +113,8 @@ protected:
             KS_BUG("jobType == Ks::JobManager::Job::ProjectTransfer");
         if (fromHomeTab_)
             HomeTabSelectionUtility::reloadUDAHomeTab();
+        appLog(LogType::information, Ks::HString("[BW] SwitchUserHubTask: Brightwater Opt-in status is : ") +
+                                         (Ks::Utility::isBrightwaterOptInEnabledHub() ? "true" : "false"));
         return true;
     }
 

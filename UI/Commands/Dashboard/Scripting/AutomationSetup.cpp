@@ -68,10 +68,12 @@ Status removeProject(const Group& project) {
                : error(L"Archive project " + ToIString(project.name()) + L" failed: " + status.toString());
 }
 
-/// One try at having each wanted project there once, empty, and in the user's list.
+/// One try at having each wanted project there once, empty, and in the user's list; or at having none of
+/// them.
 class ProjectSetup {
 public:
-    explicit ProjectSetup(const std::set<HString>& names) : names_(names) {}
+    ProjectSetup(const std::set<HString>& names, bool onlyRemoves)
+        : names_(names), onlyRemoves_(onlyRemoves) {}
 
     Status run() {
         if (!Browser::get()->isOnline())
@@ -106,11 +108,13 @@ private:
         for (const auto& project : hub_->groups()) {
             if (!user || project->ownerId() != user->id() || !names_.contains(project->name()))
                 continue;
-            const bool isFirst = missing_.erase(project->name());
+            const bool isFirst = !onlyRemoves_ && missing_.erase(project->name());
             (isFirst ? kept_ : surplus_).push_back(project);
             if (isFirst && project->name() == firstProject)
                 activeId_ = project->id();
         }
+        if (onlyRemoves_)
+            missing_.clear();
     }
 
     Status removeSurplus() {
@@ -159,10 +163,11 @@ private:
         IString message = L"Not accessible projects: ";
         for (const HString& name : absent)
             message += ToIString(name) + L", ";
-        return absent.empty() ? Status() : error(message);
+        return absent.empty() || onlyRemoves_ ? Status() : error(message);
     }
 
     const std::set<HString>& names_;
+    const bool onlyRemoves_;
     const std::shared_ptr<Tenant> hub_ = Browser::get()->currentTenant();
     std::vector<std::shared_ptr<Group>> kept_, surplus_;
     std::set<HString> missing_;
@@ -185,10 +190,10 @@ Result initOnlineAutomations(const Parameters& parameters) {
     const auto isClosing = [] {
         return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
     };
-    Status status = ProjectSetup(names).run();
+    Status status = ProjectSetup(names, parameters.hasFlag("removeonly")).run();
     for (int tries = 5; tries > 0 && status.isError() && !waitUnlessClosing(isClosing, 5'000); --tries) {
         Ks::appLog(LogType::information, "_InitOnlineAutomations: trying again");
-        status = ProjectSetup(names).run();
+        status = ProjectSetup(names, parameters.hasFlag("removeonly")).run();
         Ks::appLog(
             status.isOk() ? LogType::detail : LogType::error,
             L"_InitOnlineAutomations: " + (status.isOk() ? L"succeeded" : L"failed " + status.toString()));

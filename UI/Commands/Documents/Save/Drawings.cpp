@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CopySummary.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace Ku::Commands::Utils {
@@ -38,7 +39,7 @@ struct Drawings {
         counts.validDrawingCount = int(valid.size());
         counts.outOfDateDrawingCount = int(outOfDate.size());
         counts.restrictedDrawingCount = int(restricted.size());
-        counts.valid = true;
+        counts.valid = Ks::LocalService::get()->answerCode("copy") == 200;
     }
 };
 

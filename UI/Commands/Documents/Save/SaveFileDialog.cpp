@@ -73,10 +73,17 @@ void takePlace(SaveQuestion& question, QTSaveFileOptions& panel) {
     question.cloud.project = panel.getProject();
 }
 
+/// The kind of file comes last, since it decides which item gets a new version.
+void takeType(SaveQuestion& question, const QTSaveFileOptions& panel) {
+    SaveFileDialogCloud& cloud = question.cloud;
+    question.fileType = panel.getFileType().toStdWString();
+    cloud.type = QTSaveFileOptions::extensionOf(panel.getFileType()).toStdWString();
+    if (cloud.chosen && cloud.folder)
+        cloud.itemId = existingItem(cloud);
+}
+
 /// Brings the user's choices into the question.
 void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
-    question.fileType = panel.getFileType().toStdWString();
-    const Ks::IString extension = QTSaveFileOptions::extensionOf(panel.getFileType()).toStdWString();
     question.local.chosen = panel.isLocalSaveChosen();
     question.cloud.chosen = panel.isCloudSaveChosen();
     question.cloud.partNumber = panel.getPartNumber().toStdWString();
@@ -91,10 +98,8 @@ void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
     if (question.cloud.chosen) {
         takePlace(question, panel);
         question.cloud.name = panel.getEditedName().toStdWString();
-        question.cloud.type = extension;
-        if (question.cloud.folder)
-            question.cloud.itemId = existingItem(question.cloud);
     }
+    takeType(question, panel);
     if (question.local.chosen)
         question.local.path = Ks::ToIString(panel.getLocalSavePath());
 }
@@ -135,8 +140,12 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
         local.intent = Intent::notOffered;
     }
     if (takeScriptedTarget(question)) {
-        if (!cloud.accepted || !cloud.chosen || cloud.folder)
+        if (!cloud.accepted || !cloud.chosen)
             return SaveFileDialog::confirmed;
+        if (cloud.folder) {
+            takeType(question, *QTSaveFileOptions::create(question));
+            return SaveFileDialog::confirmed;
+        }
         // The script names a folder that doesn't exist here.
         cloud.accepted = false;
         SaveFileDialog::showErrorMessage();

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/CommandUtilities.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 
 #include <QtCore/QUuid>
@@ -209,6 +210,10 @@ Result addFlatPattern(const Parameters& parameters) {
         assetForTesting && assetForTesting->document()->isOpen() ? assetForTesting.get() : activeAsset();
     if (!design)
         return {1, L"There is no active asset to use"};
+    if (parameters.hasFlag("remove")) {
+        CommandUtilities::removeVeltraAsset(design->document()->asset(L"Flat Pattern"));
+        return {};
+    }
     const auto bodies = Ks::visibleBodies(design);
     if (bodies.empty())
         return {1, L"The design has no visible body."};
@@ -231,8 +236,8 @@ const Text texts[] = {
     {"AssetMgt", "UseForTesting",
      "[/Stop] Use (or stop using) the current asset for some simple test commands", "", useForTesting},
     {"AssetMgt", "AddFlatPattern",
-     "[/damaged] For tests: adds a flat pattern, a plate as large as the first body's footprint. A damaged "
-     "one lacks its geometry",
+     "[/damaged|/remove] For tests: adds a flat pattern, a plate as large as the first body's footprint, or "
+     "takes it away. A damaged one lacks its geometry",
      "", addFlatPattern},
     {"Asset", "Activate",
      "<asset name> [<document path>] Activates the passed asset in the passed or current document", "",

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
@@ -195,9 +196,8 @@ void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
 // ---- documents
 
 bool AggregatorUIHelper::confirmDocumentDeactivation() {
-    const auto* manager = CommandMgr::getActiveCommandManager(-1);
-    const auto* running = manager ? manager->activeCommand() : nullptr;
-    if (!running)
+    const auto* const running = InteractiveCommandBaseUtil::activeInteractiveCommand();
+    if (!running || !running->commandInputSet())
         return true;
     return confirm(
         localizedString("DeactivateDocumentTitle", "Leave this design?"),

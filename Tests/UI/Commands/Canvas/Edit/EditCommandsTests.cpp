@@ -11,6 +11,7 @@
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Commands/Support/CommandUtilities.h"
 
 #include <QtWidgets/QMenu>
 
@@ -146,6 +147,61 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
     list->choose(list->items()[2]);
     EXPECT_EQ(design->document->transactionMgr()->sessionTransaction()->undoneChanges().size(), 2u)
         << "the heading is no step";
+}
+
+TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
+    const auto start = [this] {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+        Tests::run(L"Commands.Start MoveCommand");
+        ASSERT_EQ(runningId(), L"MoveCommand");
+    };
+    const auto place = [this] { return design->left->transform().origin(); };
+    const DrGePoint3d home = place();
+    click(at(7, 3));
+    Tests::run(L"KuCommands.RenameCommand Cover");
+    Tests::run(L"Commands.Start UndoCommand");
+
+    start();
+    EXPECT_FALSE(isOffered(L"UndoCommand") || isOffered(L"RedoCommand")) << "what came before has to wait";
+    Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
+    EXPECT_DOUBLE_EQ(place().y, 5);
+    drag(at(home.x, 5), at(home.x + 2, 5), Qt::LeftButton);
+    const DrGePoint3d dragged = place();
+    EXPECT_NEAR(dragged.x, home.x + 2, 0.1);
+    EXPECT_DOUBLE_EQ(dragged.z, home.z) << "seen from above";
+    auto* const list =
+        dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
+    ASSERT_EQ(list->items().size(), 2u);
+    EXPECT_EQ(list->items()[0]->name(), L"Undo Move - Step 2");
+    EXPECT_EQ(Ku::Commands::CommandUtilities::makeText(true), L"Move - Step 2");
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_DOUBLE_EQ(place().x, home.x);
+    EXPECT_EQ(Ku::Commands::CommandUtilities::makeText(false), L"Move - Step 2");
+    Tests::run(L"Commands.Start RedoCommand");
+    EXPECT_EQ(place(), dragged);
+    EXPECT_EQ(runningId(), L"MoveCommand");
+    Tests::run(L"Commands.Start CancelCommand");
+    EXPECT_EQ(place(), home);
+    EXPECT_FALSE(isOffered(L"RedoCommand"));
+
+    start();
+    Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
+    Tests::run(L"Commands.SetInput MoveY \"60 mm\"");
+    design->document->clearChange();
+    Tests::run(L"Commands.Start DefineGridCmd");
+    EXPECT_FALSE(design->document->isDirty()) << "it was just saved";
+    EXPECT_DOUBLE_EQ(place().y, 6) << "another command ends it, and takes nothing back";
+    EXPECT_EQ(Ku::Commands::CommandUtilities::makeText(true), L"Move");
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(place(), home);
+
+    start();
+    Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
+    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_NE(runningId(), L"MoveCommand");
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_DOUBLE_EQ(place().y, 5) << "the deletion is a step of its own";
 }
 
 TEST_F(Editing, UndoingAllSinceTheSaveLeavesTheDesignUnchanged) {

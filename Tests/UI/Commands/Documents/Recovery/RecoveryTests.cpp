@@ -245,6 +245,9 @@ TEST_F(Recovery, ABackupThatFailedIsTriedAgainAfterTheNextCommand) {
 TEST_F(Recovery, ADamagedFlatPatternIsFoundAndRepaired) {
     Document* const sound = design("Sound");
     run("AssetMgt.AddFlatPattern");
+    run("AssetMgt.AddFlatPattern /remove");
+    EXPECT_EQ(sound->assets(), 1);
+    run("AssetMgt.AddFlatPattern");
     save(sound);
     Document* const sheet = design("Sheet");
     run("AssetMgt.UseForTesting");

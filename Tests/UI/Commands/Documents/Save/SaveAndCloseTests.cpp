@@ -206,6 +206,9 @@ TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     EXPECT_EQ(counts.drawingCount, 2);
     EXPECT_EQ(counts.validDrawingCount, 1);
     EXPECT_EQ(counts.outOfDateDrawingCount, 1);
+    EXPECT_TRUE(service->answers("503", 0, "copy").isOk());
+    EXPECT_FALSE(DocumentUtils::getDrawingCounts(document, false).valid);
+    EXPECT_TRUE(service->answers("good", 0, "").isOk());
     EXPECT_FALSE(DocumentUtils::isHistoricVersion(document, false));
     document->url(Ks::ToIString(first));
     EXPECT_TRUE(DocumentUtils::isHistoricVersion(document, false));

@@ -267,12 +267,14 @@ TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {
 }
 
 TEST_F(SaveFileDialogTest, ARecordedFolderIsFoundByItsPath) {
+    image(Intent::optional, Intent::optional);
     CommandContext context;
     context.addArgument("CyclonItemName", L"Picture");
     question.context = &context;
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name));
     ASSERT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+    EXPECT_EQ(question.cloud.type, L"png") << "what the dialog would have proposed";
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name + "/Gone"));
     EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::notPossible);
 }

@@ -1,0 +1,169 @@
+#include "Platform/Data/Cloud/QueuedFiles.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+namespace {
+
+constexpr const char* recordName = "entry.json";
+
+JSONNode toJSON(const QueueItem& item) {
+    JSONNode json;
+    json["lineageUrn"] = item.lineageUrn;
+    json["name"] = item.name;
+    json["extension"] = item.extension;
+    json["localPath"] = item.localPath.string();
+    json["uploadFile"] = item.uploadPath.filename().string();
+    json["projectId"] = item.projectId;
+    json["parentFolderUrn"] = item.parentFolderUrn;
+    json["target"] = int(item.target);
+    json["isImportWithPIMData"] = item.isImportWithPIMData;
+    json["queuedTime"] = item.queuedTime;
+    json["workflowId"] = item.workflowId;
+    json["arguments"] = item.arguments;
+    return json;
+}
+
+QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
+    QueueItem item;
+    item.id = folder.filename().string();
+    item.lineageUrn = json["lineageUrn"].asHString();
+    item.name = json["name"].asIString();
+    item.extension = json["extension"].asHString();
+    item.localPath = json["localPath"].asHString();
+    item.uploadPath = folder / fs::path(json["uploadFile"].asHString()).filename();
+    item.projectId = json["projectId"].asHString();
+    item.parentFolderUrn = json["parentFolderUrn"].asHString();
+    item.target = QueueItem::Target(json["target"].asInt());
+    item.isImportWithPIMData = json["isImportWithPIMData"].asBool();
+    item.queuedTime = json["queuedTime"].asInt64();
+    item.workflowId = json["workflowId"].asHString();
+    item.arguments = JSONNode(json["arguments"]);
+    return item;
+}
+
+bool isWhole(const QueueItem& item) {
+    std::error_code ignored;
+    return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
+           item.uploadPath.stem() == "content" &&
+           (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
+}
+
+/// Without its record nobody knows where a saved file belongs, but it may be the only copy.
+void rescue(const fs::path& entry) {
+    std::error_code error;
+    const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
+    const auto content =
+        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    if (content == files.end())
+        return;
+    fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
+    kept += content->extension();
+    fs::create_directories(kept.parent_path(), error);
+    fs::rename(*content, kept, error);
+    if (error)
+        kept = *content;
+    else
+        fs::remove_all(entry, error);
+    const IString reason = StringTable::getLocalizedString(
+        "KsData", "UploadRecordDamaged",
+        "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
+        "save it into its project again: ");
+    Application::get()->tasks()->add(
+        [message = reason + Strings::sanitizeName(ToIString(kept))] {
+            CloudFileStore::fireErrorMessage(message);
+        },
+        "Rescued upload");
+}
+
+/// Ids sort by the time of queueing.
+HString newId(std::int64_t time) {
+    static std::atomic<unsigned> counter{0};
+    return QString::asprintf("%014lld-%04u-%s", static_cast<long long>(time), ++counter % 10000,
+                             QUuid::createUuid().toString(QUuid::Id128).left(8).toLatin1().constData())
+        .toStdString();
+}
+
+/// Takes the content, and makes sure that it survives a power cut.
+Status keepSaved(const QueueItem& item, bool neverChangedInPlace) {
+    const fs::path folder = item.uploadPath.parent_path();
+    const Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
+                                              : copyFile(item.localPath, item.uploadPath);
+    if (status.isError())
+        return status;
+    std::error_code error;
+    if (const fs::path picture = fs::path(item.localPath).replace_extension("png");
+        picture != item.localPath && fs::exists(picture, error))
+        shareFile(picture, folder / "thumbnail.png");
+    return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
+}
+
+/// Not flushed: a thousand of them come at once, and a power cut leaves the user's files as they are.
+Status keepImport(const QueueItem& item) {
+    const fs::path folder = item.uploadPath.parent_path();
+    std::error_code error;
+    fs::create_directory(folder, error);
+    std::ofstream record(folder / recordName);
+    return record << toJSON(item).stringify(true) << std::flush ? Status() : FileUtil::failure(folder, errno);
+}
+
+}  // namespace
+
+Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChangedInPlace) {
+    item.queuedTime = Store::now();
+    item.id = newId(item.queuedTime);
+    const fs::path fresh = queue / (item.id + ".new"), folder = queue / item.id;
+    const HString extension = item.extension.empty() ? "" : "." + item.extension;
+    item.uploadPath = fresh / ("content" + extension);
+    const bool imports = isImport(item);
+    // Nothing may take the user's file for a cached design.
+    if (imports)
+        item.localPath = folder / item.uploadPath.filename();
+    Status status = imports ? keepImport(item) : keepSaved(item, neverChangedInPlace);
+    std::error_code error;
+    if (status.isOk()) {
+        fs::rename(fresh, folder, error);
+        if (error)
+            status = FileUtil::failure(queue, error.value());
+    }
+    if (status.isOk() && !imports)
+        status = FileUtil::flush(queue);
+    if (status.isError())
+        fs::remove_all(fresh, error);
+    item.uploadPath = folder / item.uploadPath.filename();
+    return status;
+}
+
+std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
+    std::vector<QueueItem> found;
+    std::error_code error;
+    for (const fs::directory_entry& each : fs::directory_iterator(queue, error)) {
+        if (each.path().extension() == ".new")
+            fs::remove_all(each.path(), error);
+        else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); isWhole(item))
+            found.push_back(std::move(item));
+        else
+            rescue(each);
+    }
+    std::ranges::sort(found, {}, &QueueItem::id);
+    return found;
+}
+
+void QueuedFiles::remove(const QueueItem& item) {
+    std::error_code error;
+    fs::remove_all(item.uploadPath.parent_path(), error);
+}
+
+}  // namespace Ks::CloudService

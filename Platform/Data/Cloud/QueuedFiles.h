@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/CloudFile.h"
+
+/// How the upload queue keeps its entries on disk: each has a folder with its record, and with the content
+/// unless that is an import.
+namespace Ks::CloudService::QueuedFiles {
+
+/// Gives the item its id and its folder in `queue`. Without an error it outlives a power cut.
+Status keep(QueueItem& item, const std::filesystem::path& queue, bool neverChangedInPlace);
+
+/// What an earlier session left, in the order of queueing. Files without a usable record are put where the
+/// user finds them.
+std::vector<QueueItem> find(const std::filesystem::path& queue);
+
+void remove(const QueueItem& item);
+
+}  // namespace Ks::CloudService::QueuedFiles

@@ -1,0 +1,118 @@
+#include "Platform/Data/Cloud/UploadNews.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Session/Notifications.h"
+
+namespace Ks::CloudService {
+
+namespace {
+
+constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers";
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+/// Notices of one kind replace each other.
+void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
+    const IString name = isImport(item) ? ToIString(sourceOf(item).filename()) : item.name;
+    NotificationStore::get()->createNotification({.type = type,
+                                                  .presentation = NotificationInfo::unstickyToast,
+                                                  .id = L"import" + std::to_wstring(type),
+                                                  .heading = heading,
+                                                  .message = Strings::sanitizeName(name + L": " + text)});
+}
+
+void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {
+    NotificationInfo notice;
+    notice.id = kind + ToIString(item.lineageUrn);
+    notice.heading = Strings::sanitizeName(item.name);
+    notice.message = Strings::sanitizeName(text);
+    notice.presentation = NotificationInfo::stickyToast;
+    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+}
+
+}  // namespace
+
+CloudFileStoreEvent UploadNews::eventOf(const QueueItem& item) {
+    CloudFileStoreEvent event;
+    event.filePath = ToIString(item.localPath);
+    event.queuedFilePath = ToIString(isImport(item) ? sourceOf(item) : item.localPath);
+    event.displayName = item.name;
+    event.lineageUri = ToIString(item.lineageUrn);
+    event.folderId = ToIString(item.parentFolderUrn);
+    event.workflowId = item.workflowId;
+    return event;
+}
+
+void UploadNews::reportProgress(const QueueItem& item, const char* progress) {
+    const JSONNode news;
+    news["itemProgress"] = progress;
+    news["itemJson"]["entityId"] = item.lineageUrn;
+    news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
+    news["itemJson"]["name"] = item.name;
+    news["itemJson"]["fileName"] = item.name + L"." + ToIString(item.extension);
+    CloudFileStoreEvent event = eventOf(item);
+    event.JSONParams(news.toIString());
+    CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
+}
+
+void UploadNews::importArrived(const QueueItem& item) {
+    tellAboutImport(item, NotificationInfo::success, text("ImportComplete", "Upload complete"),
+                    text("ImportCompleteText", "Its designs are in their project."));
+}
+
+void UploadNews::importFailed(const QueueItem& item, const Status& status) {
+    tellAboutImport(item, NotificationInfo::error, text("ImportFailed", "Upload failed"), status.toString());
+}
+
+void UploadNews::isStuck(const QueueItem& item, const Status& status) {
+    // One notice stands for all files, since they wait for the same service.
+    auto* const center = OldNotificationCenter::get();
+    std::vector<Notification*> shown;
+    center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
+    if (!shown.empty())
+        return;
+    center->sendNotification(
+        text("UploadStuckTitle", "The upload has to wait"),
+        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
+            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
+        text("UploadStuckLink", "Click here to view warning message."), {},
+        CloudFileStore::notificationWarningClientID(),
+        OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
+}
+
+void UploadNews::isRefused(const QueueItem& item, const Status& status) {
+    const IString reason =
+        text("UploadRefused",
+             "could not be stored in its project. It is kept on this computer, and the upload is tried again "
+             "after the next sign-in. Reason:");
+    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + reason + L" " +
+                                     Strings::sanitizeName(status.toString()));
+}
+
+void UploadNews::passedColleague(const QueueItem& item) {
+    tellAboutOrder(item, passed,
+                   text("UploadPassedColleague",
+                        "Your changes are the latest version now. It does not contain what a project member "
+                        "saved meanwhile: that is kept in the version before it."));
+}
+
+void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {
+    tellAboutOrder(item, waiting,
+                   reason.toString() + L" " +
+                       text("UploadHeldBack",
+                            "Your changes are kept on this computer and will be saved as the latest version "
+                            "as soon as the design is editable."));
+}
+
+void UploadNews::waitsNoLonger(const QueueItem& item) {
+    Application::get()->tasks()->add(
+        [id = waiting + ToIString(item.lineageUrn)] { NotificationStore::get()->deleteNotification(id); });
+}
+
+}  // namespace Ks::CloudService

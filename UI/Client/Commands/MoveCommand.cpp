@@ -1,0 +1,228 @@
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Canvas/SceneEvaluator.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Framework/StepwiseChanges.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::Comp::ComponentInstance;
+
+/// The component that is selected alone, if it belongs to the design itself.
+Ks::ObjectPath selectedComponent(const CommandContext& context) {
+    SelectionMgr* const selection =
+        context.assetSession() ? context.assetSession()->selectionManager() : nullptr;
+    const auto paths = selection ? selection->selectionSet()->paths() : std::vector<Ks::ObjectPath>();
+    const auto* const instance =
+        paths.size() == 1 ? Ks::query<ComponentInstance>(paths.front().leaf()) : nullptr;
+    const bool isMovable =
+        instance && !instance->isRootComponentInstance() && instance->asset() == context.asset();
+    return isMovable ? paths.front() : Ks::ObjectPath();
+}
+
+/// Puts a component into another place: by numbers, or by dragging it.
+class MoveCommand : public InteractiveCommandBase,
+                    public StepwiseChanges,
+                    private MouseEventSite,
+                    private Ks::AssetEventSite {
+public:
+    MoveCommand(CommandDefinition* definition, const CommandContext& context, const Ks::ObjectPath& component)
+        : InteractiveCommandBase(definition, context),
+          StepwiseChanges(*context.asset()->transactionMgr()),
+          path_(component),
+          component_(Ks::query<ComponentInstance>(component.leaf())) {
+        commandInputSet(CommandInputSet::make(this));
+        for (int axis = 0; axis < 3; ++axis)
+            inputs_[axis] = RealValueCommandInput::make(commandInputSet(), std::uint8_t(axis), &infos_[axis],
+                                                        ActiveAssetUtils::makeLengthUnit());
+        getCmdUIData()->setCursor(Qt::SizeAllCursor);
+        showPlace();
+    }
+
+private:
+    void onBegin() override { Ks::AssetEventSource::get()->subscribe(this); }
+    void onActivate() override {
+        InteractiveCommandBase::onActivate();
+        MouseEventSource::get()->subscribe(this);
+    }
+    void onDeactivate() override {
+        MouseEventSource::get()->unsubscribe(this);
+        grip_.reset();
+        InteractiveCommandBase::onDeactivate();
+    }
+    void onEnd(ETerminationReason reason) override {
+        Ks::AssetEventSource::get()->unsubscribe(this);
+        if (!isChangedByOthers())
+            joinSteps(reason == completed);
+        CommandDefinitionMgr::get()->invalidate();
+    }
+
+    void onInputChanged(CommandInputEvent&) override {
+        if (inputsAreValid())
+            moveTo({inputs_[0]->value(), inputs_[1]->value(), inputs_[2]->value()});
+    }
+    /// The place may also change by an undo.
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override {
+        if (isChangedByOthers())
+            endCommand(completed);
+        else
+            showPlace();
+    }
+
+    /// The component follows the mouse in the plane that faces the eye: level, unless it is seen from the
+    /// side.
+    void mouseDragBegin(MouseEvent& event) override {
+        const auto scene = SceneEvaluator::get(event.position());
+        if (event.button() != Qt::LeftButton || !scene)
+            return;
+        const auto hit = scene->objectPath().entities();
+        const auto& own = path_.entities();
+        if (hit.size() < own.size() || !std::equal(own.begin(), own.end(), hit.begin()))
+            return;
+        const DrGeMatrix3d space = path_.transform();
+        const DrGeVector3d view = projection(event).direction();
+        const auto facing = [&](int axis) {
+            return std::abs(space.column(axis).normal().dotProduct(view)) * (axis == 2 ? 2 : 1);
+        };
+        const int normal = std::ranges::max({0, 1, 2}, {}, facing);
+        grip_.emplace(Grip{{scene->sceneSelection().hitInfo.worldPoint(), space.column(normal)},
+                           component_->transform().origin()});
+    }
+    void mouseDrag(MouseEvent& event) override {
+        if (!grip_ || !event.sender()->view())
+            return;
+        DrGePoint3d eye, there;
+        DrGeVector3d sight;
+        const Ks::Scene::Projection view = projection(event);
+        view.ray(event.logicalPosition().x(), view.size().height - event.logicalPosition().y(), eye, sight);
+        if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there))
+            return;
+        const DrGeVector3d moved = path_.transform().inverse() * (there - grip_->plane.pointOnPlane());
+        const auto snapped = [&](double start, double distance) {
+            const auto* const snaps = Inference::SnapAndGridManager::get();
+            return start + (std::abs(distance) < 1e-9
+                                ? 0
+                                : snaps->snapDistance(start, distance, *event.sender()->view()));
+        };
+        const DrGePoint3d& start = grip_->start;
+        // However far it goes, a drag is one step.
+        if (grip_->step && lastStep() == grip_->step.get())
+            history().undo();
+        moveTo({snapped(start.x, moved.x), snapped(start.y, moved.y), snapped(start.z, moved.z)});
+        grip_->step = ownSteps() > 0 ? lastStep() : nullptr;
+    }
+    void mouseDragEnd(MouseEvent&) override { grip_.reset(); }
+
+    static Ks::Scene::Projection projection(const MouseEvent& event) {
+        const GraphicsCanvas* const canvas = event.sender();
+        return {canvas->view()->camera()->shown(), {canvas->width(), canvas->height()}};
+    }
+
+    void moveTo(const DrGePoint3d& place) {
+        DrGeMatrix3d transform = component_->transform();
+        if (transform.origin() == place)
+            return;
+        for (const auto& [row, value] : {std::pair(0, place.x), std::pair(1, place.y), std::pair(2, place.z)})
+            transform.entry[row][3] = value;
+        const Ks::IString number = ClientCommands::text("lclzTxnStep", " - Step %1%");
+        change(transform, name() + (boost::wformat(number) % (ownSteps() + 1)).str());
+    }
+    void change(const DrGeMatrix3d& transform, const Ks::IString& stepName) {
+        Ks::TransactionScope step(&history(), stepName, commandDefinition()->id());
+        component_->transform(transform);
+        step.commit();
+    }
+    /// All steps become one, or nothing.
+    void joinSteps(bool keep) {
+        const bool wasSaved = !asset()->document()->isDirty();
+        const DrGeMatrix3d last = component_->transform();
+        history().undo(ownSteps());
+        const auto& undone = history().sessionTransaction()->undoneChanges();
+        if (keep && component_->transform() != last) {
+            change(last, name());
+            if (wasSaved)
+                asset()->document()->clearChange();
+        } else if (!undone.empty() && isWithinReach(*undone.front()->transaction())) {
+            history().trimRedo();
+        }
+    }
+    void showPlace() {
+        const DrGePoint3d place = component_->transform().origin();
+        for (const auto& [axis, value] :
+             {std::pair(0, place.x), std::pair(1, place.y), std::pair(2, place.z)})
+            inputs_[axis]->value(value, false);
+    }
+
+    /// The component may have been deleted meanwhile.
+    Ks::TransactionMgr& history() const { return *asset()->transactionMgr(); }
+    const Ks::IString& name() const { return commandDefinition()->info()->name(); }
+    const Ks::Transaction* lastStep() const {
+        const auto& done = history().sessionTransaction()->doneChanges();
+        return done.empty() ? nullptr : done.back()->transaction();
+    }
+    int ownSteps() const {
+        return int(std::ranges::count_if(
+            history().sessionTransaction()->doneChanges(),
+            [this](const auto& change) { return isWithinReach(*change->transaction()); }));
+    }
+    /// Such a change ends the command, and its steps stay as they are.
+    bool isChangedByOthers() const {
+        return ownSteps() > 0 && lastStep()->cmdKey() != commandDefinition()->id();
+    }
+
+    struct Grip {
+        DrGePlane plane;
+        DrGePoint3d start;
+        Ks::StrongRef<const Ks::Transaction> step{};
+    };
+    const Ks::ObjectPath path_;
+    const Ks::StrongRef<ComponentInstance> component_;
+    Info infos_[3]{{L"MoveX", ClientCommands::text("MoveX", "X")},
+                   {L"MoveY", ClientCommands::text("MoveY", "Y")},
+                   {L"MoveZ", ClientCommands::text("MoveZ", "Z")}};
+    RealValueCommandInput* inputs_[3];
+    std::optional<Grip> grip_;
+};
+
+class MoveCommandDef : public CommandDefinition {
+public:
+    MoveCommandDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::ModifyGroup); }
+    static Info* info() {
+        static auto& info = *new Info(L"MoveCommand", ClientCommands::text("Move", "Move"),
+                                      ClientCommands::Resources::picture(L"Move"));
+        return &info;
+    }
+
+private:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return context && context->isModelingAsset() && !selectedComponent(*context).isEmpty();
+    }
+    bool onIsEIPSupported() const override { return false; }
+    bool onAddToContextMenu(const CommandContext*) const override { return true; }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        const Ks::ObjectPath component = selectedComponent(context);
+        if (component.isEmpty()) {
+            cacheCommandStatus(Ks::StatusCode::makeError(
+                ClientCommands::text("MoveWhat", "Select the component that is to be moved."),
+                "NO_COMPONENT"));
+            return nullptr;
+        }
+        return std::make_unique<MoveCommand>(this, context, component);
+    }
+};
+
+KU_CLIENT_COMMAND(MoveCommandDef);
+
+}  // namespace
+}  // namespace Ku::Commands

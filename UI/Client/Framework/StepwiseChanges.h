@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Data/Documents/Transaction.h"
+
+namespace Ku {
+
+/// A second base of the commands that change the design while they run. Each change is a step, and until the
+/// command ends only its own steps can be undone. They stay when another command takes its place.
+class StepwiseChanges {
+public:
+    bool isWithinReach(const Ks::Transaction& step) const { return step.id() > before_; }
+
+protected:
+    explicit StepwiseChanges(const Ks::TransactionMgr& history) {
+        const Ks::Transaction& all = *history.sessionTransaction();
+        for (const Ks::Changes* steps : {&all.doneChanges(), &all.undoneChanges()})
+            if (!steps->empty())
+                before_ = std::max(before_, steps->back()->transaction()->id());
+    }
+    ~StepwiseChanges() = default;
+
+private:
+    int before_ = 0;
+};
+
+}  // namespace Ku

@@ -1,0 +1,49 @@
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/Objects.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using namespace Ks::CloudBrowser;
+
+/// Files of the same kind as the first can be chosen together with it.
+void findAlike(const Collection<File>& files, const std::shared_ptr<File>& first,
+               std::set<Ks::HString>& ids) {
+    for (const auto& file : files)
+        if (file->extension() == first->extension())
+            ids.insert(file->id());
+}
+
+/// Plays another add-in that asks for files of the user's projects.
+Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
+    AggregatorUIHelperInterface& helper = *Aggregator::get()->getUIHelperInterface();
+    if (parameters.hasFlag("leave"))
+        return {0, helper.confirmDocumentDeactivation() ? L"The design may be left." : L"The design stays."};
+    Ks::IString answer;
+    const auto name = [&](const std::shared_ptr<File>& file) {
+        if (file)
+            answer += (answer.empty() ? L"" : L"\n") + Ks::ToIString(file->name());
+    };
+    if (parameters.parameters() == 0) {
+        bool isLocal = false, wantsCopy = false;
+        name(helper.selectFileWithCopyOption(L"Select a File", "*", {}, isLocal, wantsCopy));
+        return {0, answer + (isLocal ? L" (of this computer)" : L"") + (wantsCopy ? L" (as a copy)" : L"")};
+    }
+    const auto action = std::make_shared<AggregatorSelectDocumentCustomAction>();
+    action->buttonText = parameters[0];
+    action->findCompanions = findAlike;
+    for (const auto& file : helper.selectFilesForAction(parameters[0], "*", action, {}, false, true))
+        name(file);
+    return {0, answer};
+}
+
+const Ks::TextCommandFunction addInText{
+    "Store", "PickerAddIn",
+    "[button] Plays another add-in that lets the user choose files for a button of its own, or else one file "
+    "that it may copy. /leave asks whether the active design may be left.",
+    "%s", play};
+
+}  // namespace
+}  // namespace Ku::Commands
