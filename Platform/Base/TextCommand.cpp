@@ -5,6 +5,9 @@
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommandEvents.h"
 
+#include <QtCore/QRegularExpression>
+
+#include <climits>
 #include <cwctype>
 
 namespace Ks {
@@ -132,6 +135,20 @@ TextCommandMgr* TextCommandMgr::get() {
     return instance;
 }
 
+/// How many words a format asks for that shows the usage, such as `Store.Job cancel <name> [reason] | list`.
+/// Other formats ask for none.
+static int wordsNeeded(const TextCommand& command) {
+    static const QRegularExpression placeholder("<[^>]*>");
+    const QString format = toQString(command.format()),
+                  name = toQString(command.area() + "." + command.name());
+    int needed = format.startsWith(name) ? INT_MAX : 0;
+    for (const QString& form : format.mid(name.size()).split(" | "))
+        needed = std::min(
+            needed,
+            int(form.section('[', 0, 0).replace(placeholder, "word").split(' ', Qt::SkipEmptyParts).size()));
+    return needed;
+}
+
 TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     Tokens tokens = parseLine(line);
     if (tokens.empty())
@@ -148,7 +165,10 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
         ~Running() { --count; }
     } running(running_);
     try {
-        return command->execute(TextCommandParameters(std::move(tokens), viaUI));
+        const TextCommandParameters parameters(std::move(tokens), viaUI);
+        if (parameters.parameters() < wordsNeeded(*command))
+            return {1, L"Usage: " + ToIString(command->format())};
+        return command->execute(parameters);
     } catch (const std::exception& thrown) {
         appLog(LogType::warning, L"Text command \"" + name + L"\": " + ToIString(thrown.what()));
         return {1, name + L": " + ToIString(thrown.what()) + L"."};

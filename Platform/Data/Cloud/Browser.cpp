@@ -340,9 +340,11 @@ Status Browser::areProjectsAvailable() {
     if (hub && !hub->groups().empty())
         return {};
     return StatusCode::makeError(
-        StringTable::getLocalizedString("LocalService", "NoProjects",
-                                        "There is no project to work in. Create a project "
-                                        "first."),
+        hub && hub->isReadOnly()
+            ? StringTable::getLocalizedString("LocalService", "ReadOnlyHub",
+                                              "This team can only be read. Choose another team.")
+            : StringTable::getLocalizedString("LocalService", "NoProjects",
+                                              "There is no project to work in. Create a project first."),
         "NO_PROJECTS");
 }
 

@@ -84,7 +84,7 @@ const TextCommandFunction notice(
     "A message of the services behind the projects: about a job, or one that has to be read; or only that "
     "the "
     "status icon has to be shown anew.",
-    "Service.Notice job|modal|icon <title> <text>", [](const TextCommandParameters& parameters) {
+    "Service.Notice job|modal <title> <text> | icon", [](const TextCommandParameters& parameters) {
         const auto kind = choice(parameters[0], {L"job", L"modal", L"icon"});
         if (!kind)
             return unknown(parameters);
@@ -105,14 +105,21 @@ const TextCommandFunction hubs(
     "loses them; or their edition; or whether their projects are migrated.",
     "Service.Hubs Active|Inactive|Setup|Failed|personal|business|migrating|migrated",
     [](const TextCommandParameters& parameters) {
+        const std::initializer_list<const wchar_t*> words{
+            L"Active", L"Inactive", L"Setup", L"Failed", L"personal", L"business", L"migrating", L"migrated"};
+        const auto index = choice(parameters[0], words);
+        if (!index)
+            return unknown(parameters);
+        const HString word = ToHString(words.begin()[*index]);
         auto* service = LocalService::get();
         Status status;
         for (Store::Hub hub : service->hubs()) {
-            const HString state = ToHString(parameters[0]);
-            if (state == "migrating" || state == "migrated")
-                hub.migrated = state == "migrated";
+            if (*index < 4)
+                hub.status = word;
+            else if (*index < 6)
+                hub.edition = word;
             else
-                (state == "personal" || state == "business" ? hub.edition : hub.status) = state;
+                hub.migrated = word == "migrated";
             const LocalServiceActor owner(hub.ownerId);
             status += service->saveHub(hub);
         }

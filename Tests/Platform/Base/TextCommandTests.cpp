@@ -37,6 +37,29 @@ TEST(TextCommandLine, TellsFlagsFromPaths) {
     EXPECT_EQ(parameters[9], L"");
 }
 
+TEST(TextCommandLine, WithoutItsParametersACommandTellsItsUsageAndDoesNothing) {
+    int runs = 0;
+    const auto count = [&](const Ks::TextCommandParameters&) {
+        ++runs;
+        return Ks::TextCommandResult();
+    };
+    const Ks::TextCommandFunction play("Usage", "Play", "", "Usage.Play <a name> on|off [time] | list",
+                                       count);
+    const Ks::TextCommandFunction comment("Usage", "Comment", "", "Usage.Comment <file> <text> [/again]",
+                                          count);
+    const Ks::TextCommandFunction free("Usage", "Free", "", "%s %s", count);
+    const std::pair<const wchar_t*, bool> cases[] = {
+        {L"Usage.Play", false},       {L"Usage.Play list", true},
+        {L"usage.comment", false},    {L"Usage.Comment Lever /again", false},
+        {L"Usage.Comment a b", true}, {L"Usage.Free", true}};
+    for (const auto& [line, isComplete] : cases) {
+        runs = 0;
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(line);
+        EXPECT_EQ(runs, int(isComplete)) << Ks::ToHString(line);
+        EXPECT_EQ(result.message.starts_with(L"Usage: Usage."), !isComplete) << Ks::ToHString(line);
+    }
+}
+
 /// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times
 /// longer.
 TEST(TextCommandLine, SurvivesAnyText) {

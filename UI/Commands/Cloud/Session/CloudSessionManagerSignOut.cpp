@@ -24,6 +24,9 @@
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
+
 namespace Ku {
 
 using Ks::appLog;
@@ -53,6 +56,16 @@ bool backUpUnsavedWork() {
             complete = false;
     }
     return complete;
+}
+
+/// Questions and wizards that stand open are about this user's designs and teams. One that may not be
+/// cancelled at the moment goes too; what it has begun in the service goes on there.
+void closeDialogs() {
+    while (auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) {
+        dialog->done(QDialog::Rejected);
+        if (dialog == QApplication::activeModalWidget())
+            return;
+    }
 }
 
 void leaveCrashRecoveryMark() {
@@ -118,6 +131,7 @@ void CloudSessionManager::whenSigningOut() {
                                              L"User started logging out using single sign on");
         OperationContext::startOperation(OperationContext::eUserLoggingOut, L"User started logging out");
     }
+    closeDialogs();
     closeAllDocuments();
     Ks::CloudFileStoreEvent event(Ks::CloudBrowser::Browser::get()->currentRegionId());
     Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);

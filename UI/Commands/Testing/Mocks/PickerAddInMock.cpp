@@ -21,6 +21,12 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
     AggregatorUIHelperInterface& helper = *Aggregator::get()->getUIHelperInterface();
     if (parameters.hasFlag("leave"))
         return {0, helper.confirmDocumentDeactivation() ? L"The design may be left." : L"The design stays."};
+    if (parameters.hasFlag("team")) {
+        Ks::IString address, region;
+        helper.getCurrentHubUrl(address);
+        helper.getCurrentHubRegionId(region);
+        return {0, address + L" " + region};
+    }
     Ks::IString answer;
     const auto name = [&](const std::shared_ptr<File>& file) {
         if (file)
@@ -42,7 +48,8 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
 const Ks::TextCommandFunction addInText{
     "Store", "PickerAddIn",
     "[button] Plays another add-in that lets the user choose files for a button of its own, or else one file "
-    "that it may copy. /leave asks whether the active design may be left.",
+    "that it may copy. /leave asks whether the active design may be left, /team for the address and region "
+    "of the user's team.",
     "%s", play};
 
 }  // namespace

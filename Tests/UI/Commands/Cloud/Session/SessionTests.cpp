@@ -166,7 +166,11 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
 
 TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     change(newDesign(L"Bracket"));
+    QDialog wizard;
+    wizard.setModal(true);
+    wizard.show();
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    EXPECT_FALSE(wizard.isVisible()) << "the next user must not find it";
     EXPECT_EQ(documents->documents(), 0);
     finishTasks();
     ASSERT_TRUE(session->startSessionUntilHubReady());
