@@ -64,7 +64,7 @@ Status draw(const HString& sourceUrn, Drawing& drawing) {
     Status status = fetch(sourceUrn, source, &drawing.views);
     if (status.matchingError("INCOMPLETE")) {
         user().showBlockDialogForDrawing(createDrawing, source.name(), {LinkMgmtType::unresolvedReferences},
-                                         source.name(), sourceUrn);
+                                         ToIString(sourceUrn), sourceUrn);
         status.reported(true);
     }
     if (status.isOk() && drawing.views.empty())

@@ -217,8 +217,9 @@ std::vector<Project> LocalService::joinableProjects(const HString& hubId) const 
             return std::vector<Project>();
         return db.all<Project>(
             "WHERE hub = ? AND kind = 'open' AND archived = 0 AND id NOT IN "
-            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NAMES",
-            hubId, data_->actor());
+            "(SELECT place FROM members WHERE user = ? AND role <> ? AND status = 'ACTIVE') "
+            "ORDER BY name COLLATE NAMES",
+            hubId, data_->actor(), Role::none);
     });
 }
 

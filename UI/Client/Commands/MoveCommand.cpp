@@ -4,6 +4,7 @@
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
@@ -121,6 +122,8 @@ private:
             history().undo();
         moveTo({snapped(start.x, moved.x), snapped(start.y, moved.y), snapped(start.z, moved.z)});
         grip_->step = ownSteps() > 0 ? lastStep() : nullptr;
+        for (RealValueCommandInput* input : inputs_)
+            CommandTranscript::inputChanged({input, CommandInputEvent::inCanvas});
     }
     void mouseDragEnd(MouseEvent&) override { grip_.reset(); }
 

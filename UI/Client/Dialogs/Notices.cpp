@@ -101,6 +101,9 @@ public:
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
     void onEditNotification(Ks::NotificationEvent& event) override {
+        // What is only kept in the list was shown before.
+        if (event.info.presentation == Ks::NotificationInfo::flyout)
+            return;
         remove(event.info.id);
         show(event.info);
     }

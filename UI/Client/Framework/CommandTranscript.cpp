@@ -46,6 +46,10 @@ private:
     const BoxAnswers answers_;
 };
 
+void writeInput(const CommandInputBase& input) {
+    Line(L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText()));
+}
+
 /// While there is a list, the lines of commands go into it with their answers.
 std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 
@@ -61,6 +65,8 @@ public:
     }
 
     const CommandBase& command;
+    /// What was dragged in the canvas: only where it ended is written down.
+    std::vector<Ks::StrongRef<const CommandInputBase>> draggedInputs;
     CommandContext::ArgumentMap answers;
     BoxAnswers boxAnswers;
     bool dropped = false;
@@ -100,7 +106,10 @@ public:
     }
 
     CommandTrigger* innermost() const { return running_.empty() ? nullptr : running_.back().get(); }
-    bool records(const CommandBase* command) const { return find(command) != running_.end(); }
+    CommandTrigger* of(const CommandBase* command) const {
+        const auto found = find(command);
+        return found != running_.end() ? found->get() : nullptr;
+    }
 
 private:
     using Triggers = std::vector<std::unique_ptr<CommandTrigger>>;
@@ -127,6 +136,9 @@ private:
         if (found == running_.end())
             return;
         const bool completed = event.reason() == CommandBase::completed;
+        for (const auto& input : (*found)->draggedInputs)
+            if (completed && input->enabled())
+                writeInput(*input);
         if (hasDialog(event.command()))
             Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
                  (*found)->boxAnswers);
@@ -249,10 +261,16 @@ void CommandTranscript::noteNewPlace(const Ks::IString& path) {
 
 void CommandTranscript::inputChanged(const CommandInputEvent& event) {
     const CommandInputBase& input = *event.commandInput();
-    const bool byUser = event.changeKind() == CommandInputEvent::inDialog ||
-                        event.changeKind() == CommandInputEvent::toolbarOfTable;
-    if (byUser && input.recorded() && recorder->records(input.commandInputSet()->command()))
-        Line(L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText()));
+    CommandTrigger* const trigger =
+        input.recorded() ? recorder->of(input.commandInputSet()->command()) : nullptr;
+    if (!trigger)
+        return;
+    auto& dragged = trigger->draggedInputs;
+    if (event.changeKind() == CommandInputEvent::inCanvas && !std::ranges::count(dragged, &input))
+        dragged.push_back(&input);
+    else if (event.changeKind() == CommandInputEvent::inDialog ||
+             event.changeKind() == CommandInputEvent::toolbarOfTable)
+        writeInput(input);
 }
 
 Ks::IString CommandTranscript::textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections) {

@@ -220,7 +220,8 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
         const auto source = ids.empty() && !m_sourcePrjId.empty()
                                 ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
                                 : nullptr;
-        if (const auto folder = source ? source->rootFolder() : nullptr)
+        // The samples are copied, but nothing goes to them.
+        if (const auto folder = source && fillProjectsFilter(source) ? source->rootFolder() : nullptr)
             ids = {folder->id()};
     }
 }

@@ -170,6 +170,14 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
     dialog->doModal();
 }
 
+TEST_F(Destinations, ACopyOfASampleIsOfferedAPlace) {
+    CloudBrowser::Browser::get()->setLastUsedProjectId(project);
+    script({{L"SaveButton", L"click"}});
+    const HString sample = service.search(service.hubs()[0].id, "Wall Bracket").at(0).id;
+    helper.showCopyMoveDialog(L"Copy To", false, itemsJson(sample), {});
+    Tests::waitUntil([&] { return service.items(root).size() == 1; });
+}
+
 TEST_F(Destinations, EachUseListsItsOwnFiles) {
     struct Picker : QTDestinationsDlg {
         explicit Picker(ActionType action, int category = 0)

@@ -151,7 +151,7 @@ bool AttachmentOpening::isBlockedDrawing() const {
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         hideProgress();
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), nameForPeople(),
+            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), Ks::ToIString(itemId),
             relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);

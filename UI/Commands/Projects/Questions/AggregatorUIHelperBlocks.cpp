@@ -93,7 +93,6 @@ void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileI
     helper.refreshDatapanel();
     constexpr int openDesign = 1;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     context.addArgument("fileUri", Ks::ToIString(fileId));
     CommandDefinitionMgr::get()->executeCommand(
@@ -207,7 +206,8 @@ void AggregatorUIHelper::showBlockDialogWithDetails(int, int, bool& act) {
 
 void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourceDesignName,
                                                    const Ks::MissingXRefUtil::MissingLinkData& missingLink,
-                                                   const Ks::IString&, const Ks::HString& sourceDesignId) {
+                                                   const Ks::IString& item,
+                                                   const Ks::HString& sourceDesignId) {
     const int reason = missingLink.getReason();
     const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
     const Ks::IString message =
@@ -222,13 +222,14 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                   "The source design for this drawing is unavailable at this time due to following reason: "
                   "<br/>%1%",
                   Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
-    if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1 ||
-        sourceDesignId.empty())
+    if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1)
         return;
+    // Until somebody gives it, the source design can't be opened either.
     if (asksForAccess)
-        requestAccess(sourceDesignId);
+        return requestAccess(Ks::ToHString(item));
+    if (sourceDesignId.empty())
+        return;
     CommandContext context(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -203,6 +204,19 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     EXPECT_NE(runningId(), L"MoveCommand");
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_DOUBLE_EQ(place().y, 5) << "the deletion is a step of its own";
+
+    const auto recording = Tests::newFolder() / "move.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
+    start();
+    drag(at(home.x, 5), at(home.x + 2, 3), Qt::LeftButton);
+    Tests::run(L"Commands.Start CommitCommand");
+    Ks::TranscriptMgr::get()->endRecording();
+    const DrGePoint3d recorded = place();
+    EXPECT_NEAR(recorded.y, 3, 0.1);
+    Tests::run(L"Commands.Start UndoCommand");
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(recording, status);
+    EXPECT_LT(place().distanceTo(recorded), 1e-6) << Ks::ToHString(status.toString());
 }
 
 TEST_F(Editing, UndoingAllSinceTheSaveLeavesTheDesignUnchanged) {

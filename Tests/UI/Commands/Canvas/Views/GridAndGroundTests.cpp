@@ -1,3 +1,5 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/GroundMarks.h"
@@ -19,7 +21,7 @@ protected:
     double pullGround(double by) {
         run(L"Camera.Set 0,-50,0 0,0,0 0,0,1 0.1 1000 20 20 1");
         run(L"Commands.Start GroundPlaneOffsetCommand");
-        enter(L"GroundPlaneOffsetAdaptiveInput", L"false");
+        run(L"Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
         const QPoint grip = Ku::GroundManipulator::arrow(*canvas).center().toPoint();
         drag(grip, grip + at(0, by) - at(0, 0), Qt::LeftButton);
         return shown().groundPlaneOffset();
@@ -69,8 +71,16 @@ TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
     run(L"KuCommands.DefineGridCmd");
     EXPECT_EQ(shown().groundPlaneOffset(), 0) << "another dialog ends it, also from below a camera command";
 
+    const auto recording = Tests::newFolder() / "ground.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
     pullGround(3);
     dialog()->commit();
+    Ks::TranscriptMgr::get()->endRecording();
+    const double recorded = settings().groundPlaneOffset();
+    settings().groundPlaneOffset(0);
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(recording, status);
+    EXPECT_NEAR(settings().groundPlaneOffset(), recorded, 1e-6) << *Ks::FileUtil::readTextFile(recording);
     EXPECT_NEAR(pullGround(2), 5, 0.1) << "from where it was";
     dialog()->cancelAndEndCommand();
     EXPECT_NEAR(shown().groundPlaneOffset(), 3, 0.1);

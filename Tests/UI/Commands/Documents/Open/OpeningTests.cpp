@@ -1,4 +1,6 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/Links.h"
@@ -48,6 +50,18 @@ protected:
     static Document* openFile(const IString& path) {
         Status status;
         return OpenDocumentUtil::openDocument(path, {}, status, false);
+    }
+    /// Into a project of the colleague's that everybody may join. This computer keeps nothing.
+    Store::Project moveOutOfReach(const HString& name) {
+        closeAll();
+        run("Store.OpenProject Commons");
+        const Store::Project commons =
+            service.joinableProjects(CloudBrowser::Browser::get()->currentHubId()).at(0);
+        EXPECT_TRUE(service.joinProject(commons.id).isOk());
+        EXPECT_TRUE(service.moveItem(item(name, home).id, commons.rootFolderId).isOk());
+        run("Store.Colleague role " + name + " none");
+        EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+        return commons;
     }
 };
 
@@ -132,23 +146,25 @@ TEST_F(Opening, ShowsWhatAScriptHasOnlyReadWhenItIsActivated) {
 }
 
 TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
-    run("Store.OpenProject Commons");
-    const Store::Project commons =
-        service.joinableProjects(CloudBrowser::Browser::get()->currentHubId()).at(0);
-    ASSERT_TRUE(service.joinProject(commons.id).isOk());
-    Document* const pin = design("Pin");
-    const HString pinId = ToHString(pin->lineageId()),
-                  holder = ToHString(design("Holder", {pin})->lineageId());
-    closeAll();
-    ASSERT_TRUE(service.moveItem(pinId, commons.rootFolderId).isOk());
-    ASSERT_TRUE(service.removeMember(commons.id, service.currentUserId()).isOk());
-    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
-
-    run("Test.Answer \"Join Project\"");
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    moveOutOfReach("Pin");
+    click({L"joinProjBtn"});
     open(holder);
     Tests::waitUntil([] { return shown() != nullptr; });
     ASSERT_TRUE(shown());
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
+TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
+    const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
+    const Store::Project project = moveOutOfReach("Pin");
+    HString asked;
+    OS::opener([&](const HString& address) { return asked = address, true; });
+    click({L"requestBtn"});
+    EXPECT_FALSE(open(drawing));
+    OS::opener({});
+    EXPECT_THAT(asked, HasSubstr(Uri::urlencode(service.user(project.ownerId)->email)));
+    EXPECT_THAT(asked, HasSubstr(project.name));
 }
 
 using Designs = Opening;
