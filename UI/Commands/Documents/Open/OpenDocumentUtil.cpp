@@ -237,7 +237,6 @@ bool displayApplicationOutofDateMessage(const Ks::Status& status, const Ks::IStr
     box.addButton(MessageBox::cancel);
     if (box.show() == update) {
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
-        context.executeImmediately(false);
         context.postponeToDeferQueue(true);
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CheckUpdatesCommand", context);
     }
