@@ -4,10 +4,22 @@ import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 import { emptyState } from "../common/state.js";
 
+// These texts are HTML. Only their words and links are taken over.
+const nodes = (html) =>
+    [...new DOMParser().parseFromString(html, "text/html").body.childNodes].map((node) =>
+        node.href ? make("a", { href: node.href }, node.textContent) : node.textContent,
+    );
+
+/** In the corner: a cross, or words. */
+function exitButton(html, message) {
+    const look = html.startsWith("&") && { className: "plain square", "aria-label": "Close" };
+    return make("button", { id: "exit", ...look, onclick: () => call(message) }, nodes(html));
+}
+
 async function loading(title) {
     const { table, lang } = await call("getLocalizeStringsForLoadingPage");
     document.documentElement.lang = lang;
-    return emptyState({ icon: "spinner", text: table[title] });
+    return [emptyState({ icon: "spinner", text: table[title] }), exitButton(table.Exit, "ExitForLoadingPage")];
 }
 
 async function failure() {
@@ -19,14 +31,8 @@ async function failure() {
         text: table.TeamPicker_ErrorMessage,
         action: { title: table.Retry, run: () => call("retryForErrorPage") },
     });
-    // These texts are HTML. Only their words and links are taken over.
-    const nodes = (html) =>
-        [...new DOMParser().parseFromString(html, "text/html").body.childNodes].map((node) =>
-            node.href ? make("a", { href: node.href }, node.textContent) : node.textContent,
-        );
-    const exit = { id: "exit", className: "plain square", "aria-label": "Close", onclick: () => call("ExitForErrorPage") };
     state.append(make("p", { className: "caption" }, nodes(table.TeamPicker_ForumHelp)));
-    return [state, Boolean(table.Exit) && make("button", exit, nodes(table.Exit))];
+    return [state, exitButton(table.Exit, "ExitForErrorPage")];
 }
 
 const { title } = document.body.dataset;

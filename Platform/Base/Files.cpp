@@ -169,11 +169,13 @@ fs::path standardFolder(QStandardPaths::StandardLocation location) {
 /// The folder `name` below the data folder, else below a standard one.
 fs::path below(QStandardPaths::StandardLocation location, const char* name) {
     const fs::path root = dataFolder().empty() ? standardFolder(location) : dataFolder();
+    const fs::path folder = root / name;
     // A folder that the user names may hold other things too, and others may need those.
     std::error_code ignored;
-    if (dataFolder().empty() || !fs::exists(root, ignored) || fs::is_empty(root, ignored))
+    if (dataFolder().empty() || !fs::exists(root, ignored) ||
+        (!fs::exists(folder, ignored) && fs::is_empty(root, ignored)))
         FileUtil::makePrivateFolder(root);
-    return FileUtil::makePrivateFolder(root / name);
+    return FileUtil::makePrivateFolder(folder);
 }
 
 }  // namespace

@@ -47,10 +47,16 @@ std::vector<PlacedBody> visibleBodies(const Document& design) {
 constexpr double sheetWidth = 42, sheetHeight = 29.7, margin = 3, gap = 3;
 constexpr double pixelsPerCentimetre = 30;
 
-/// How near the nearest surface is at each place of the sheet. All coordinates are pixels; z is towards the
-/// eye.
+/// How near the nearest surface is at each place of the sheet on which a view lies. All coordinates are
+/// pixels; z is towards the eye.
 class DepthMap {
 public:
+    explicit DepthMap(const BBox& view)
+        : left_(onSheet(view.minPt().x - 2, sheetWidth)),
+          right_(onSheet(view.maxPt().x + 2, sheetWidth)),
+          bottom_(onSheet(view.minPt().y - 2, sheetHeight)),
+          top_(onSheet(view.maxPt().y + 2, sheetHeight)) {}
+
     void add(const DrGePoint3d& a, const DrGePoint3d& b, const DrGePoint3d& c) {
         const double area = side(a, b, c);
         if (area == 0)
@@ -85,13 +91,18 @@ public:
     }
 
 private:
-    static constexpr int width = int(sheetWidth * pixelsPerCentimetre);
-    static constexpr int height = int(sheetHeight * pixelsPerCentimetre);
-    static int column(double x) { return x > 0 ? int(std::min(x, width - 1.0)) : 0; }
-    static int row(double y) { return y > 0 ? int(std::min(y, height - 1.0)) : 0; }
-    static std::size_t index(int x, int y) { return std::size_t(y * width + x); }
+    static int onSheet(double pixel, double centimetres) {
+        return pixel > 0 ? int(std::min(pixel, centimetres * pixelsPerCentimetre - 1)) : 0;
+    }
+    int column(double x) const { return x > left_ ? int(std::min(x, double(right_))) : left_; }
+    int row(double y) const { return y > bottom_ ? int(std::min(y, double(top_))) : bottom_; }
+    std::size_t index(int x, int y) const {
+        return std::size_t(y - bottom_) * std::size_t(right_ - left_ + 1) + std::size_t(x - left_);
+    }
 
-    std::vector<float> depths_ = std::vector<float>(width * height, -std::numeric_limits<float>::infinity());
+    const int left_, right_, bottom_, top_;
+    std::vector<float> depths_ =
+        std::vector<float>(index(right_, top_) + 1, -std::numeric_limits<float>::infinity());
 };
 
 /// The mesh's own edges, and its outline: the border of the triangles that face the eye.
@@ -141,11 +152,13 @@ void addVisibleParts(Curves& curves, const DepthMap& depths, const DrGePoint3d& 
     }
 }
 
-Curves project(const std::vector<PlacedBody>& bodies, const DrGeMatrix3d& toSheet) {
-    DepthMap depths;
+/// `box` holds the bodies.
+Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrGeMatrix3d& toSheet) {
+    const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
+    DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
     for (const auto& [body, place] : bodies) {
-        const DrGeMatrix3d toPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet * place;
+        const DrGeMatrix3d toPixels = wholeToPixels * place;
         const auto mesh = body->mesh();
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -191,8 +204,9 @@ std::vector<View> drawViews(const Document& design) {
     const DrGeMatrix3d front = DrGeMatrix3d::rotation(-std::numbers::pi / 2, DrGeVector3d::kXAxis);
     const DrGeMatrix3d side = front * DrGeMatrix3d::rotation(-std::numbers::pi / 2, DrGeVector3d::kZAxis);
     const auto view = [&](const wchar_t* name, const DrGeMatrix3d& turn, const DrGeVector3d& middle) {
-        return View{name, project(bodies, DrGeMatrix3d::translation(middle) * DrGeMatrix3d::scaling(scale) *
-                                              turn * DrGeMatrix3d::translation(-box.midPt().asVector()))};
+        return View{name, project(bodies, box,
+                                  DrGeMatrix3d::translation(middle) * DrGeMatrix3d::scaling(scale) * turn *
+                                      DrGeMatrix3d::translation(-box.midPt().asVector()))};
     };
     return {view(L"Front", front, {x, y, 0}), view(L"Top", {}, {x, y + gap + (size.z + size.y) / 2, 0}),
             view(L"Side", side, {x + gap + (size.x + size.y) / 2, y, 0})};

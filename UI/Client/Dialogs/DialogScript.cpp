@@ -1,10 +1,13 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
+#include <QtCore/QPointer>
+#include <QtCore/QScopeGuard>
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QAbstractItemView>
@@ -13,6 +16,8 @@
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QSpinBox>
+
+#include <limits>
 
 namespace Ku {
 
@@ -96,6 +101,25 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
         }
     }
     steps_.push_back(step);
+}
+
+int DialogScript::runOverWindow(QDialog& dialog) {
+    if (ScriptedAnswers::get()->automated())
+        return run(dialog);
+    // Its shortcuts must not work below the dialog.
+    QWidget* const window = dialog.parentWidget();
+    if (window)
+        window->setEnabled(false);
+    const auto enable = qScopeGuard([window = QPointer(window)] {
+        if (window)
+            window->setEnabled(true);
+    });
+    dialog.setEnabled(true);
+    dialog.setModal(false);
+    dialog.show();
+    dialog.activateWindow();
+    Ks::waitUnlessClosing([&] { return !dialog.isVisible(); }, std::numeric_limits<int>::max());
+    return dialog.result();
 }
 
 int DialogScript::run(QDialog& dialog) {

@@ -22,6 +22,9 @@ public:
 
     /// Runs a dialog until it is closed, by a person or by the script, and answers its result.
     int run(QDialog& dialog);
+    /// The same for a dialog that covers the whole window. The window can still be closed, which ends the
+    /// dialog too.
+    int runOverWindow(QDialog& dialog);
 
 private:
     struct Step {

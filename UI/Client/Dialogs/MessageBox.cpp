@@ -13,6 +13,7 @@
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Styles/Theme.h"
 
+#include <QtCore/QPointer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QGridLayout>
@@ -124,10 +125,7 @@ public:
         setupUI();
     }
 
-    int ask() {
-        exec();
-        return answer_;
-    }
+    int answer() const { return answer_; }
     bool dontShowAgain() const { return again_ && again_->isChecked(); }
     bool isChecked() const { return choice_ && choice_->isChecked(); }
 
@@ -279,11 +277,16 @@ int MessageBox::show() {
                !qobject_cast<QApplication*>(QCoreApplication::instance())) {
         result = scripted();
     } else {
-        BoxDialog dialog(*this);
-        result = dialog.ask();
-        checked_ = dialog.isChecked();
-        if (hidden && result != dismissed && dialog.dontShowAgain())
-            hidden->value(true);
+        // A window that ends meanwhile takes the box in front of it along.
+        const QPointer dialog(new BoxDialog(*this));
+        dialog->exec();
+        if (dialog) {
+            result = dialog->answer();
+            checked_ = dialog->isChecked();
+            if (hidden && result != dismissed && dialog->dontShowAgain())
+                hidden->value(true);
+            delete dialog;
+        }
     }
     MessageBoxEvent after(Ks::Event::after, this, result);
     MessageBoxEventSource::get()->fireMessageBoxShown(after);

@@ -54,6 +54,8 @@ public:
                 return;
             auto* link = new QToolButton(this);
             link->setText(Ks::toQString(text));
+            link->setProperty("look", "link");
+            link->setCursor(Qt::PointingHandCursor);
             connect(link, &QToolButton::clicked, this,
                     [id = info.id, secondary] { Ks::NotificationStore::get()->activate(id, secondary); });
             columns->addWidget(link, row++, 1, Qt::AlignLeft);
@@ -101,6 +103,9 @@ public:
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
     void onEditNotification(Ks::NotificationEvent& event) override {
+        // What is only kept in the list was shown before.
+        if (event.info.presentation == Ks::NotificationInfo::flyout)
+            return;
         remove(event.info.id);
         show(event.info);
     }

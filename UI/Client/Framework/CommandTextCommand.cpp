@@ -51,7 +51,6 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
 Ks::TextCommandResult TranscriptedCommandTextCommand::execute(
     const Ks::TextCommandParameters& parameters) const {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(!parameters.viaUI());
     Ks::Status status;
     if (parameters.hasFlag("o")) {
         std::vector<Ks::IString> words;

@@ -13,71 +13,94 @@ namespace Ku::Icons {
 namespace {
 
 /// Draws a vector picture whose ink is black or the dark grey of the icon theme, with the theme's text colour
-/// for ink.
+/// for ink. Keeps what it drew until the theme changes.
 class InkEngine : public QIconEngine {
 public:
     explicit InkEngine(QByteArray svg) : svg_(std::move(svg)) {}
 
     void paint(QPainter* painter, const QRect& rect, QIcon::Mode mode, QIcon::State) override {
-        const QColor ink = Theme::get()->color(mode == QIcon::Disabled ? "disabled" : "text");
-        if (ink != ink_ || !renderer_) {
-            QByteArray svg = svg_;
-            for (const char* dark : {"#232629", "#000000", "currentColor", "#31363b", "#4d4d4d"})
-                svg.replace(dark, ink.name().toLatin1());
-            renderer_ = std::make_unique<QSvgRenderer>(svg);
-            ink_ = ink;
-        }
+        QSvgRenderer& renderer = *look(mode).renderer;
         painter->save();
         if (mode == QIcon::Disabled)
             painter->setOpacity(0.6);
-        QSizeF size = renderer_->defaultSize();
+        QSizeF size = renderer.defaultSize();
         size.scale(rect.size(), Qt::KeepAspectRatio);
         const QPointF corner(rect.x() + (rect.width() - size.width()) / 2,
                              rect.y() + (rect.height() - size.height()) / 2);
-        renderer_->render(painter, QRectF(corner, size));
+        renderer.render(painter, QRectF(corner, size));
         painter->restore();
     }
     QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override {
         if (size.isEmpty())
             return {};
-        QPixmap pixmap(size);
-        pixmap.fill(Qt::transparent);
-        QPainter painter(&pixmap);
-        paint(&painter, QRect(QPoint(), size), mode, state);
+        QPixmap& pixmap = look(mode).drawn[{size.width(), size.height()}];
+        if (pixmap.isNull()) {
+            pixmap = QPixmap(size);
+            pixmap.fill(Qt::transparent);
+            QPainter painter(&pixmap);
+            paint(&painter, QRect(QPoint(), size), mode, state);
+        }
         return pixmap;
     }
     QIconEngine* clone() const override { return new InkEngine(svg_); }
 
 private:
+    struct Look {
+        QColor ink;
+        std::unique_ptr<QSvgRenderer> renderer;
+        std::map<std::pair<int, int>, QPixmap> drawn;
+    };
+    Look& look(QIcon::Mode mode) {
+        Look& look = mode == QIcon::Disabled ? disabled_ : normal_;
+        const QColor ink = Theme::get()->color(mode == QIcon::Disabled ? "disabled" : "text");
+        if (ink != look.ink || !look.renderer) {
+            QByteArray svg = svg_;
+            for (const char* dark : {"#232629", "#000000", "currentColor", "#31363b", "#4d4d4d"})
+                svg.replace(dark, ink.name().toLatin1());
+            look = {ink, std::make_unique<QSvgRenderer>(svg), {}};
+        }
+        return look;
+    }
+
     const QByteArray svg_;
-    QColor ink_;
-    std::unique_ptr<QSvgRenderer> renderer_;
+    Look normal_, disabled_;
 };
+
+/// The program's own pictures never change, so each is read once for a theme. Missing ones are looked for
+/// again.
+QIcon once(const std::filesystem::path& path, const std::function<QIcon()>& read) {
+    static auto& icons = *new std::map<std::pair<std::filesystem::path, bool>, QIcon>;
+    QIcon& icon = icons[{path, Theme::get()->isDark()}];
+    if (icon.isNull())
+        icon = read();
+    return icon;
+}
 
 }  // namespace
 
 QIcon named(std::string_view name) {
-    QFile file(":/veltra/icons/" + QString::fromUtf8(name.data(), qsizetype(name.size())) + ".svg");
-    if (file.open(QIODevice::ReadOnly))
-        return QIcon(new InkEngine(file.readAll()));
-    return name.empty() ? QIcon() : of(ClientCommands::Resources::picture(Ks::ToIString(Ks::HString(name))));
+    if (name.empty())
+        return {};
+    const Ks::HString path = ":/veltra/icons/" + Ks::HString(name) + ".svg";
+    const QIcon own = once(path, [&] {
+        QFile file(QString::fromStdString(path));
+        return file.open(QIODevice::ReadOnly) ? QIcon(new InkEngine(file.readAll())) : QIcon();
+    });
+    return own.isNull() ? of(ClientCommands::Resources::picture(Ks::ToIString(Ks::HString(name)))) : own;
 }
 
 QIcon of(const Ks::ImageSetResource* images) {
     if (!images)
         return {};
-    // Toolbars ask for all their pictures whenever the state of a command changes.
-    static auto& drawings = *new std::map<std::filesystem::path, QIcon>;
-    if (const auto known = drawings.find(images->localPath()); known != drawings.end())
-        return known->second;
-    const Ks::ImageResource* image = images->image(24);
-    if (!image->exists())
-        return {};
-    if (image->localPath().extension() == ".svg")
-        return drawings[images->localPath()] =
-                   QIcon(new InkEngine(QByteArray::fromStdString(image->asHString())));
-    return images->icon(Theme::get()->isDark() ? Ks::ImageSetResource::typeDark
-                                               : Ks::ImageSetResource::typeNormal);
+    return once(images->localPath(), [&] {
+        const Ks::ImageResource* const image = images->image(24);
+        if (!image->exists())
+            return QIcon();
+        if (image->localPath().extension() == ".svg")
+            return QIcon(new InkEngine(QByteArray::fromStdString(image->asHString())));
+        return images->icon(Theme::get()->isDark() ? Ks::ImageSetResource::typeDark
+                                                   : Ks::ImageSetResource::typeNormal);
+    });
 }
 
 QIcon fromFile(const QString& path) {

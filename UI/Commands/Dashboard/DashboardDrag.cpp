@@ -137,7 +137,6 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
     return true;

@@ -95,7 +95,6 @@ private:
     static void switchToAnyHub() {
         auto context = CommandContext::activeContext(CommandContext::programCode);
         context.addArgument(Ks::UniqueString::find("hub"), L"any");
-        context.executeImmediately(false);
         context.postponeToDeferQueue(true);
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }

@@ -33,7 +33,6 @@ void refreshFactoryName(const IString& lineage, const IString& name) {
     if (!refresh)
         return;
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     context.addArgument(UniqueString::find("factoryLineage"), lineage);
     context.addArgument(UniqueString::find("newFactoryName"), name);

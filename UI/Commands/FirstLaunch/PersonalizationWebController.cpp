@@ -127,7 +127,6 @@ void setUnits(const Ks::IString& unit) {
     if (!SessionMgr::get(-1, true)->activeAssetSession())
         return;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument("Units", Ks::ToIString(system->id()));
     CommandDefinitionMgr::get()->executeCommand(L"VeltraChangeActiveUnitsInternalCommand", context);
 }

@@ -83,7 +83,6 @@ Ks::HString HomeTabUtility::buildAnalyticsMetaData() {
 
 void HomeTabUtility::createOrJoinTeam() {
     auto context = CommandContext::activeContext(CommandContext::newFile);
-    context.executeImmediately(false);
     CommandMgr::get()->executeCommand(L"JoinTeamCommand", context);
 }
 

@@ -91,3 +91,14 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
         }
     }
 }
+
+TEST(MessageBox, EndsWithTheWindowItStandsIn) {
+    auto* const window = new QWidget;
+    window->show();
+    window->activateWindow();
+    Tests::waitUntil([&] { return QApplication::activeWindow() == window; });
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add([window] { delete window; }, "Close the window");
+    EXPECT_EQ(MessageBox::information(L"Done"), MessageBox::dismissed);
+    Ku::ScriptedAnswers::get()->automated(true);
+}

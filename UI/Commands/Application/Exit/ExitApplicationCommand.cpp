@@ -65,7 +65,6 @@ void ExitApplicationCmdDef::onClicked() {
     CommandContext context = CommandContext::emptyContext();
     if (!isAvailable(context))
         return;
-    context.executeImmediately(!Ks::BaseAuth::isGlobalInstanceAuthenticated());
     appLog(LogType::information, "ExitApplicationCmdDef::onClicked: ExitApplicationCmd");
     executeCommand(context);
 }

@@ -291,7 +291,6 @@ bool handleOpenAssemblyCommand(const LinkArguments& arguments) {
     files.push_back(real.string());
     const Ks::NWReqInfo request("upload");
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(true);
     context.addArgument("folder", currentBrowserFolder());
     context.addArgument("files", files.toIString());
     context.addArgument("append", L"true");

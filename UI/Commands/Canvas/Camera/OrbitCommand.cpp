@@ -90,7 +90,6 @@ void OrbitCmdDef::onListSelectionChanged(Info* chosen) {
     if (chosen->key() == info()->key() && list_ && !list_->items().empty())
         chosen = list_->items().front();
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument(orbitType(), chosen->key());
     executeCommand(context);
 }

@@ -22,7 +22,6 @@ protected:
         if (!last)
             return;
         CommandContext context = commandContext();
-        context.executeImmediately(false);
         context.accessPoint(CommandContext::repeat);
         commandManager()->executeCommand(last, context);
     }

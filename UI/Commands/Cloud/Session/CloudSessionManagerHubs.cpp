@@ -3,6 +3,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
@@ -63,6 +64,11 @@ bool worksOffline() {
     return !isConnected() || Ks::OfflineFileCache::get()->isOffline() ||
            Ks::NetworkOptionGroup::get()->workInManualOfflineMode() ||
            UIApplication::isMajorUpdateAvailable();
+}
+
+/// The user has closed the window instead of answering: he stays signed in, and is asked the next time.
+bool isClosing() {
+    return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
 }
 
 /// The hub is as it is, or nobody can tell.
@@ -350,6 +356,8 @@ int CloudSessionManager::countFromJson(const Ks::HString& json) {
 
 bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool personal) const {
     stop = status != eReady;
+    if (isClosing())
+        return false;
     switch (status) {
         case eReady:
             tell<&Ks::CloudFileStoreEventSource::fireNewHubReady>();
@@ -396,7 +404,8 @@ bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
     if (team.empty()) {
         appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
         status = eTryToLoginAgain;
-        logOut(false);
+        if (!isClosing())
+            logOut(false);
         return true;
     }
     status = eReady;

@@ -144,7 +144,6 @@ void CloudSessionManager::whenSigningOut() {
 
 void CloudSessionManager::closeAllDocuments() const {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(true);
     auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CloseAllDocumentsCommand");
     if (!definition)
         return;

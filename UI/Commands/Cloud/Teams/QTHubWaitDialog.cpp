@@ -6,6 +6,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Utility.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Localized.h"
@@ -30,7 +31,6 @@ using Session = CloudSessionManager;
 namespace {
 
 constexpr int tickInterval = 100;
-constexpr auto patience = std::chrono::minutes(2);
 constexpr int failuresAllowed = 10;
 /// A long wait says nothing new.
 constexpr int answersLogged = 10;
@@ -137,12 +137,9 @@ QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay,
     closeAllowed_ = !overlay;
     setupUi();
     if (createSite) {
-        question_ = std::async(std::launch::async, [this, request] {
+        start([request] {
             const Ks::NamedThread thread("threadCreateAndCheckDefaultSite");
-            bool lasting = false;
-            const HubStatus made = createHub(request, lasting);
-            failureLasts_ = lasting;
-            return made;
+            return createHub(request);
         });
     }
     connect(&timer_, &QTimer::timeout, this, &QTHubWaitDialog::tick);
@@ -151,8 +148,6 @@ QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay,
 
 QTHubWaitDialog::~QTHubWaitDialog() {
     delete background_;
-    if (question_.valid())
-        question_.wait();
 }
 
 void QTHubWaitDialog::setupUi() {
@@ -172,6 +167,7 @@ void QTHubWaitDialog::setupUi() {
     progress_->setTextVisible(false);
     tryLoginAgainButton_ = new QPushButton(localizedQString("TryToLoginAgain", "Sign In"), this);
     tryLoginAgainButton_->setObjectName("tryLoginAgainButton");
+    tryLoginAgainButton_->hide();
     connect(tryLoginAgainButton_, &QPushButton::clicked, this, [this] {
         appLog(LogType::detail, "TryToLoginAgain");
         finish(Session::eTryToLoginAgain);
@@ -201,14 +197,22 @@ void QTHubWaitDialog::showTexts(const Texts& texts) {
     for (QLabel* label : {heading_, body_})
         label->setAlignment(texts.isError ? Qt::AlignLeft | Qt::AlignVCenter : Qt::AlignCenter);
     progress_->setVisible(!texts.isError);
-    tryLoginAgainButton_->setVisible(texts.isError && background_);
+    if (texts.isError)
+        offerWayOut();
+}
+
+void QTHubWaitDialog::offerWayOut() {
+    tryLoginAgainButton_->setVisible(background_);
 }
 
 void QTHubWaitDialog::tick() {
-    collect();
+    // First, since the answer may never come then.
     if (OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
         OperationContext::isOperationActive(OperationContext::eApplicationClosing))
         return finish(status_);
+    collect();
+    if (std::chrono::steady_clock::now() - shown_ > patience)
+        offerWayOut();
     if (gaveUp_ || question_.valid() || std::chrono::steady_clock::now() < nextQuestion_)
         return;
     if (!isConnected())
@@ -236,25 +240,32 @@ void QTHubWaitDialog::tick() {
 
 void QTHubWaitDialog::ask() {
     showTexts(Texts::waiting());
-    // Nobody has to wait for ever.
-    tryLoginAgainButton_->setVisible(background_ && std::chrono::steady_clock::now() - shown_ > patience);
-    question_ = std::async(std::launch::async, [] {
+    start([] {
         const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
-        return Session::get()->hubStatus(false);
+        return Answer{Session::get()->hubStatus(false)};
     });
+}
+
+/// The answer may come long after the user has left.
+void QTHubWaitDialog::start(std::function<Answer()> question) {
+    const auto task = std::make_shared<std::packaged_task<Answer()>>(std::move(question));
+    question_ = task->get_future();
+    Ks::ThreadPool::sharedThreadPool()->push([task] { (*task)(); });
 }
 
 /// Takes the answer, if it is there.
 void QTHubWaitDialog::collect() {
     if (!question_.valid() || question_.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         return;
-    status_ = question_.get();
+    const Answer answer = question_.get();
+    status_ = answer.status;
+    failureLasts_ = answer.lasts;
     nextQuestion_ = std::chrono::steady_clock::now();
     if (status_ != Session::eReady && !failureLasts_)
         nextQuestion_ += pollInterval;
-    const Ks::HString answer = describe(status_);
-    if (!answer.empty() && ++answers_ <= answersLogged)
-        appLog(LogType::detail, "Checking hub status. Result: " + answer);
+    const Ks::HString text = describe(status_);
+    if (!text.empty() && ++answers_ <= answersLogged)
+        appLog(LogType::detail, "Checking hub status. Result: " + text);
 }
 
 void QTHubWaitDialog::handleFailure(const char* reason, const Texts& texts) {
@@ -265,7 +276,7 @@ void QTHubWaitDialog::handleFailure(const char* reason, const Texts& texts) {
     showTexts(texts);
 }
 
-Session::HubStatus QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInfo>& request, bool& lasting) {
+QTHubWaitDialog::Answer QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInfo>& request) {
     auto* session = Session::get();
     int code = 0;
     appLog(LogType::detail, "createDefaultSite call");
@@ -275,13 +286,12 @@ Session::HubStatus QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInf
     if (code >= 200 && code < 300 && !site.empty()) {
         appLog(LogType::detail, "createDefaultSite call was successful. Waiting for the hub...");
         session->setCreatedSiteUrl(site);
-        return session->hubStatus(false);
+        return {session->hubStatus(false)};
     }
-    lasting = true;
     appLog(LogType::detail, (code > 400 ? "createDefaultSite (create site error - servers down): "
                                         : "createDefaultSite (create site error): ") +
                                 (document.empty() ? "<empty site json>" : std::to_string(code)));
-    return code > 400 ? Session::eServersDown : Session::eConfigurationFailed;
+    return {code > 400 ? Session::eServersDown : Session::eConfigurationFailed, true};
 }
 
 void QTHubWaitDialog::finish(HubStatus status) {
@@ -292,7 +302,7 @@ void QTHubWaitDialog::finish(HubStatus status) {
 }
 
 QTHubWaitDialog::HubStatus QTHubWaitDialog::wait() {
-    DialogScript::get()->run(*this);
+    DialogScript::get()->runOverWindow(*this);
     timer_.stop();
     return status_;
 }

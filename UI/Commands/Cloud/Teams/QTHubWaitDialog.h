@@ -28,6 +28,8 @@ public:
 
     /// Between two questions to the service. Tests wait shorter.
     static inline std::chrono::milliseconds pollInterval{5000};
+    /// Until the user may leave, since some waits never end. Tests wait shorter.
+    static inline std::chrono::milliseconds patience{5000};
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -36,14 +38,21 @@ protected:
 
 private:
     struct Texts;
+    struct Answer {
+        HubStatus status;
+        /// Asking again would change nothing.
+        bool lasts = false;
+    };
     void setupUi();
     void tick();
     void ask();
+    void start(std::function<Answer()> question);
     void collect();
     void handleFailure(const char* reason, const Texts& texts);
     void showTexts(const Texts& texts);
+    void offerWayOut();
     void finish(HubStatus status);
-    static HubStatus createHub(const std::shared_ptr<Ks::NWReqInfo>& request, bool& lasting);
+    static Answer createHub(const std::shared_ptr<Ks::NWReqInfo>& request);
 
     QWidget* background_ = nullptr;
     QLabel* heading_ = nullptr;
@@ -59,8 +68,8 @@ private:
     int answers_ = 0;
     bool gaveUp_ = false;
     bool closeAllowed_ = false;
-    std::future<HubStatus> question_;
-    std::atomic<bool> failureLasts_{false};
+    bool failureLasts_ = false;
+    std::future<Answer> question_;
 };
 
 CloudSessionManager::HubStatus runHubWaitDialog(CloudSessionManager::HubStatus status);

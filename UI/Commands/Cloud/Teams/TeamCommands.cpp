@@ -76,6 +76,12 @@ private:
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         using Handler = Ks::IDocMgmtHandler;
+        // No design is closed for a page that can't come.
+        if (!isOnline()) {
+            cacheCommandStatus(Ks::StatusCode::makeError(
+                localizedString("JoinTeamOffline", "Teams can only be created or joined online.")));
+            return nullptr;
+        }
         if (Handler::notifyPreClosingDocuments(cloudDocuments()) == Handler::keepOpen)
             return nullptr;
         const auto answer = Handler::notifyClosingDirtyDocuments(cloudDocuments());

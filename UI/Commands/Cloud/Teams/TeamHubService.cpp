@@ -54,6 +54,11 @@ TeamHubService::~TeamHubService() {
 }
 
 void TeamHubService::userAuthenticated(Ks::CloudFileStoreEvent&) {
+    {
+        // Perhaps those of somebody else.
+        const std::unique_lock lock(mutex_);
+        hubs_.clear();
+    }
     getRecommendedHubsAsync("TeamHubServiceUserAuthenticated");
 }
 
@@ -74,16 +79,16 @@ void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag,
 
 void TeamHubService::refresh(const Ks::HString& tag) {
     const Hubs before = recommendedHubs();
-    const auto answer = read(getRecommendedHubsReq(tag), Ks::Utility::isVeltraTeamGatewayAPIsEnabled());
-    const Hubs now = answer.value_or(Hubs());
+    const auto now = read(getRecommendedHubsReq(tag), Ks::Utility::isVeltraTeamGatewayAPIsEnabled());
+    // While the service is away, the invitations that the user sees must still lead somewhere.
+    if (!now)
+        return;
     {
         const std::unique_lock lock(mutex_);
-        hubs_ = now;
+        hubs_ = *now;
     }
-    const bool isSame =
-        now.size() == before.size() &&
-        std::all_of(now.begin(), now.end(), [&](const HubEntry& hub) { return before.contains(hub); });
-    if (!answer || isSame)
+    if (now->size() == before.size() &&
+        std::all_of(now->begin(), now->end(), [&](const HubEntry& hub) { return before.contains(hub); }))
         return;
     Ks::CloudBrowser::BrowserNotificationEvent event;
     Ks::CloudBrowser::BrowserEventSource::get()->fireInvitationsUpdated(event);

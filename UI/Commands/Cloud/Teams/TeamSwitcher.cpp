@@ -104,7 +104,7 @@ private:
     void switchTeamHub(const JSONNode& wanted) {
         const auto hub = Browser::get()->getTenantByHubId(wanted["hubId"].asHString());
         if (!hub)
-            return;
+            return refresh();
         const JSONNode arguments;
         arguments["hub"] = hub->hubUrl();
         arguments["name"] = hub->name();
@@ -117,13 +117,16 @@ private:
         const auto hub = std::ranges::find(hubs, Ks::toQString(wanted["hubId"].asHString()),
                                            &TeamHubService::HubEntry::id);
         if (hub == hubs.end() || hub->detailsUrl.isEmpty())
-            return;
+            return refresh();
         const JSONNode arguments;
         arguments["hubId"] = hub->id.toStdString();
         arguments["hubUrl"] = hub->detailsUrl.toStdString();
         arguments["byPassHubInviteEmail"] = "true";
         hideAndRun(L"OldUserToTeamFromInviteCommand", arguments);
     }
+
+    /// What the user has chosen is gone, and must go from the list too.
+    void refresh() { showDialog(true); }
 
     /// After the page's call has returned, since the command may end this controller.
     void hideAndRun(const wchar_t* command, const JSONNode& arguments) {

@@ -133,7 +133,6 @@ HistoryCommit HistoryCommit::from(const Ks::JSONNode& arguments, const char* urn
 void HistoryCommit::open(const Ks::IString& extUrn, bool exactly) const {
     using Open = Commands::CyclonOpenAttachmentCmdDef;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument(Open::fileUri(), Ks::ToIString(urn));
     if (!extUrn.empty())
         context.addArgument("extUrn", extUrn);

@@ -42,7 +42,6 @@ bool CloseAllDocumentsCmdDef::closeAll() {
     auto* const definition = dynamic_cast<CloseAllDocumentsCmdDef*>(
         CommandDefinitionMgr::get()->findCommandDefinitionById(info()->key()));
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(true);
     CommandMgr::get()->executeCommand(info()->key(), context);
     return definition && !definition->popCloseCancelState();
 }

@@ -312,7 +312,6 @@ const Ks::Initializer tickets([] {
             CommandContext context(CommandContext::programCode);
             context.addArgument(Ks::UniqueString::find("datasets", true), Ks::ToIString(items));
             context.addArgument(Ks::UniqueString::find("source", true), L"AppHome");
-            context.executeImmediately(true);
             return CommandDefinitionMgr::get()->executeCommand(command, context);
         };
         Aggregator::get()->registerTicket(ticket, run, true);

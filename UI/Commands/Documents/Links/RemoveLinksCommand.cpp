@@ -72,7 +72,6 @@ const Ks::TextCommandFunction removeLinksText{
             return {1, L"There is no active document"};
         CommandContext context(CommandContext::programCode);
         context.addArgument(CommandContext::documentSessionArgumentName(), session);
-        context.executeImmediately(!parameters.viaUI());
         return Ks::TextCommandResult(CommandDefinitionMgr::get()->executeCommand(L"RemoveLinks", context));
     }};
 

@@ -98,7 +98,6 @@ void NewDocumentCmdDef::onClicked() {
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(Ks::veltraAssetType));
         NewDocumentCommandEvent event(context);
         CommandEventSource::get()->fireNewDocumentCommandSelected(event);
-        context.executeImmediately(false);
     }
     executeCommand(context);
 }

@@ -107,7 +107,6 @@ bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const 
     kind->setCommandArguments(context);
     if (adapted)
         context.addArgument(CommandContext::trackAnalyticsOnlyName(), L"true");
-    context.executeImmediately(false);
     NewDocumentCommandEvent event(context);
     CommandEventSource::get()->fireNewDocumentCommandSelected(event);
     return CommandDefinitionMgr::get()->executeCommand(kind->getCommandId(), context).isOk();

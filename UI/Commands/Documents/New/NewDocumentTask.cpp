@@ -127,7 +127,6 @@ bool CreateNewDocTask::onExecute() {
     const Ks::ClockPerfLog clock("CreateNewDocTask");
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(true);
     context.addArgument("ShowHomeTab", int(showHomeTab_));
     Ks::IString commandId = NewDocumentCmdDef::info()->key();
     if (!chooseKind(context, commandId))

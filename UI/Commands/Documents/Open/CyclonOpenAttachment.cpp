@@ -136,7 +136,6 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     context.addArgument(argumentName("versionedFileAndLineage"), lineage);
     context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
-    context.executeImmediately(true);
     // The user can try again.
     if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
         job->setCustomPostCompleteStatus({});

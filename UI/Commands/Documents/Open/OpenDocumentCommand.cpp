@@ -190,7 +190,6 @@ Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
         context.addArgument(names[i], parameters[i]);
     if (parameters.hasFlag("Manyform"))
         context.addArgument(OpenDocumentCmdDef::asManyformOpenArgument(), 1);
-    context.executeImmediately(true);
     return Ks::TextCommandResult(
         CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context));
 }

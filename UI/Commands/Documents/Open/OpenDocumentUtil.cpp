@@ -62,9 +62,13 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    const auto target = Ks::Strings::sanitizeName(Ks::ToIString(Ks::toPath(link.toPath()).filename()));
-    status.addError(
-        (boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) % target).str());
+    // One that has never been here has no path yet.
+    const Ks::IString target = link.toPath().empty()
+                                   ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
+                                   : Ks::ToIString(Ks::toPath(link.toPath()).filename());
+    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) %
+                     Ks::Strings::sanitizeName(target))
+                        .str());
 }
 
 /// Lets the user say where the missing designs of a local file are. False when a required one can't be had.
@@ -237,7 +241,6 @@ bool displayApplicationOutofDateMessage(const Ks::Status& status, const Ks::IStr
     box.addButton(MessageBox::cancel);
     if (box.show() == update) {
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
-        context.executeImmediately(false);
         context.postponeToDeferQueue(true);
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CheckUpdatesCommand", context);
     }

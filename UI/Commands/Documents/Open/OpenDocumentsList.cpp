@@ -102,7 +102,6 @@ void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
     if (!session)
         return;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument(CommandContext::assetSessionArgumentName(), session);
     definition_->executeCommand(context);
 }

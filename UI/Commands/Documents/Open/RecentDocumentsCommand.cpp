@@ -156,7 +156,6 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
 void RecentDocumentsCmdDef::open(const Info& item) {
     const Ks::IString& path = item.key();
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     if (const auto file = cachedFile(path))
         return openFromProject(*file, context);
     if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() &&

@@ -100,7 +100,6 @@ Result save(const Parameters& parameters, bool saveAs) {
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     if (saveAs)
         context.addArgument("isSaveAs", 1);
-    context.executeImmediately(!parameters.viaUI());
     if (document->isCloud())
         context.addArgument("CyclonSaveLabel", L"Save for internal tests");
     const CommandRun run(document->isCloud() ? L"CyclonSaveCommand"
@@ -118,7 +117,6 @@ Result copyToDesktop(const Parameters& parameters) {
         return {1, L"There is no active document to copy"};
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
-    context.executeImmediately(!parameters.viaUI());
     const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CopyToDesktopCommand");
     if (!definition || !definition->isAvailable(context))
         return {1, L"Copy to Desktop command is not available"};

@@ -88,7 +88,6 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
     }
     if (forceSaveAs)
         context.addArgument(New::isSaveAs(), 1);
-    context.executeImmediately(true);
     context.executionBehavior(4);
 
     const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {

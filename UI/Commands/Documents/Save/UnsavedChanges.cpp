@@ -69,7 +69,6 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
-    context.executeImmediately(true);
     const CommandRun run(L"SaveDocumentCommand", context);
     // The user has just cancelled, and needs no second question.
     if (run.status().matchingError("NEWER_VERSION"))
@@ -128,7 +127,6 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
     context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
-    context.executeImmediately(true);
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
         manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
                                 context);

@@ -20,11 +20,10 @@ bool closesDirectly(const Ks::Document* document) {
 }
 
 /// A design that stays open, since a question about it was not answered or its save failed, is a failure.
-Result closeWithCommand(DocumentSession* session, bool immediately) {
+Result closeWithCommand(DocumentSession* session) {
     const Ks::StrongRef<Ks::Document> document(session->document());
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
-    context.executeImmediately(immediately);
     const CommandRun run(L"CloseDocumentCommand", context);
     if (run.status().isOk() && SessionMgr::documentSession(document.get()))
         return {1, document->displayName() + L" stays open."};
@@ -45,7 +44,7 @@ Result closeDocument(const Parameters& parameters) {
     DocumentSession* const session = SessionMgr::documentSession(document);
     if (!session)
         return {1, L"No document session associated with the document"};
-    return closeWithCommand(session, !parameters.viaUI());
+    return closeWithCommand(session);
 }
 
 Result closeAll(const Parameters& parameters) {
@@ -65,7 +64,7 @@ Result closeAll(const Parameters& parameters) {
         if (closesDirectly(document.get()))
             document->close();
         else if (DocumentSession* session = SessionMgr::documentSession(document.get())) {
-            const Result closed = closeWithCommand(session, !parameters.viaUI());
+            const Result closed = closeWithCommand(session);
             if (closed.code != 0)
                 result = closed;
         }

@@ -31,7 +31,6 @@ bool isThere(const fs::path& path) {
 CommandContext withPath(const fs::path& path) {
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
-    context.executeImmediately(true);
     return context;
 }
 
@@ -44,7 +43,6 @@ fs::path findFile(const Ks::IString& name) {
 Result openFromProject(const Ks::HString& urn) {
     CommandContext context = CommandContext::emptyContext();
     context.addArgument("fileUri", Ks::ToIString(urn));
-    context.executeImmediately(true);
     return CommandRun(L"CyclonOpenAttachmentCommand", context)
         .documentResult(L"Failed in opening the document.");
 }
@@ -123,7 +121,6 @@ Result createDocument(const Parameters& parameters) {
             1,
             L"Invalid asset type identifier specified as parameter; see AssetMgt.AssetTypes for more info"};
     CommandContext context = withAssetType(type);
-    context.executeImmediately(!parameters.viaUI());
     return CommandRun(L"NewDocumentCommand", context).documentResult(L"Failed in open the document.");
 }
 

@@ -50,7 +50,6 @@ void handleOpenItemQuery(const Ks::JSONNode& arguments) {
 
 void handleCacheItems(const Ks::JSONNode& items) {
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     CommandMgr::get()->executeCommand(L"CloudStatusCommand", context);
     Aggregator::get()->openTicket(
         "cacheItems", items.stringify(),

@@ -39,7 +39,6 @@ AfterJobAction refuse(const char* key, const char* english) {
 Ks::Status runNow(const Ks::IString& command,
                   std::initializer_list<std::pair<const char*, Ks::IString>> arguments) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(true);
     for (const auto& [name, value] : arguments)
         context.addArgument(name, value);
     return CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);

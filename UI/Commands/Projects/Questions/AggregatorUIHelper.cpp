@@ -24,7 +24,6 @@ namespace {
 /// Runs a command after the cloud browser's own call has ended.
 void runLater(const wchar_t* id, const std::map<const char*, Ks::IString>& arguments) {
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     for (const auto& [name, value] : arguments)
         context.addArgument(name, value);
@@ -141,7 +140,6 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     auto* const definitions = CommandDefinitionMgr::get();
     CommandContext context(CommandContext::programCode);
     context.assetSession(session);
-    context.executeImmediately(true);
     if (Ks::MissingXRefUtil::buComputeNeeded(asset->document()))
         definitions->executeCommand(L"VeltraComputeUnresolvedCommand", context);
     context.executionBehavior(4);

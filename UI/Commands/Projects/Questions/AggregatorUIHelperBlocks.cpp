@@ -93,7 +93,6 @@ void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileI
     helper.refreshDatapanel();
     constexpr int openDesign = 1;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     context.addArgument("fileUri", Ks::ToIString(fileId));
     CommandDefinitionMgr::get()->executeCommand(
@@ -231,7 +230,6 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
     if (sourceDesignId.empty())
         return;
     CommandContext context(CommandContext::programCode);
-    context.executeImmediately(false);
     context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }

@@ -1,7 +1,10 @@
+#include "Platform/Base/Utility.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
 
 #include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 
@@ -43,16 +46,38 @@ TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
     EXPECT_EQ(dialog.hubStatus(), Session::eReady);
 }
 
-TEST_F(HubWait, SaysThatTheServiceIsAwayAndOffersAWayOut) {
-    Tests::run(L"Store.Answers 503 0 hubs");
+TEST_F(HubWait, LetsTheWindowBelowBeClosed) {
+    Tests::run(L"Service.Hubs Setup");
+    Ku::ScriptedAnswers::get()->automated(false);
     Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
-    dialog.show();
-    auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
-    Tests::waitUntil([&] { return signIn->isVisible(); }, 20000);
-    EXPECT_TRUE(heading(dialog).contains("Server outage detected"));
-    signIn->click();
-    EXPECT_FALSE(dialog.isVisible());
-    EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
+    Ks::Application::get()->tasks()->add([&] {
+        EXPECT_FALSE(QApplication::activeModalWidget()) << "the window's close button would be dead";
+        EXPECT_FALSE(window.isEnabled()) << "its shortcuts would work";
+        EXPECT_TRUE(dialog.isEnabled());
+        dialog.findChild<QPushButton*>("tryLoginAgainButton")->click();
+    });
+    EXPECT_EQ(dialog.wait(), Session::eTryToLoginAgain);
+    EXPECT_TRUE(window.isEnabled());
+    Ku::ScriptedAnswers::get()->automated(true);
+}
+
+TEST_F(HubWait, OffersAWayOutWhenTheServiceIsAwayOrDoesNotAnswer) {
+    Ku::QTHubWaitDialog::patience = std::chrono::milliseconds(5);
+    for (const auto& [answers, says] :
+         {std::pair(L"503 0", "Server outage detected"), std::pair(L"slow 30000", "Hold tight")}) {
+        Tests::run(L"Store.Answers " + Ks::IString(answers) + L" hubs");
+        const Ks::Utility::timer clock;
+        {
+            Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
+            dialog.show();
+            auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
+            Tests::waitUntil([&] { return signIn->isVisible() && heading(dialog).contains(says); }, 20000);
+            signIn->click();
+            EXPECT_FALSE(dialog.isVisible());
+            EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
+        }
+        EXPECT_LT(clock.elapsed(), 30) << "the answer to come holds nobody up";
+    }
 }
 
 }  // namespace

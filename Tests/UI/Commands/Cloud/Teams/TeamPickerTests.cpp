@@ -5,8 +5,10 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Cloud/Teams/MigrationNotices.h"
 #include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
+#include "UI/Commands/Cloud/Teams/TeamHubService.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
@@ -110,6 +112,12 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
     EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
+    run(L"Store.Answers 503 0 hubs");
+    std::optional<qsizetype> known;
+    TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto& hubs) { known = hubs.size(); });
+    waitUntil([&] { return known.has_value(); }, 30000);
+    EXPECT_EQ(known, 1) << "the invitation stays while the service is away";
+    run(L"Store.Answers good");
 
     run(L"Test.Answer \"Don't Save\"");
     run(L"Commands.Start TeamSwitcherCommand");
@@ -123,6 +131,13 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
         .expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
     page->click(".hub", service.hub(project.hubId)->name);
     expectHub(project.hubId);
+
+    Document* const again = open(bracket);
+    again->markChange();
+    goOnline(false);
+    run(L"Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(CommandMgr::get()->executeCommand(L"JoinTeamCommand", CommandContext()).isError());
+    EXPECT_TRUE(documents->isValid(again)) << "offline, no page would come";
 }
 
 TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
@@ -150,8 +165,14 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
 }
 
-TEST_F(Teams, APageThatDoesNotLoadCanBeTriedAgain) {
+TEST_F(Teams, APageThatDoesNotLoadCanBeLeftOrTriedAgain) {
     run(L"Store.Colleague invite");
+    run(L"Store.Answers slow 60000 teamPicker");
+    run(L"Commands.Start JoinTeamCommand");
+    pageIn("TeamPicker", L"LoadingPage").see(".state", "Connecting to server");
+    page->value("void setTimeout(() => document.getElementById('exit').click(), 100)");
+    waitUntil([] { return !browserIn("TeamPicker"); });
+
     run(L"Store.Answers 503 0 teamPicker");
     run(L"Commands.Start JoinTeamCommand");
     pageIn("TeamPicker", L"ErrorPage").see("h2", "Unable to load data");

@@ -13,6 +13,13 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
+    /// A new user's window, not as the last test left it.
+    AssetShells() {
+        std::filesystem::remove(lastLayout);
+        for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())
+            option->reset();
+    }
+
     AssetShell* shell() const { return Ku::Commands::findAssetShell(workspace->shellManager()); }
     Ku::Area* area(const char* name) const {
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));

@@ -16,6 +16,7 @@
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QWindow>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QStackedLayout>
 
 namespace Ku {
@@ -54,8 +55,7 @@ public:
         column->addLayout(areas_);
         browser = addBrowser(nullptr);
         browser->subscribe(controller);
-        loadingTimer_.setInterval(3000);
-        connect(&loadingTimer_, &QTimer::timeout, this, &QTOnboardingWebViewer::showBrowser);
+        loadingTimer.setSingleShot(true);
         if (const auto* window = qobject_cast<QTMainWindow*>(parentWidget())) {
             connect(window, &QTMainWindow::onResized, this, &QTOnboardingWebViewer::follow);
             connect(window, &QTMainWindow::onMoved, this, &QTOnboardingWebViewer::follow);
@@ -68,15 +68,10 @@ public:
         auto* const background = new QWidget;
         background->setObjectName("backgroundWidget");
         areas_->setCurrentIndex(areas_->addWidget(background));
-        loadingTimer_.start();
-    }
-    void startLoadingPage(const HString& address) {
-        showLocalPage(address, loadingObjectId());
-        loadingTimer_.start();
     }
     /// In a browser of its own, so that no page from the service ever has a script object.
     void showLocalPage(const HString& address, const Ks::UniqueString* javaScriptObjectId) {
-        loadingTimer_.stop();
+        loadingTimer.stop();
         localBrowser_ = addBrowser(javaScriptObjectId);
         localBrowser_->subscribe(this);
         localBrowser_->load(Ks::ToIString(address));
@@ -84,12 +79,21 @@ public:
         localBrowser_->setFocus();
     }
     void showBrowser() {
-        loadingTimer_.stop();
+        loadingTimer.stop();
         areas_->setCurrentIndex(0);
         browser->setFocus();
     }
 
+    /// A question about a flow that has ended would have no sense.
+    void done(int result) override {
+        if (auto* const question = isAsking_ ? QApplication::activeModalWidget() : nullptr)
+            question->close();
+        QTFrameWindow::done(result);
+    }
+
     std::unique_ptr<SingleTabBrowser> browser;
+    /// Until the loading page comes.
+    QTimer loadingTimer;
 
 private:
     std::unique_ptr<SingleTabBrowser> addBrowser(const Ks::UniqueString* javaScriptObjectId) {
@@ -131,7 +135,13 @@ private:
         box.icon(MessageBox::question);
         const int yes = box.addButton(MessageBox::yes);
         box.addButton(MessageBox::no, true);
-        if (const QPointer alive(this); box.show() == yes && alive)
+        const QPointer alive(this);
+        isAsking_ = true;
+        const int answer = box.show();
+        if (!alive)
+            return;
+        isAsking_ = false;
+        if (answer == yes)
             reject();
     }
 
@@ -139,7 +149,7 @@ private:
     const QSize size_;
     QStackedLayout* const areas_;
     std::unique_ptr<SingleTabBrowser> localBrowser_;
-    QTimer loadingTimer_;
+    bool isAsking_ = false;
 };
 
 OnboardingWebController::OnboardingWebController(Ks::IString analyticsName,
@@ -147,11 +157,12 @@ OnboardingWebController::OnboardingWebController(Ks::IString analyticsName,
     : analyticsName_(std::move(analyticsName)),
       javaScriptObjectId_(javaScriptObjectId),
       loadingController_(loadingObjectId()) {
-    loadingController_.on("getLocalizeStringsForLoadingPage", [] {
+    loadingController_.on("getLocalizeStringsForLoadingPage", [this] {
         return textTable({{"TeamPicker_LoadingTitle", "Connecting to server..."},
                           {"TeamPicker_LoadingTitle_JoinInvite",
                            "Please wait while we connect you to this hub. This may take a few moments..."}});
     });
+    loadingController_.on("ExitForLoadingPage", [this] { close(); });
 }
 
 OnboardingWebController::~OnboardingWebController() {
@@ -159,10 +170,11 @@ OnboardingWebController::~OnboardingWebController() {
 }
 
 Ks::JSONNode OnboardingWebController::textTable(
-    std::initializer_list<std::pair<const char*, const char*>> texts) {
+    std::initializer_list<std::pair<const char*, const char*>> texts) const {
     const Ks::JSONNode json;
     for (const auto& [key, english] : texts)
         json["table"][key] = localizedString(key, english);
+    json["table"]["Exit"] = exitText_;
     json["lang"] = Ks::BootstrapOptionGroup::get()->userLanguage();
     return json;
 }
@@ -178,6 +190,8 @@ WebBrowser* OnboardingWebController::webBrowser() const {
 void OnboardingWebController::load(const QSize& size) {
     viewer_ = new QTOnboardingWebViewer(this, fillParent ? QSize() : size);
     QObject::connect(viewer_, &QDialog::finished, viewer_, [this] { close(); });
+    viewer_->loadingTimer.callOnTimeout(
+        viewer_, [this] { viewer_->showLocalPage(loadingPageUrl_, loadingObjectId()); });
     if (loadingMode == LoadingMode::background)
         viewer_->showBackground();
     loadMainPage();
@@ -187,7 +201,7 @@ void OnboardingWebController::showViewer() {
     if (!viewer_)
         return;
     if (fillParent) {
-        DialogScript::get()->run(*viewer_);
+        DialogScript::get()->runOverWindow(*viewer_);
         return;
     }
     viewer_->show();
@@ -203,8 +217,9 @@ void OnboardingWebController::showBrowser() {
 void OnboardingWebController::loadMainPage() {
     if (!viewer_)
         return;
-    if (loadingMode == LoadingMode::loadingPage)
-        viewer_->startLoadingPage(loadingPageUrl_);
+    // Nobody should sit before an empty window, or before the page whose Retry was pressed.
+    const bool atOnce = loadingMode == LoadingMode::loadingPage || viewer_->isVisible();
+    viewer_->loadingTimer.start(atOnce ? 0 : 3000);
     log("load main page: " + bare(pageUrl_));
     if (const HString broken = invalidAddress(); !broken.empty())
         webBrowser()->load(Ks::ToIString(broken));

@@ -52,8 +52,10 @@ protected:
     /// Without its query, which may hold a key: the form for logs, reports and comparisons.
     static Ks::HString bare(const Ks::HString& address);
     /// The answer to a local page that asks for its texts.
-    static Ks::JSONNode textTable(std::initializer_list<std::pair<const char*, const char*>> texts);
+    Ks::JSONNode textTable(std::initializer_list<std::pair<const char*, const char*>> texts) const;
 
+    /// On the button that leaves a local page: a cross, unless something else happens than closing.
+    Ks::IString exitText_ = L"&#215;";
     Ks::HString pageUrl_, errorPageUrl_, loadingPageUrl_;
 
 private:

@@ -73,6 +73,9 @@ TeamPickerWebController::TeamPickerWebController(TeamWorkflow workflowType, cons
       workflowType(workflowType) {
     errorPageUrl_ = addressOf(Resources::TeamPickerErrorPage());
     loadingPageUrl_ = addressOf(Resources::TeamPickerLoadingPage());
+    // Without a team there is nothing to go back to.
+    if (workflowType == TeamWorkflow::newUserToTeam)
+        exitText_ = Commands::localizedString("LoquoLogoutCommand", "Sign Out");
     on("getLocalizeStringsForErrorPage", this, &TeamPickerWebController::getLocalizeStringsForErrorPage);
     on("retryForErrorPage", [this] {
         report(L"CallFromLocalErrorPage", {{L"EventId", L"retryForErrorPage"}});
@@ -136,8 +139,6 @@ Ks::JSONNode TeamPickerWebController::getLocalizeStringsForErrorPage() const {
     json["table"]["TeamPicker_ForumHelp"] = Commands::localizedString(
         "TeamPicker_ForumHelp", "If the problem persists, <a href = \"%1%\">contact customer support</a>.",
         Ks::ApplicationOptions::tryGet(L"supportUrl"));
-    // A new user can't work without a team.
-    json["table"]["Exit"] = workflowType == TeamWorkflow::newUserToTeam ? "" : "&#215;";
     return json;
 }
 
