@@ -63,7 +63,10 @@ void showServiceUtility() {
     addTask(
         1, "gather", clientText("ServiceGather", "Gather Log Files"),
         clientText("ServiceGatherText", "Puts the newest logs into one file, without passwords or tokens."),
-        [outcome] { outcome->setText(gather()); });
+        [&dialog, outcome] {
+            outcome->setText(gather());
+            dialog.adjustSize();
+        });
     addTask(2, "logs", clientText("ServiceLogs", "Open Log Folder"),
             clientText("ServiceLogsText", "Each start of the program leaves a log there."),
             [] { Ku::openFile(Ks::PathInfo::logDirectory()); });

@@ -76,7 +76,7 @@ function draw() {
     const tips = [...[...fitting].reverse().map((id) => known.get(id)), ...others];
     put(list, tips.map(card));
     if (!tips.length) cover(list, { icon: "info", title: "No tips right now", text: "They appear here as you work." });
-    if (focused.dataset.element) elementOf(focused.closest("article").dataset.insight, focused.dataset.element)?.focus();
+    if (focused.dataset.element) elementOf(focused.closest("article").dataset.insight, focused.dataset.element)?.focus({ preventScroll: true });
 }
 
 /** Marks the tips as seen; or the folded panel as having news, when nobody can see them. */

@@ -19,6 +19,9 @@ function focusField() {
 }
 focusField();
 
+// What was wrong is being mended.
+form.addEventListener("input", () => show("error", ""));
+
 form.addEventListener("submit", async (event) => {
     event.preventDefault();
     const button = document.getElementById("go");

@@ -129,7 +129,7 @@ function share([{ name, projectId, versionUrn }], title) {
     const introduction = make(
         "span",
         { className: "bar" },
-        make("span", { className: "grow" }, "Whoever has a role in its project can open it."),
+        make("span", { className: "grow quiet" }, "Whoever has a role in its project can open it."),
         versionUrn && make("button", { type: "button", className: "labelled", onclick }, "Share File Link..."),
     );
     return showMembers(`${title}: ${name}`, projectId, introduction);

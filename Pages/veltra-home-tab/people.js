@@ -77,7 +77,7 @@ export async function showMembers(title, placeId, introduction) {
             changes.delete(userId);
         }
     };
-    const content = [introduction && make("p", { className: "quiet" }, introduction), place];
+    const content = [introduction, place];
     const answer = showDialog({ title, content, confirm: "Done", work });
     load(
         place,
@@ -102,6 +102,7 @@ export function joinProject(title) {
         () => ticket("get_joinable_projects"),
         ({ projects }) => {
             put(list, projects.map(row));
+            place.closest("dialog").querySelector(".main").disabled = !projects.length;
             if (!projects.length) return { icon: "project", text: "There is no open project that you are not in yet." };
         },
     );

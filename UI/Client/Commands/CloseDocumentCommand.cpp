@@ -53,29 +53,17 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     const DocumentSession* const session = SessionMgr::documentSession(document.get());
     Workspace* const workspace =
         session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
-    if (isSet("KeepDocumentOpen"))
-        SessionMgr::close(document.get());
-    else if (mayClose(document.get()))
-        closeDocument(document.get());
-    else
+    if (!mayClose(document.get()))
         return CommandTranscript::drop(), definition->closeCancelState(true);
+    closeDocument(document.get());
     showNeighbour(workspace);
 }
 
-bool CloseDocumentCmd::isSet(const char* argument) const {
-    int value = 0;
-    return commandContext().argument(Ks::UniqueString::find(argument, true), CommandContext::intType,
-                                     value) &&
-           value;
-}
-
 /// Modules that know where designs are kept ask about unsaved changes, and save.
-bool CloseDocumentCmd::mayClose(Ks::Document* document) const {
+bool CloseDocumentCmd::mayClose(Ks::Document* document) {
     using Handler = Ks::IDocMgmtHandler;
     if (Handler::notifyPreClosingDocuments({document}) == Handler::keepOpen)
         return false;
-    if (isSet("IgnoreDirtyDocuments"))
-        return true;
     const auto answer = Handler::notifyClosingDirtyDocuments({document});
     return answer != Handler::keepOpen && answer != Handler::saveFailed;
 }
@@ -108,7 +96,22 @@ std::unique_ptr<CommandBase> CloseDocumentCmdDef::onCreateCommand(const CommandC
 }
 
 KU_CLIENT_COMMAND(CloseDocumentCmdDef);
-static const ClientCommands::TextCommand closeDocument{"CloseDocumentCmd", "Close the active design.",
-                                                       L"CloseDocumentCommand"};
+
+namespace {
+
+/// A script has to know that the design is still there; the user, who has just said so, does.
+class CloseDocumentTextCommand : public ClientCommands::TextCommand {
+    using TextCommand::TextCommand;
+    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
+        auto* const close = static_cast<CloseDocumentCmdDef*>(
+            CommandDefinitionMgr::get()->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
+        return close->popCloseCancelState() ? Ks::TextCommandResult(1, L"The design stays open.")
+                                            : TextCommand::makeResult(status);
+    }
+};
+const CloseDocumentTextCommand closeDocument{"CloseDocumentCmd", "Close the active design.",
+                                             L"CloseDocumentCommand"};
+
+}  // namespace
 
 }  // namespace Ku::Commands

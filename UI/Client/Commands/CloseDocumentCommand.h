@@ -37,8 +37,7 @@ protected:
     void onExecute(Ks::Status& status) override;
 
 private:
-    bool isSet(const char* argument) const;
-    bool mayClose(Ks::Document* document) const;
+    static bool mayClose(Ks::Document* document);
 };
 
 }  // namespace Ku::Commands

@@ -54,6 +54,8 @@ public:
                 return;
             auto* link = new QToolButton(this);
             link->setText(Ks::toQString(text));
+            link->setProperty("look", "link");
+            link->setCursor(Qt::PointingHandCursor);
             connect(link, &QToolButton::clicked, this,
                     [id = info.id, secondary] { Ks::NotificationStore::get()->activate(id, secondary); });
             columns->addWidget(link, row++, 1, Qt::AlignLeft);

@@ -33,7 +33,6 @@ public:
     Ks::Option<bool> showGuideFirstCloseNotification{"ShowGuideFirstCloseNotification", true, this};
     Ks::Option<int> guideNotificationCount{"GuideNotificationCount", 0, this};
     Ks::Option<bool> gettingStartedPaletteVisible{"GettingStartedPaletteVisible", false, this};
-    Ks::Option<bool> tipsAndTricksFirstShow{"TipsAndTricksFirstShow", true, this};
     Ks::Option<bool> showManyformPreviewMsg{"ShowManyformPreviewMsg", true, this};
     Ks::Option<Ks::IString> lastLayoutFeatures{"LastLayoutFeatures", L"{}", this};
     Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};

@@ -48,9 +48,6 @@ public:
     EnvironmentState* returnState() const { return returnState_; }
     void returnState(EnvironmentState* state) { returnState_ = state; }
 
-    bool copyCameraOnLeave = true;
-    bool copyCameraOnReturn = false;
-
 private:
     AssetSession* session_;
     EnvironmentDefinition* definition_;

@@ -15,11 +15,6 @@
 
 namespace Ku {
 
-DocumentTabEventSource* DocumentTabEventSource::get() {
-    static auto* instance = new DocumentTabEventSource;
-    return instance;
-}
-
 TabStrip::TabStrip(QWidget* parent) : QTabBar(parent) {
     setObjectName("documentTabs");
     setExpanding(false);

@@ -84,30 +84,4 @@ private:
     int style_ = 0;
 };
 
-class DocumentTabEvent : public Ks::Event {
-public:
-    DocumentTabEvent(Ks::Document* document, int timing) : Event(timing), document_(document) {}
-    Ks::Document* document() const { return document_.get(); }
-    bool wasCloseCanceled = false;
-    bool ignoreDirtyDocuments = false;
-
-private:
-    Ks::StrongRef<Ks::Document> document_;
-};
-
-class DocumentTabEventSite : public Ks::EventSite {
-public:
-    virtual void tabPreActivate(DocumentTabEvent&) {}
-    virtual void tabCloseRequested(DocumentTabEvent&) {}
-};
-
-class DocumentTabEventSource : public Ks::EventSource<DocumentTabEventSite> {
-public:
-    static DocumentTabEventSource* get();
-    void fireTabPreActivate(DocumentTabEvent& event) { fire(&DocumentTabEventSite::tabPreActivate, event); }
-    void fireTabCloseRequested(DocumentTabEvent& event) {
-        fire(&DocumentTabEventSite::tabCloseRequested, event);
-    }
-};
-
 }  // namespace Ku

@@ -95,7 +95,8 @@ void openDetails(const CommandContext& context) {
             L"cyclonopen_uploadincomplete",
             localizedString("FileNotInNimbo",
                             "This file has not completed uploading yet. Please try again a little later."));
-    openSigned(file->webUrl());
+    if (!openSigned(file->webUrl()))
+        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
 }
 
 // ---- any address

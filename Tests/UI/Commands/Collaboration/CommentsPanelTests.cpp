@@ -6,6 +6,7 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/MouseScript.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentImages.h"
@@ -168,6 +169,11 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->expect("texts('.body')", "Keep me");
     page->click("article .body");
     page->see("article[aria-current]");
+    // Without the panel nobody could take the pin off the design.
+    auto& isPanelWanted = UIBaseOptionGroup::get()->wantToShowActivityFeed;
+    isPanelWanted(false);
+    waitUntil([] { return !isRunning(L"ViewCommentCmd"); });
+    isPanelWanted(true);
     page->click("[name=delete]");
     page->click("dialog .main");
     page->see(".state", "No comments yet");

@@ -110,6 +110,8 @@ private:
             }
         }
         list_->sortItems(0, Qt::AscendingOrder);
+        if (!list_->currentItem())
+            list_->setCurrentItem(list_->topLevelItem(0));
         empty_->setVisible(list_->topLevelItemCount() == 0);
         follow();
     }
@@ -143,6 +145,8 @@ private:
 
     void startWithProgram(bool on) {
         put(chosen(), on ? startupFolder() : Ks::PathInfo::scriptsDirectory(), false);
+        // While the list was empty, the box was disabled and lost the focus.
+        startup_->setFocus();
     }
 
     QTreeWidget* const list_ = new QTreeWidget;

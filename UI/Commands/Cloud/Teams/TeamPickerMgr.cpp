@@ -54,6 +54,8 @@ void TeamPickerMgr::applicationClosing(ApplicationEvent& event) {
 /// The page of one user must not stay for the next.
 void TeamPickerMgr::onLoggedOut(Ks::AuthenticationEvent&) {
     wizard_.reset();
+    if (asking_)
+        asking_->close();
 }
 
 // ---- during the sign-in
@@ -62,7 +64,9 @@ Ks::HString TeamPickerMgr::ask(TeamWorkflow type) {
     appLog(LogType::information, "TeamPicker: show team picker");
     TeamPickerWebController picker(type, "TeamOnboarding_NewUser");
     picker.loadingMode = isShowDirectly() ? LoadingMode::page : LoadingMode::background;
+    asking_ = &picker;
     picker.start();
+    asking_ = nullptr;
     const Ks::HString chosen = picker.newTeamUrl().empty() ? picker.newTeamId() : picker.newTeamUrl();
     if (!chosen.empty())
         Browser::get()->getLatestTenants(nullptr);

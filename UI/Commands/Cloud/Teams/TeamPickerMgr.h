@@ -35,12 +35,14 @@ public:
 
 private:
     TeamPickerMgr();
-    static Ks::HString ask(TeamWorkflow type);
+    Ks::HString ask(TeamWorkflow type);
     bool prepareWizard(TeamWorkflow type);
     void onExitWizard() const;
     void applicationClosing(ApplicationEvent& event) override;
     void onLoggedOut(Ks::AuthenticationEvent&) override;
 
+    /// The page that `ask` waits for.
+    TeamPickerWebController* asking_ = nullptr;
     /// The window is modal, so there is one flow at a time.
     std::unique_ptr<TeamPickerWebController> wizard_;
 };

@@ -251,6 +251,9 @@ void ActivityFeedController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent
 
 void ActivityFeedController::optionValueChanged(Ks::OptionEvent& event) {
     followTheme(event, jsObject());
+    // The pin of a comment would stay on the design without a way to take it off.
+    if (event.option() == &wanted() && event.timing() != Ks::Event::before && !wanted()())
+        CommentCommands::end();
 }
 
 void followTheme(const Ks::OptionEvent& event, JavaScriptObject* page) {

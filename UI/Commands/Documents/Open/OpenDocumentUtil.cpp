@@ -62,9 +62,13 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    const auto target = Ks::Strings::sanitizeName(Ks::ToIString(Ks::toPath(link.toPath()).filename()));
-    status.addError(
-        (boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) % target).str());
+    // One that has never been here has no path yet.
+    const Ks::IString target = link.toPath().empty()
+                                   ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
+                                   : Ks::ToIString(Ks::toPath(link.toPath()).filename());
+    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) %
+                     Ks::Strings::sanitizeName(target))
+                        .str());
 }
 
 /// Lets the user say where the missing designs of a local file are. False when a required one can't be had.

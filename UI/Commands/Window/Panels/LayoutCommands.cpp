@@ -43,8 +43,8 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
             "NoDefaultLayout", "The default layout can't be read. Install the application again."));
     showSingleView(context.asset());
     auto* const options = UIBaseOptionGroup::get();
-    for (auto* option : {&options->tipsAndTricksFirstShow, &options->wantToShowBrowser,
-                         &options->wantToShowNavigationToolbar, &options->wantToShowOrientix})
+    for (auto* option :
+         {&options->wantToShowBrowser, &options->wantToShowNavigationToolbar, &options->wantToShowOrientix})
         option->value(true);
     arrangement->layout()->resetTo(layout.get());
     // The canvas is a new one, and shows nothing until it gets the design's view.

@@ -76,10 +76,6 @@ bool AssetShell::seamlessActivate(EnvironmentState* state) {
         add(session);
         if (session->activeEnvironment() != environment)
             session->activateEnvironment(environment);
-        AssetSession* const left = current_.get();
-        const EnvironmentState* const leftState = left ? left->activeEnvironmentState() : nullptr;
-        if (left && (!leftState || leftState->copyCameraOnLeave) && state->copyCameraOnReturn)
-            session->viewManager()->views().front()->copyCamera(left->viewManager()->views().front().get());
         if (!setCurrentAssetSession(session))
             return false;
         shellManager()->activeShell(this);

@@ -78,7 +78,6 @@ Layout* AssetShell::defaultShellLayout() const {
                      Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
             return layout;
     }
-    UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
     return SceneBasedShell::defaultShellLayout();
 }
 

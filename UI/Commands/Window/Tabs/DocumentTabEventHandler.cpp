@@ -68,8 +68,6 @@ bool DocumentTabEventHandler::documentIsReadOnly() const {
 void DocumentTabEventHandler::onActivate() {
     if (CloseAllDocumentsCmd::isTheActiveCommand() || isClosing())
         return;
-    DocumentTabEvent event(document_.get(), Ks::Event::before);
-    DocumentTabEventSource::get()->fireTabPreActivate(event);
     DocumentSession* const session = SessionMgr::documentSession(document_.get());
     if (!session || session == SessionMgr::get(window_)->activeDocumentSession())
         return;
@@ -85,25 +83,12 @@ bool DocumentTabEventHandler::onCloseRequested() {
     // Closing takes the tab away, and this handler with it.
     const Ks::StrongRef<Ks::Document> document = document_;
     const int window = window_;
-    DocumentTabEvent event(document.get(), Ks::Event::before);
-    DocumentTabEventSource::get()->fireTabCloseRequested(event);
-    if (event.wasCloseCanceled)
-        return false;
-
     const Ks::StrongRef<DocumentSession> session(SessionMgr::documentSession(document.get()));
     CommandContext context(CommandContext::programCode, SessionMgr::get(window)->activeAssetSession());
     context.addArgument(CommandContext::documentSessionArgumentName(), session.get());
-    if (event.ignoreDirtyDocuments)
-        context.addArgument("IgnoreDirtyDocuments", 1);
     CommandMgr* const manager =
         session && session->isActive() ? CommandMgr::getActiveCommandManager(window) : CommandMgr::get();
     manager->executeCommand(CloseDocumentCmdDef::info()->key(), context);
-
-    DocumentTabEvent closed(document.get(), Ks::Event::after);
-    auto* const command = dynamic_cast<CloseDocumentCmdDef*>(
-        CommandDefinitionMgr::get()->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
-    closed.wasCloseCanceled = command && command->popCloseCancelState();
-    DocumentTabEventSource::get()->fireTabCloseRequested(closed);
     return false;
 }
 

@@ -47,6 +47,8 @@ TEST_F(DesignTabs, close_with_their_designs_after_a_question) {
     EXPECT_THAT(tabs(), ElementsAre(L"Kept", L"Changed"));
     Ku::ApplicationBar::get()->requestTabClose(1);
     EXPECT_EQ(documents->documents(), 2) << "a question that nobody answers is no permission";
+    answer(L"Cancel");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"KuClientCommands.CloseDocumentCmd").code, 1);
 
     answer(L"Don't Save");
     Ku::ApplicationBar::get()->requestTabClose(1);
