@@ -3,9 +3,10 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/ZipTarget.h"
+#include "Platform/Base/ZipWriter.h"
 
 #include <zip.h>
+#include <zlib.h>
 
 #include <fstream>
 #include <map>
@@ -296,123 +297,125 @@ bool ZipPackage::save(Status& status, const Written& written) {
 
 namespace {
 
-zip_source_t* sourceOf(zip_t* target, const ZipPieces& content) {
-    std::vector<zip_buffer_fragment_t> fragments;
-    for (const std::string_view view : content.views) {
-        if (!view.empty())
-            fragments.push_back(
-                {reinterpret_cast<zip_uint8_t*>(const_cast<char*>(view.data())), view.size()});
+std::uint32_t checksumOf(const std::vector<std::string_view>& views, std::uint32_t sum = 0) {
+    for (const std::string_view view : views) {
+        if (!view.empty())  // without bytes zlib begins anew
+            sum = std::uint32_t(crc32_z(sum, reinterpret_cast<const Bytef*>(view.data()), view.size()));
     }
-    return zip_source_buffer_fragment(target, fragments.data(), fragments.size(), 0);
+    return sum;
 }
 
-/// Lets libzip wait for content.
-struct AwaitedSource {
-    const std::shared_future<HString> content;
-    std::string_view left;
-
-    zip_int64_t perform(void* data, zip_uint64_t size, zip_source_cmd_t command) {
-        switch (command) {
-            case ZIP_SOURCE_SUPPORTS:
-                return ZIP_SOURCE_SUPPORTS_READABLE;
-            case ZIP_SOURCE_STAT: {
-                auto* const info = static_cast<zip_stat_t*>(data);
-                zip_stat_init(info);
-                info->size = content.get().size();
-                info->valid = ZIP_STAT_SIZE;
-                return sizeof *info;
-            }
-            case ZIP_SOURCE_OPEN:
-                left = content.get();
-                return 0;
-            case ZIP_SOURCE_READ: {
-                const auto count = left.copy(static_cast<char*>(data), size);
-                left.remove_prefix(count);
-                return zip_int64_t(count);
-            }
-            case ZIP_SOURCE_FREE:
-                delete this;
-                return 0;
-            default:
-                return 0;
-        }
-    }
-};
-
-zip_source_t* sourceOf(zip_t* target, const std::shared_future<HString>& content) {
-    const auto perform = [](void* source, void* data, zip_uint64_t size, zip_source_cmd_t command) {
-        return static_cast<AwaitedSource*>(source)->perform(data, size, command);
-    };
-    auto* const awaited = new AwaitedSource{content, {}};
-    zip_source_t* const source = zip_source_function(target, perform, awaited);
-    if (!source)
-        delete awaited;
-    return source;
+void store(ZipWriter& writer, const std::vector<std::string_view>& views) {
+    std::uint64_t size = 0;
+    for (const std::string_view view : views)
+        size += view.size();
+    // The checksum of much content is made while the system takes it.
+    constexpr std::uint64_t much = 1 << 20;
+    auto sum = std::async(size > much ? std::launch::async : std::launch::deferred,
+                          [&views] { return checksumOf(views); });
+    for (const std::string_view view : views)
+        writer.write(view);
+    writer.end({sum.get(), size});
 }
 
-struct Writer {
-    zip_t* source;
-    zip_t* target;
-
-    bool add(const HString& name, zip_source_t* content, bool compressed) const {
-        if (!content)
-            return false;
-        const zip_int64_t index = zip_file_add(target, name.c_str(), content, ZIP_FL_ENC_UTF_8);
-        if (index < 0) {
-            zip_source_free(content);
-            return false;
-        }
-        constexpr zip_uint16_t noon = 12 << 11,
-                               firstDay = (1 << 5) | 1;  // of 1980: times would differ each time
-        zip_file_set_dostime(target, zip_uint64_t(index), noon, firstDay, 0);
-        return compressed || zip_set_file_compression(target, zip_uint64_t(index), ZIP_CM_STORE, 0) == 0;
+/// Packs pieces until an empty one comes.
+void pack(ZipWriter& writer, const std::function<std::string_view()>& next) {
+    constexpr int withoutHeader = -MAX_WBITS, usualMemory = 8;
+    z_stream stream{};
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, withoutHeader, usualMemory,
+                     Z_DEFAULT_STRATEGY) != Z_OK)
+        return writer.fail(ENOMEM);
+    std::vector<Bytef> packed(1 << 17);
+    ZipWriter::Content content;
+    for (int state = Z_OK; state != Z_STREAM_END && writer.error() == 0;) {
+        const std::string_view piece = next();
+        content.checksum = checksumOf({piece}, content.checksum);
+        content.size += piece.size();
+        stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(piece.data()));
+        stream.avail_in = uInt(piece.size());
+        do {
+            stream.next_out = packed.data();
+            stream.avail_out = uInt(packed.size());
+            state = deflate(&stream, piece.empty() ? Z_FINISH : Z_NO_FLUSH);
+            writer.write({reinterpret_cast<const char*>(packed.data()), packed.size() - stream.avail_out});
+        } while (stream.avail_out == 0);
     }
-};
+    deflateEnd(&stream);
+    writer.end(content);
+}
+
+void packFile(ZipWriter& writer, const fs::path& path) {
+    QFile file(QString::fromStdString(path.string()));
+    if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
+        return writer.fail(ENOENT);
+    std::vector<char> piece(1 << 18);
+    pack(writer, [&]() -> std::string_view {
+        const qint64 count = file.read(piece.data(), qint64(piece.size()));
+        if (count < 0)
+            writer.fail(EIO);
+        return {piece.data(), std::size_t(std::max<qint64>(count, 0))};
+    });
+}
+
+/// What another archive holds goes into this one as it is packed.
+void copyPacked(ZipWriter& writer, const HString& name, zip_t* archive, zip_uint64_t index) {
+    zip_stat_t info;
+    zip_stat_init(&info);
+    const Stream stream(zip_stat_index(archive, index, 0, &info) == 0
+                            ? zip_fopen_index(archive, index, ZIP_FL_COMPRESSED)
+                            : nullptr);
+    if (!stream)
+        return writer.fail(EIO);
+    writer.begin(name, ZipWriter::Method(info.comp_method), std::max(info.size, info.comp_size));
+    std::vector<char> piece(1 << 18);
+    zip_int64_t count = 0;
+    while (writer.error() == 0 && (count = zip_fread(stream.get(), piece.data(), piece.size())) > 0)
+        writer.write({piece.data(), std::size_t(count)});
+    if (count < 0)
+        writer.fail(EIO);
+    writer.end({info.crc, info.size});
+}
 
 }  // namespace
 
+void ZipPart::save(ZipWriter& writer, const HString& path) const {
+    if (index_ >= 0)
+        return copyPacked(writer, path, package_->archive_, zip_uint64_t(index_));
+    writer.begin(path, compressed_ ? ZipWriter::deflated : ZipWriter::stored, size());
+    if (!file_.empty())
+        return packFile(writer, file_);
+    const auto views = awaited_.valid() ? std::vector<std::string_view>{awaited_.get()} : content_.views;
+    if (!compressed_)
+        return store(writer, views);
+    pack(writer, [views, at = std::size_t(0)]() mutable {
+        while (at < views.size() && views[at].empty())
+            ++at;
+        return at < views.size() ? views[at++] : std::string_view();
+    });
+}
+
+void ZipFolder::save(ZipWriter& writer, const HString& path) const {
+    for (const auto& part : parts_)
+        part->save(writer, path + part->getName());
+    for (const auto& inner : folders_) {
+        const HString name = path + inner->getName() + "/";
+        if (inner->parts_.empty() && inner->folders_.empty()) {
+            writer.begin(name, ZipWriter::stored, 0);
+            writer.end({});
+        }
+        inner->save(writer, name);
+    }
+}
+
 bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written) {
-    const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) {
-        Status result;
-        zip_t* target = createZipFile(beside, root_->size());
-        if (!target) {
-            result.addError(message(file, "can't be written."), "ZIP");
-            return result;
-        }
-        const Writer writer{archive_, target};
-        const std::function<bool(const ZipFolder&, const HString&)> add = [&](const ZipFolder& folder,
-                                                                              const HString& prefix) {
-            for (const auto& part : folder.parts_) {
-                zip_source_t* content =
-                    part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
-                    : part->awaited_.valid() ? sourceOf(target, part->awaited_)
-                    : part->file_.empty()    ? sourceOf(target, part->content_)
-                                             : zip_source_file(target, part->file_.c_str(), 0, -1);
-                if (!writer.add(prefix + part->getName(), content, part->compressed_))
-                    return false;
-            }
-            for (const auto& inner : folder.folders_) {
-                const HString name = prefix + inner->getName();
-                if (inner->parts_.empty() && inner->folders_.empty())
-                    zip_dir_add(target, name.c_str(), ZIP_FL_ENC_UTF_8);
-                if (!add(*inner, name + "/"))
-                    return false;
-            }
-            return true;
-        };
-        if (!add(*root_, {}) || zip_close(target) != 0) {
-            zip_error_t* const error = zip_get_error(target);
-            if (Progress::current().isCancelled())
-                result += LongWork::cancelled();
-            else if (zip_error_system_type(error) == ZIP_ET_SYS)
-                result += FileUtil::failure(file, zip_error_code_system(error));
-            else
-                result.addError(message(file, zip_error_strerror(error)), "ZIP");
-            zip_discard(target);
-        }
-        if (result.isOk() && written)
+    const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
+        ZipWriter writer(beside, root_->size());
+        root_->save(writer, {});
+        if (const int code = writer.finish())
+            return code == ECANCELED ? LongWork::cancelled() : FileUtil::failure(file, code);
+        if (written)
             written(beside);
-        return result;
+        return {};
     });
     status += saved;
     if (saved.isError())

@@ -12,6 +12,7 @@ struct zip;
 namespace Ks {
 
 class ZipFolder;
+class ZipWriter;
 
 /// Content that lies in several places, which `owner` keeps alive.
 struct ZipPieces {
@@ -51,6 +52,8 @@ private:
     friend class ZipPackage;
     ZipPart(HString name, class ZipPackage* package) : ZipData(std::move(name)), package_(package) {}
 
+    void save(ZipWriter& writer, const HString& path) const;
+
     class ZipPackage* const package_;
     std::int64_t index_ = -1;  // in the file; -1 for a part that was added
     ZipPieces content_;
@@ -88,6 +91,7 @@ private:
     ZipFolder(HString name, class ZipPackage* package) : ZipData(std::move(name)), package_(package) {}
     ZipPart* makePart(std::string_view path);
     std::uint64_t size() const;
+    void save(ZipWriter& writer, const HString& path) const;
 
     class ZipPackage* const package_;
     std::vector<std::unique_ptr<ZipFolder>> folders_;

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Ks {
+
+class Progress;
+
+/// Writes a zip file from its beginning to its end. Nothing is flushed, but the bytes start on their way to
+/// the disk at once, so that a flush afterwards finds little left to do. Reports to the thread's progress,
+/// and fails when that is cancelled. After a failure the rest does nothing.
+class ZipWriter {
+public:
+    /// How the bytes of an entry are packed.
+    enum Method : std::uint16_t { stored = 0, deflated = 8 };
+    /// What a reader checks the content with.
+    struct Content {
+        std::uint32_t checksum = 0;
+        std::uint64_t size = 0;
+    };
+
+    ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize);
+    ~ZipWriter();
+    ZipWriter(const ZipWriter&) = delete;
+    ZipWriter& operator=(const ZipWriter&) = delete;
+
+    /// Begins an entry of about this size. Names of folders end with "/".
+    void begin(const std::string& name, Method method, std::uint64_t size);
+    /// The next packed bytes of the entry.
+    void write(std::string_view bytes);
+    void end(const Content& content);
+
+    /// Lists the entries. Returns the system's code for what went wrong, or 0.
+    int finish();
+    int error() const { return error_; }
+    /// The content of the entry can't be had.
+    void fail(int code) { error_ = error_ ? error_ : code; }
+
+private:
+    struct Entry {
+        std::string name;
+        Method method;
+        std::uint64_t at, packedSize;
+        bool isLarge;
+        Content content;
+    };
+
+    std::string headerOf(const Entry& entry) const;
+    void put(std::string_view bytes, std::uint64_t at);
+
+    Progress& progress_;
+    const std::uint64_t expectedSize_;
+    const int handle_;
+    int error_ = 0;
+    std::vector<Entry> entries_;
+    /// Where the file ends, and up to where it is on its way to the disk.
+    std::uint64_t end_ = 0, sent_ = 0;
+};
+
+}  // namespace Ks
