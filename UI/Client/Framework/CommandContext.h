@@ -105,8 +105,6 @@ public:
     void argumentTranscriptSupport(ArgumentName name, bool supported);
     bool argumentTranscriptSupport(ArgumentName name) const;
 
-    bool executeImmediately() const { return executeImmediately_; }
-    void executeImmediately(bool value) { executeImmediately_ = value; }
     /// Runs after the current command or request has ended.
     bool postponeToDeferQueue() const { return postponeToDeferQueue_; }
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
@@ -139,7 +137,6 @@ private:
     Ks::PassiveRef<AssetSession> session_;
     ArgumentMap arguments_;
     std::vector<const Ks::UniqueString*> unrecorded_;
-    bool executeImmediately_ = true;
     bool postponeToDeferQueue_ = false;
     bool runAPIMode_ = false;
     bool runBatchMode_ = false;
