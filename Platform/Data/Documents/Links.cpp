@@ -90,11 +90,19 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     else
         links_.erase(name);
     // A transaction announces all its changes at its end.
-    if (!document_->isOpen() || document_->transactionMgr()->currentTransaction())
-        return;
+    if (document_->isOpen() && !document_->transactionMgr()->currentTransaction())
+        announce(name);
+}
+
+void LinkMgr::announce(const IString& name) const {
     AssetEvent event(document_->activeAsset(), Event::after);
-    link ? AssetEventSource::get()->fireAssetRefAdded(event)
-         : AssetEventSource::get()->fireAssetRefDeleted(event);
+    links_.contains(name) ? AssetEventSource::get()->fireAssetRefAdded(event)
+                          : AssetEventSource::get()->fireAssetRefDeleted(event);
+}
+
+void LinkMgr::announce(std::int64_t changeNumber) const {
+    const auto& [before, after] = changes_.at(std::size_t(changeNumber));
+    announce((after ? after : before)->name());
 }
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {

@@ -216,6 +216,11 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
         }
         AssetEventSource::get()->fireEntitiesChanged(event);
     }
+    for (const auto& edit : edits) {
+        const auto* const number = std::get_if<std::int64_t>(&edit.after);
+        if (number && edit.key == LinkMgr::changeProperty)
+            document_->linkMgr()->announce(*number);
+    }
 }
 
 }  // namespace Ks

@@ -293,5 +293,20 @@ const TextCommandFunction openProjectCommand(
                                  service().createProject(hubId, ToHString(parameters[0]), project, "open"));
     });
 
+const TextCommandFunction deleteProjectCommand(
+    "Store", "DeleteProject", "An administrator of your team deletes a project for good.",
+    "Store.DeleteProject <name>", [](const TextCommandParameters& parameters) {
+        const HString hubId = CloudBrowser::Browser::get()->currentHubId();
+        const std::vector<Member> members = service().members(hubId);
+        const auto administrator = std::ranges::find(members, Role::administrator, &Member::role);
+        const LocalServiceActor actor(administrator == members.end() ? HString() : administrator->userId);
+        for (const Project& project : service().projects(hubId)) {
+            if (project.name == ToHString(parameters[0]) && !project.isSample())
+                return TextCommandResult(service().deleteProject(project.id));
+        }
+        return TextCommandResult(
+            StatusCode::makeError(L"There is no project \"" + parameters[0] + L"\"", "NOT_FOUND"));
+    });
+
 }  // namespace
 }  // namespace Ks

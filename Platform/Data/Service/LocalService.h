@@ -63,6 +63,8 @@ public:
     Status renameProject(const HString& id, const HString& name);
     Status archiveProject(const HString& id, bool archived = true);
     Status moveProject(const HString& id, const HString& hubId);
+    /// For good. Its files stay stored, so that designs which refer to them can tell why they are missing.
+    Status deleteProject(const HString& id);
     /// Projects of the kind "open" of which the user is no member. Everybody of their team may join them.
     std::vector<Store::Project> joinableProjects(const HString& hubId) const;
     Status joinProject(const HString& id);

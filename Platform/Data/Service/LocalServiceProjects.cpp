@@ -323,6 +323,16 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
     });
 }
 
+Status LocalService::deleteProject(const HString& id) {
+    return data_->change([&](Change& change) {
+        const Project project = change.need<Project>(id);
+        change.allow(project.hubId, Role::administrator);
+        change.db.run("DELETE FROM projects WHERE id = ?", id);
+        change.db.run("DELETE FROM members WHERE place = ?", id);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, project.hubId);
+    });
+}
+
 std::optional<Store::Folder> LocalService::folder(const HString& id) const {
     return data_->read([&](Database& db) { return db.one<Store::Folder>("WHERE id = ?", id); });
 }

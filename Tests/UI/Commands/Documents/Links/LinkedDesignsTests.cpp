@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -485,12 +486,21 @@ TEST_F(LinkedDesignsTest, ADesignIsNoLongerUsedOnceItsComponentsAreDeleted) {
         Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(path)});
         run("Commands.Start DeleteCommand");
     };
+    struct : AssetEventSite {
+        void assetRefAdded(AssetEvent&) override { ++added; }
+        void assetRefDeleted(AssetEvent&) override { ++deleted; }
+        int added = 0, deleted = 0;
+    } references;
+    AssetEventSource::get()->subscribe(&references);
     deleteFirst();
     deleteFirst();
     EXPECT_EQ(holder->linkMgr()->numLinks(), 1) << "one Pin is left";
+    EXPECT_EQ(references.deleted, 1);
     deleteFirst();
     EXPECT_FALSE(holder->linkMgr()->hasLinks());
+    EXPECT_EQ(references.deleted, 2);
     ASSERT_TRUE(holder->transactionMgr()->undo(3));
+    EXPECT_EQ(references.added, 2);
     EXPECT_EQ(holder->linkMgr()->numLinks(), 2);
     EXPECT_EQ(root(holder)->instances().at(1)->targetComponent(), root(pin));
     ASSERT_TRUE(holder->transactionMgr()->redo(3));

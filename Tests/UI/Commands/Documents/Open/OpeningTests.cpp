@@ -2,6 +2,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -153,6 +154,17 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
     Tests::waitUntil([] { return shown() != nullptr; });
     ASSERT_TRUE(shown());
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
+TEST_F(Opening, TellsOfDeletedProjects) {
+    Document* const component = design("Pin");
+    const HString pin = ToHString(component->lineageId());
+    const HString holder = ToHString(design("Holder", {component})->lineageId());
+    moveOutOfReach("Pin");
+    run("Store.DeleteProject Commons");
+    EXPECT_EQ(MissingXRefUtil::whyMissing(pin)->getReason(), LinkMgmtType::deletedProject);
+    click({L"cancelBtn"});
+    EXPECT_FALSE(open(holder));
 }
 
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
