@@ -396,7 +396,7 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     ASSERT_TRUE(service.invite(invitation).isOk());
     choose("Gearbox", "Members and permissions");
     page->see("dialog li", "Robin Berg");
-    page->expect("texts('dialog li .caption').at(-1)", "Invited");
+    page->see("dialog li .caption", "Invited");
     page->value("((e) => (e.value = 'VIEWER', e.dispatchEvent(new Event('change'))))(find('dialog select'))");
     page->click("dialog .main");
     page->expect("!find('dialog')");
