@@ -135,6 +135,8 @@ void QTFileRecovery::makeTable() {
     table_->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
     table_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
     table_->horizontalHeader()->setMaximumSectionSize(400);
+    // Above empty cells, a title would be cut off.
+    table_->horizontalHeader()->setMinimumSectionSize(60);
     // With the view's own margin, cells begin where their headers do.
     table_->setStyleSheet("QTableView::item { padding: 0 5px; border: none; }");
     table_->setWordWrap(false);

@@ -143,7 +143,11 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
         if (!cloud.accepted || !cloud.chosen)
             return SaveFileDialog::confirmed;
         if (cloud.folder) {
-            takeType(question, *QTSaveFileOptions::create(question));
+            // The script may have named the type too.
+            if (cloud.type.empty())
+                takeType(question, *QTSaveFileOptions::create(question));
+            else
+                cloud.itemId = existingItem(cloud);
             return SaveFileDialog::confirmed;
         }
         // The script names a folder that doesn't exist here.

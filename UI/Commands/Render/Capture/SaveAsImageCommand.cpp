@@ -195,15 +195,17 @@ private:
         question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
         question.local.checkedByDefault = wantsLocal();
         question.cloud.checkedByDefault = !wantsLocal();
+        // People choose it in the dialog.
+        if (const Ks::IString type = commandContext().argumentAsString(typeArgument);
+            type == L"jpg" || type == L"tif")
+            question.cloud.type = type;
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
             (!question.local.enabled() && !question.cloud.enabled()))
             return CommandTranscript::drop();
         wantsLocal(question.local.enabled());
 
-        if (question.cloud.type.empty()) {
-            const Ks::IString type = commandContext().argumentAsString(typeArgument);
-            question.cloud.type = type == L"jpg" || type == L"tif" ? type : L"png";
-        }
+        if (question.cloud.type.empty())
+            question.cloud.type = L"png";
         if (question.cloud.enabled())
             record(question.cloud);
         const Ks::TemporaryFile temporary(Ks::ToHString(question.cloud.type));
