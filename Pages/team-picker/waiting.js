@@ -37,3 +37,4 @@ async function failure() {
 
 const { title } = document.body.dataset;
 put(document.body, await (title ? loading(title) : failure()));
+document.querySelector("button:not(#exit)")?.focus();

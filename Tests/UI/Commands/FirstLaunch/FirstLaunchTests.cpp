@@ -254,7 +254,8 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     });
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
-    selector->reject();
+    comeBack();
+    EXPECT_FALSE(selector->isVisible()) << "it was about the designs of the user who has left";
 
     run(L"Commands.Start CloseAllDocumentsCommand");
     waitUntil([] { return notice(L"FirstTimeZeroDocNotif").has_value(); });

@@ -145,6 +145,10 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     while (page.next("ScopeChangeInProgress").asBool()) {
         // The page that loads again hears once more what it had not confirmed.
     }
+    page.call("switchTeam", object({{"hubId", "lost"}, {"name", "Lost Team"}}));
+    while (page.next("ScopeChangeInProgress").asBool()) {
+    }
+    EXPECT_EQ(documents->documents(), 1) << "no design is closed for a team that can't be entered";
 
     design->close();
     page.call("switchTeam", object({{"hubId", other}}));

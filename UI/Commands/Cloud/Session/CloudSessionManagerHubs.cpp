@@ -240,9 +240,11 @@ bool CloudSessionManager::classify(HubCheck& check) {
     cache->hasTeamHub(check.hasTeamHub = hubs.firstActiveBusinessHub() != nullptr);
     if (const auto primary = hubs.primaryHub())
         setCreatedSiteUrl(primary->href);
-    if (personal && !personal->isReadOnly())
-        PersonalHubRetirement(check.status);
-    return true;
+    if (!personal || personal->isReadOnly())
+        return true;
+    PersonalHubRetirement(check.status);
+    // The user may have been signed out while he was asked.
+    return Ks::BaseAuth::isGlobalInstanceAuthenticated();
 }
 
 /// Makes what is missing, or waits for what is under way. False: the session must not go on.

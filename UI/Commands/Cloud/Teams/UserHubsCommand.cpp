@@ -317,9 +317,10 @@ protected:
             notifyHomeTabSwitchCancelled(context);
             return nullptr;
         }
-        if (argument(context, "closeDocuments") == L"no")
+        // Whoever has lost the other hub is told so, and goes on with his designs.
+        if (!hub || argument(context, "closeDocuments") == L"no")
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
-        if (hub && !confirmPersonalHub(hub))
+        if (!confirmPersonalHub(hub))
             return nullptr;
         if (closingIsFine())
             return std::make_unique<UserHubsCmd>(this, context);

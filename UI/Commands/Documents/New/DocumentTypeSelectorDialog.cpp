@@ -27,8 +27,12 @@ void showPartAssemblyGuideIfNeeded() {
     delete guide;
 }
 
+/// Null when the user was signed out meanwhile: the dialog would take the keyboard from the sign-in page.
 QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDialog::Infos& infos) {
+    const bool wasSignedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated();
     showPartAssemblyGuideIfNeeded();
+    if (wasSignedIn && !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return nullptr;
     const auto title = Commands::localizedString("DocumentTypeSelectorTitle", "What do you want to design?");
     auto* const parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
     return new QTDocumentTypeSelectorDialog(Ks::toQString(title), infos, parent);
@@ -39,6 +43,8 @@ QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDial
 int DocumentTypeSelectorDialog::show() {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     const auto dialog = makeDialog(infos_);
+    if (!dialog)
+        return selectedId_ = -1;
     if (transcripts->replaying())
         DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
@@ -69,6 +75,8 @@ Ks::IString DocumentTypeSelectorDialog::getSelectedAssetType() const {
 
 void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<void(int)> chosen) {
     const auto dialog = makeDialog(infos);
+    if (!dialog)
+        return;
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->installClickOutsideFilter();
     QObject::connect(dialog, &QDialog::accepted, dialog, [dialog, chosen = std::move(chosen)] {

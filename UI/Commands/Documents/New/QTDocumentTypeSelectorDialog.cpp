@@ -77,6 +77,7 @@ QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title,
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this,
             &QTDocumentTypeSelectorDialog::dress);
+    Ks::PulsaroEventSource::get()->subscribe(this);
 }
 
 QTDocumentTypeSelectorDialog::~QTDocumentTypeSelectorDialog() = default;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Commands/Documents/New/BaseDocumentCreationInfo.h"
 
@@ -14,7 +15,7 @@ namespace Ku {
 class BaseRightPanelWidget;
 
 /// "What do you want to design?": a tile for each kind of design, and the settings of the selected one.
-class QTDocumentTypeSelectorDialog : public QTFrameWindow {
+class QTDocumentTypeSelectorDialog : public QTFrameWindow, private Ks::PulsaroEventSite {
     Q_OBJECT
 public:
     using Infos = std::vector<BaseDocumentCreationInfo*>;
@@ -47,6 +48,9 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    /// Also when cancelling is blocked: the next user gets a design of his own.
+    void onLoggedOut(Ks::AuthenticationEvent&) override { done(Rejected); }
+
     QWidget* makeHeader(const QString& title);
     QWidget* makeBody();
     QWidget* makeFooter();

@@ -129,8 +129,13 @@ bool CyclonSaveCmdDefBase::onIsVisible(const CommandContext*) const {
     return CloudFileStore::get() != nullptr;
 }
 
-bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext*) const {
-    if (Browser::get()->areProjectsAvailable().isOk())
+bool CyclonSaveCmdDefBase::needsProjects(const CommandContext* context) const {
+    const Ks::Document* const document = savableDocument(context);
+    return saveAs_ || !document || !document->isCloud() || !Ks::OfflineFileCache::get()->isOnline();
+}
+
+bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext* context) const {
+    if (!needsProjects(context) || Browser::get()->areProjectsAvailable().isOk())
         return true;
     return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
 }
@@ -158,7 +163,8 @@ Ks::IString CyclonSaveCmdDefBase::noSaveOffline() {
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
     bool refuse = false;
     Ks::IString message;
-    doOnCreateCommandCommon(refuse, message);
+    if (needsProjects(&context))
+        doOnCreateCommandCommon(refuse, message);
     if (refuse) {
         if (message.empty())
             message = noSaveOffline();

@@ -16,6 +16,9 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
+    /// False for the next version of a design that has its place, perhaps in another team, while the service
+    /// answers.
+    bool needsProjects(const CommandContext* context) const;
     /// The text is empty when the reason was told before.
     void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
     static Ks::IString noSaveOffline();

@@ -117,13 +117,14 @@ void LeftPanelEventHandler::confirmCurrentHub(const Ks::JSONNode& scope) {
 
 void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
     logSwitch("ClientDelivery side :: Hub Switch : switchTeamHub processing");
-    const auto hub = Browser::get()->getTenantByHubId(scope["hubId"].asHString());
-    if (!hub)
-        return Browser::get()->getFallbackTenant() ? page_.hubSwitchCancelled() : loseHub();
+    const Ks::HString hubId = scope["hubId"].asHString();
+    const auto hub = Browser::get()->getTenantByHubId(hubId);
+    if (!hub && !Browser::get()->getFallbackTenant())
+        return loseHub();
 
     content_.sendEventToCDEApp("ScopeChangeInProgress", "true");
     logSwitch("Hometab Workflows :: Hub Switch STARTED");
-    const auto finish = page_.guarded([this, scope, hubId = hub->id()] {
+    const auto finish = page_.guarded([this, scope, hubId] {
         const bool switched = Browser::get()->currentHubId() == hubId;
         logSwitch(switched ? "Hometab Workflows :: Hub Switch END"
                            : "Hometab Workflows :: Hub Switch Failed");
@@ -133,9 +134,10 @@ void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
             content_.sendEventToCDEApp("ScopeChangeInProgress", "false");
     });
     auto context = CommandContext::activeContext(CommandContext::newFile);
-    context.addArgument("hub", Ks::ToIString(hub->hubUrl()));
+    // The command tells the user when he has lost the hub.
+    context.addArgument("hub", Ks::ToIString(hub ? hub->hubUrl() : hubId));
     context.addArgument("source", L"UDAHometab");
-    context.addArgument("name", Ks::ToIString(hub->name()));
+    context.addArgument("name", Ks::ToIString(hub ? hub->name() : scope["name"].asHString()));
     CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     // The command only queues the switch, and also succeeds when the user cancels. This task runs behind it.
     Ks::Application::get()->tasks()->add(finish, "HomeTabHubSwitch");

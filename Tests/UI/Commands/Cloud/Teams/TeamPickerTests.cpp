@@ -214,6 +214,16 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     });
     EXPECT_EQ(service.hub("personal")->status, "READ_ONLY");
     EXPECT_EQ(notice(), 0u);
+
+    auto* const browser = CloudBrowser::Browser::get();
+    Document* const design = open(bracket);
+    browser->switchHub(browser->getTenantByHubId("personal"));
+    ASSERT_TRUE(browser->areProjectsAvailable().isError());
+    design->markChange();
+    run(L"Test.Dialog save click");
+    run(L"Commands.Start CyclonSaveCommand");
+    waitUntil([&] { return service.versions(bracket).size() == 2; });
+    EXPECT_FALSE(design->isDirty()) << "the design is in a team that takes it";
 }
 
 TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
