@@ -123,6 +123,9 @@ void LocalService::Data::makeFirstContent() {
 }
 
 Status LocalService::addSamples(const HString& hubId) {
+    // All projects of a personal hub move into a team some day, which has samples already.
+    if (const auto created = hub(hubId); created && created->isPersonal())
+        return {};
     return data_->guarded(
         [&] { addSampleProject(hubId, data_->folder / ("samples " + newId()), SampleLineages::own); });
 }

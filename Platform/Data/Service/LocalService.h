@@ -50,7 +50,7 @@ public:
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);
-    /// Gives a new hub a project with the designs that come with the program.
+    /// Gives a new team a project with the designs that come with the program.
     Status addSamples(const HString& hubId);
     Status saveHub(const Store::Hub& hub);
     std::vector<Store::Member> members(const HString& placeId) const;
