@@ -79,7 +79,7 @@ export function showMembers(project) {
         make(
             "li",
             { className: "bar" },
-            twoLines(member.name, member.email),
+            twoLines(member.name + (member.isInvited ? text(" - Invited") : ""), member.email),
             iconButton("mail", text("Write to %s", member.name), () => call("sendEmail", { To: member.email, Subject: project.name })),
             canChange && !member.isFixed && iconButton("close", `${text("Remove")}: ${member.name}`, () => remove(member)),
         );

@@ -64,7 +64,7 @@ export async function showMembers(title, placeId, introduction) {
     const row = (canChange) => (member) => {
         const onchange = ({ target }) => changes.set(member.id, target.value);
         const name = make("span", { className: "grow" }, make("div", { className: "clipped" }, member.name));
-        name.append(make("div", { className: "caption clipped" }, member.email));
+        name.append(make("div", { className: "caption clipped" }, member.isInvited ? "Invited" : member.email));
         const role =
             canChange && !member.isFixed
                 ? roleChoice(Object.keys(roles), member.role, { "aria-label": `Role of ${member.name}`, onchange })

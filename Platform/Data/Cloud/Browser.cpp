@@ -289,7 +289,8 @@ void Browser::createHub(bool personal, const HString& name, const Completion<Ten
     laterOnline(
         "createHub",
         [name, personal, created] {
-            return service().createHub(name, personal ? "personal" : "business", *created);
+            const Status status = service().createHub(name, personal ? "personal" : "business", *created);
+            return status.isOk() ? service().addSamples(created->id) : status;
         },
         [this, completion, created](const Status& status) {
             if (completion)

@@ -63,6 +63,8 @@ struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
     enum class State { waiting, running, failed };
 
+    IString fileName() const { return extension.empty() ? name : name + L"." + ToIString(extension); }
+
     /// Also the id of its job.
     HString id;
     HString lineageUrn;

@@ -165,24 +165,36 @@ Status joinableProjects(const JSONRef&, const JSONRef& answer) {
 // ---- people
 
 /// Everybody of the team, each with the role in this hub or project. The user's own role is fixed, and so is
-/// that of the team's administrators in a project.
+/// that of the team's administrators in a project. Who "isInvited" has the role that comes with accepting.
 Status members(const JSONRef& args, const JSONRef& answer) {
     const HString placeId = idIn(args), me = service().currentUserId();
     const Store::Role myRole = service().role(placeId);
     if (myRole == Store::Role::none)
         return refusal("NotFound", "This no longer exists.", "NOT_FOUND");
     const auto project = service().project(placeId);
+    const HString hubId = project ? project->hubId : placeId;
     answer["canChange"] = myRole == Store::Role::administrator;
-    list(answer["members"], service().members(project ? project->hubId : placeId),
-         [&](const JSONRef& row, const Store::Member& member) {
-             const Store::User user = service().user(member.userId).value_or(Store::User());
-             const LocalServiceActor actor(member.userId);
-             row["id"] = member.userId;
-             row["name"] = user.name();
-             row["email"] = user.email;
-             row["role"] = Store::roleName(service().role(placeId));
-             row["isFixed"] = member.userId == me || (project && member.role == Store::Role::administrator);
-         });
+    list(answer["members"], service().members(hubId), [&](const JSONRef& row, const Store::Member& member) {
+        const Store::User user = service().user(member.userId).value_or(Store::User());
+        const LocalServiceActor actor(member.userId);
+        row["id"] = member.userId;
+        row["name"] = user.name();
+        row["email"] = user.email;
+        row["role"] = Store::roleName(service().role(placeId));
+        row["isFixed"] = member.userId == me || (project && member.role == Store::Role::administrator);
+    });
+    for (const Store::Invitation& invitation : service().openInvitations(hubId)) {
+        if (!invitation.projectId.empty() && invitation.projectId != placeId)
+            continue;
+        const bool comesHere =
+            !project || !invitation.projectId.empty() || invitation.role == Store::Role::administrator;
+        const JSONNode row;
+        row["id"] = invitation.id;
+        row["name"] = row["email"] = invitation.email;
+        row["role"] = Store::roleName(comesHere ? invitation.role : Store::Role::none);
+        row["isFixed"] = row["isInvited"] = true;
+        answer["members"].push_back(row);
+    }
     return {};
 }
 

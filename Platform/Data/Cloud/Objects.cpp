@@ -1,4 +1,6 @@
 #include "Platform/Data/Cloud/Memory.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/ProjectTransfers.h"
 
@@ -213,6 +215,17 @@ Collection<File> Folder::files() {
 
 Collection<Folder> Folder::folders() {
     return contentNow().second;
+}
+
+Collection<File> Folder::waitingFiles() const {
+    const auto isNewHere = [&](const CloudService::QueueItem& upload) {
+        return upload.parentFolderUrn == id() && !CloudService::isImport(upload) &&
+               upload.target == CloudService::QueueItem::Target::newItem;
+    };
+    std::vector<std::shared_ptr<File>> files;
+    for (const Store::Recent& item : Rows().waiting(isNewHere))
+        files.push_back(std::make_shared<File>(item));
+    return files;
 }
 
 void Folder::content(const ContentCompletion& completion) {

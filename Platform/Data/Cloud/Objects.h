@@ -228,6 +228,8 @@ public:
 
     Collection<File> files();
     Collection<Folder> folders();
+    /// Designs that were saved here and are not in `files` before their upload.
+    Collection<File> waitingFiles() const;
     /// Starts fetching the content. What is held already is in `files` and `folders`.
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);

@@ -139,7 +139,7 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
 std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
     auto entry = std::make_shared<Entry>();
     JSONNode job;
-    job["name"] = item.extension.empty() ? item.name : item.name + L"." + ToIString(item.extension);
+    job["name"] = item.fileName();
     job["status"] = "waiting";
     job["canCancel"] = true;
     job["showIndeterminateProgressBar"] = true;

@@ -182,17 +182,20 @@ const std::vector<Plan>& plans() {
 
 }  // namespace
 
-std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status) {
+std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status,
+                                            SampleLineages lineages) {
     std::vector<SampleDesign> samples;
     Open documents;
     for (const Plan& plan : plans()) {
         AssetType* assetType = AssetTypeMgr::get()->assetType(plan.assetType);
         const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
         const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-        const HString lineage = HString("urn:varn.local:lineage:") + plan.id;
+        // A new document has a lineage of its own.
+        if (lineages == SampleLineages::known)
+            document->lineageId(L"urn:varn.local:lineage:" + ToIString(HString(plan.id)));
+        const HString lineage = ToHString(document->lineageId());
         const auto file = folder / toPath((plan.name + type->extension()));
         document->setDocumentNameSilently(plan.name);
-        document->lineageId(ToIString(lineage));
         document->lineageUrl(ToIString(lineage));
         document->url(LinkUtility::lineageURItoVersionURI(ToIString(lineage), 1));
         document->path(ToIString(file));

@@ -10,7 +10,7 @@ namespace Ks {
 struct SampleDesign {
     IString name;
     std::filesystem::path file;
-    /// urn:varn.local:lineage:…, the same in every run, by which designs refer to each other.
+    /// urn:varn.local:lineage:…, by which designs refer to each other.
     HString lineageId;
     /// Positions in the list of the designs it refers to.
     std::vector<std::size_t> references;
@@ -18,8 +18,12 @@ struct SampleDesign {
     HString subType, properties;
 };
 
+/// The first team's samples have the same lineages everywhere, so that scripts can name them.
+enum class SampleLineages { known, own };
+
 /// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it.
 /// A design comes after those it refers to. From any thread.
-std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status);
+std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status,
+                                            SampleLineages lineages = SampleLineages::known);
 
 }  // namespace Ks

@@ -4,6 +4,8 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
+#include <QtCore/QScopeGuard>
+
 #include <pwd.h>
 #include <unistd.h>
 
@@ -35,11 +37,12 @@ void need(const Status& status) {
         throw Refusal(status);
 }
 
-/// Stores the designs that come with the program.
-void addSamples(const HString& folderId, const std::filesystem::path& folder) {
+/// The designs that come with the program, ready to be stored.
+std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, SampleLineages lineages) {
     Status status;
-    const auto designs = makeSampleDesigns(folder, status);
+    const auto designs = makeSampleDesigns(folder, status, lineages);
     need(status);
+    std::list<DesignVersion> versions;
     for (const SampleDesign& design : designs) {
         NewVersion version;
         version.itemId = design.lineageId;
@@ -65,11 +68,30 @@ void addSamples(const HString& folderId, const std::filesystem::path& folder) {
                                           isDrawing ? "DRAWING" : "XREF",
                                           ToHString(designs[other].name)});
         }
-        Version created;
-        DesignVersion whole(version);
-        need(whole.prepare());
-        need(whole.store(folderId, created));
+        need(versions.emplace_back(version).prepare());
     }
+    return versions;
+}
+
+/// Gives a team the project with the samples. `folder` is for their files meanwhile.
+void addSampleProject(const HString& hubId, const std::filesystem::path& folder, SampleLineages lineages) {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    const QScopeGuard cleaner([&] {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder, ignored);
+    });
+    auto versions = sampleVersions(folder, lineages);
+    need(makeChange([&](Change& change) {
+        Project project;
+        need(LocalService::get()->createProject(hubId, "Samples", project));
+        Version created;
+        for (DesignVersion& version : versions)
+            need(version.store(project.rootFolderId, created));
+        // From now on they can only be read.
+        project.kind = "sample";
+        change.db.save(project);
+    }));
 }
 
 }  // namespace
@@ -95,19 +117,17 @@ void LocalService::Data::makeFirstContent() {
         need(service.createFolder(project.rootFolderId, name, folder));
     }
 
-    need(service.createProject(hub.id, "Samples", project));
-    const std::filesystem::path designs = folder / "samples";
-    std::filesystem::remove_all(designs);
-    std::filesystem::create_directories(designs);
-    addSamples(project.rootFolderId, designs);
-    std::filesystem::remove_all(designs);
+    addSampleProject(hub.id, folder / "samples", SampleLineages::known);
+    need(change(
+        [&](Change& change) { change.db.run("INSERT INTO settings VALUES('localUser', ?)", user.id); }));
+}
 
-    need(change([&](Change& change) {
-        // From now on they can only be read.
-        project.kind = "sample";
-        change.db.save(project);
-        change.db.run("INSERT INTO settings VALUES('localUser', ?)", user.id);
-    }));
+Status LocalService::addSamples(const HString& hubId) {
+    // All projects of a personal hub move into a team some day, which has samples already.
+    if (const auto created = hub(hubId); created && created->isPersonal())
+        return {};
+    return data_->guarded(
+        [&] { addSampleProject(hubId, data_->folder / ("samples " + newId()), SampleLineages::own); });
 }
 
 }  // namespace Ks

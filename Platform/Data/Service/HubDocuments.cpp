@@ -88,10 +88,12 @@ HString invitationsDocument(const LocalService& service, bool gateway) {
 Status createHub(const JSONRef& wanted, Hub& created) {
     LocalService* const service = LocalService::get();
     const HString edition = wanted["edition"].asHString("business");
-    const Status status = service->createHub(
+    Status status = service->createHub(
         wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition, created);
     Project project;
-    return status.isError() ? status : service->createProject(created.id, "My First Project", project);
+    if (status.isOk())
+        status += service->createProject(created.id, "My First Project", project);
+    return status.isOk() ? service->addSamples(created.id) : status;
 }
 
 HString createdHubDocument(const Hub& hub) {

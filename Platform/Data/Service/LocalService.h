@@ -50,6 +50,8 @@ public:
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);
+    /// Gives a new team a project with the designs that come with the program.
+    Status addSamples(const HString& hubId);
     Status saveHub(const Store::Hub& hub);
     std::vector<Store::Member> members(const HString& placeId) const;
     Status setMember(const HString& placeId, const Store::Member& member);
@@ -146,6 +148,8 @@ public:
     bool isLocked(const HString& itemId) const;
     Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
+    /// Those of others into a hub or its projects, while nobody has answered them.
+    std::vector<Store::Invitation> openInvitations(const HString& hubId) const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);
 

@@ -218,6 +218,12 @@ std::vector<Invitation> LocalService::invitations() const {
     });
 }
 
+std::vector<Invitation> LocalService::openInvitations(const HString& hubId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Invitation>("WHERE hub = ? AND status = 'PENDING' ORDER BY created", hubId);
+    });
+}
+
 Status LocalService::invite(Invitation& invitation) {
     return data_->change([&](Change& change) {
         const HString place = invitation.projectId.empty() ? invitation.hubId : invitation.projectId;

@@ -107,7 +107,7 @@ void UploadShutdownDialog::refresh() {
     std::vector<Ks::IString> names;
     if (const auto* store = Ks::CloudService::CloudFileStore::get()) {
         for (const auto& item : store->getAllQueuedFiles())
-            names.push_back(item.name);
+            names.push_back(item.fileName());
     }
     entries(names);
     if (names.empty())

@@ -517,6 +517,11 @@ void Menus::fill(QMenu* menu, InputControl* control) {
     if (auto* list = dynamic_cast<ListControl*>(control)) {
         if (list->handler())
             list->handler()->onPrepareList();
+        if (list->needCompact() && !menu->property("compact").toBool()) {
+            menu->setProperty("compact", true);
+            menu->style()->unpolish(menu);
+            menu->style()->polish(menu);
+        }
         for (Info* item : std::vector(list->items())) {
             if (item->key() == ListControl::separatorKey) {
                 menu->addSeparator();

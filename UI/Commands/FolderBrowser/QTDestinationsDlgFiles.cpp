@@ -148,6 +148,9 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
             localizedQString("dlgSaveFileOptions_ExploreInsertImage",
                              "Images uploaded to your project will appear here, or insert one from your "
                              "computer."));
+    if (!isDestination() && m_folderTable->rowCount() == 0)
+        return cleanFolderTable(localizedQString("dlgSaveFileOptions_NothingToChoose",
+                                                 "There is nothing here that you can choose."));
     m_folderFiles = files;
     if (m_customAction)
         m_customAction->acceptedIds.clear();

@@ -333,6 +333,8 @@ private:
     Ks::IString m_creationError;
     /// What the table shows.
     FileColl m_shownFiles;
+    /// They are in the table too, but the service doesn't know them yet.
+    FileColl m_waitingFiles;
     FolderColl m_shownFolders;
     /// The name cells by id. Empty when it has to be made again.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;

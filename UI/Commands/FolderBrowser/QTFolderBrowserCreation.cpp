@@ -210,6 +210,8 @@ void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
         m_projects = hub->groups();
     m_projectsItem->sortChildren(0);
     m_projectTree->scrollTo(item->index(), QAbstractItemView::PositionAtBottom);
+    // Who makes a project wants to go on in it.
+    slotTreeClick(item->index());
 }
 
 // Services for texts.

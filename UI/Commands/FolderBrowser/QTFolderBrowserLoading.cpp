@@ -181,11 +181,17 @@ void QTFolderBrowser::fillFolderContentFromAsync(QString folderId) {
         fillFolderContent(files, folders);
 }
 
-void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl& folders) {
+void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl& folders) {
     if (!m_folderTable)
         return;
     m_bShowingMessage = false;
-    m_shownFiles = files;
+    m_shownFiles = stored;
+    const auto current = m_bShowFiles ? getFolder() : nullptr;
+    m_waitingFiles = current ? current->waitingFiles() : FileColl();
+    std::vector<std::shared_ptr<File>> all(stored.begin(), stored.end());
+    std::ranges::copy_if(m_waitingFiles, std::back_inserter(all),
+                         [&](const auto& file) { return !stored.find(file->id()); });
+    const FileColl files(std::move(all));
     m_shownFolders = folders;
     m_folderTable->setUpdatesEnabled(false);
     // What is known is shown first, and the service's answer later: the user may have chosen in between.

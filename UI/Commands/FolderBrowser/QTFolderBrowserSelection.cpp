@@ -36,8 +36,11 @@ QTFolderBrowser::Files QTFolderBrowser::selectedFiles(bool warn) const {
     for (const QTableWidgetItem* item : m_folderTable->selectedItems()) {
         if (item->column() != 0)
             continue;
-        const QString id = item->data(folderItemIdRole()).toString();
-        if (const auto file = Browser::get()->getCachedFileById(id.toStdString()))
+        const Ks::HString id = item->data(folderItemIdRole()).toString().toStdString();
+        auto file = Browser::get()->getCachedFileById(id);
+        if (!file)
+            file = m_waitingFiles.find(id);
+        if (file)
             files.push_back(file);
         else if (warn && !isFolder(item->row()))
             warnOfMissingFile(item->text());

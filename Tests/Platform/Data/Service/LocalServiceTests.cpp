@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Data/Service/HubDocuments.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -192,6 +193,24 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     const LocalServiceActor actor(robin.id);
     ASSERT_TRUE(service.joinProject(commons.id).isOk());
     EXPECT_NE(service.role(commons.id), Store::Role::none) << "who was sent away may come back";
+}
+
+TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {
+    std::set<HString> lineages;
+    for (const char* name : {"North", "South"}) {
+        Store::Hub team;
+        ASSERT_TRUE(Store::createHub(JSONNode(R"({"name": ")" + HString(name) + R"("})"), team).isOk());
+        const auto projects = service.projects(team.id);
+        ASSERT_EQ(projects.size(), 2u);
+        ASSERT_TRUE(projects[1].isSample());
+        const auto samples = service.items(projects[1].rootFolderId);
+        ASSERT_FALSE(samples.empty());
+        for (const Store::Item& sample : samples) {
+            EXPECT_TRUE(lineages.insert(sample.id).second);
+            for (const Store::Reference& reference : service.references(sample.tipVersionId()))
+                EXPECT_EQ(service.item(reference.toItemId)->projectId, projects[1].id);
+        }
+    }
 }
 
 TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {

@@ -163,8 +163,6 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });
-    Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
-    picker.click("Tower");
     Tests::waitUntil([&] { return picker.crumbs() == "Tower"; });
 }
 

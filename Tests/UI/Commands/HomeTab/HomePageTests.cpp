@@ -392,8 +392,11 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     answerDialog("Gearbox");
     page->expect("texts('[aria-selected=true] .name')", "Gearbox");
 
+    Store::Invitation invitation{.hubId = service.hubs().at(0).id, .email = "kim@varn.local"};
+    ASSERT_TRUE(service.invite(invitation).isOk());
     choose("Gearbox", "Members and permissions");
     page->see("dialog li", "Robin Berg");
+    page->see("dialog li .caption", "Invited");
     page->value("((e) => (e.value = 'VIEWER', e.dispatchEvent(new Event('change'))))(find('dialog select'))");
     page->click("dialog .main");
     page->expect("!find('dialog')");

@@ -107,6 +107,8 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     saveNewDesign(L"Hinge");
     EXPECT_EQ(first()["name"].asHString(), "Hinge");
     EXPECT_TRUE(first()["savedOffline"].asBool());
+    const auto folder = Browser::get()->getCachedFolderById(first()["parentId"].asHString());
+    EXPECT_EQ(folder->waitingFiles().count(), 1u) << "dialogs list it too";
     EXPECT_FALSE(
         page.call("canLeaveProject", object({{"projectId", ownProject().id}}))["canLeaveProject"].asBool(
             true));

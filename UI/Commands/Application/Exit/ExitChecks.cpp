@@ -185,8 +185,7 @@ bool ExitApplicationCmdDef::closeChangedDocuments() {
 }
 
 bool ExitApplicationCmdDef::closeAutomatedDrawings() {
-    const auto drawings = openDocuments(Kind::automated);
-    if (drawings.empty())
+    if (openDocuments(Kind::automated).empty())
         return true;
     if (!confirm(
             {"AppClose_AutomationIncompleteText",
@@ -196,6 +195,10 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
+    // A drawing that was finished meanwhile is a changed document like any other.
+    if (!closeChangedDocuments())
+        return false;
+    const auto drawings = openDocuments(Kind::automated);
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
         drawing->markChange(0);

@@ -4,7 +4,9 @@
 #include "Platform/Base/Python.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Windows/QTTextCommandControl.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -24,10 +26,16 @@ private:
 
 void runScript(const Ks::IString& path) {
     Ks::Status status;
+    Ks::IString printed;
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status);
+        printed = Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status);
+    }
+    if (!printed.empty()) {
+        QTTextCommandControl::writeOutput(Ks::toQString(printed).trimmed().toStdWString());
+        CommandMgr::get()->executeCommand(L"ShowTextCommandsCommand",
+                                          CommandContext::activeContext(CommandContext::programCode));
     }
     if (status.isError())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));

@@ -243,15 +243,23 @@ bool closingIsFine() {
         return false;
     if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
         return false;
-    const auto answer =
-        Handler::notifyClosingDirtyDocuments(hubDocuments(false), hubSwitchDirtyDocumentMessage);
-    if (answer == Handler::keepOpen || answer == Handler::saveFailed)
+    const auto mayClose = [](const std::set<Ks::Document*>& documents) {
+        const auto answer = Handler::notifyClosingDirtyDocuments(documents, hubSwitchDirtyDocumentMessage);
+        return answer != Handler::keepOpen && answer != Handler::saveFailed;
+    };
+    if (!mayClose(hubDocuments(false)))
         return false;
-    const auto drawings = hubDocuments(true);
-    if (drawings.empty())
+    const auto unfinished = hubDocuments(true);
+    if (unfinished.empty())
         return true;
     if (!confirmSwitchDuringAutomation())
         return false;
+    // A drawing that was finished meanwhile is a design like any other.
+    auto finished = hubDocuments(false);
+    std::erase_if(finished, [&](Ks::Document* document) { return !unfinished.contains(document); });
+    if (!finished.empty() && !mayClose(finished))
+        return false;
+    const auto drawings = hubDocuments(true);
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
         drawing->markChange(0);

@@ -314,9 +314,12 @@ void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
     if (saveAsLatest_)
         status.addWarning(
             localizedString("SaveAsLatestCancelledByUser", "Save As Latest was cancelled by the user."));
-    if (isSet(commandContext(), Args::isForceSave()))
-        status.addError(
-            localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
+    if (!isSet(commandContext(), Args::isForceSave()))
+        return;
+    status.addError(
+        localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
+    // For the caller: the user knows what he has cancelled.
+    status.reported(true);
 }
 
 bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {

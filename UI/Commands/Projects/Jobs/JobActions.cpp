@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
@@ -99,9 +100,8 @@ AfterJobAction showFile(const Ks::IString& location) {
         return refuse(
             "jobstatusfilenotfound",
             "The selected file cannot be found. \nIt may have been moved or deleted after job completion.");
-    return Ks::OS::openFile(Ks::toPath(location).parent_path())
-               ? stay
-               : refuse("JobFolderNotOpened", "No program on this computer can show the folder.");
+    openFile(Ks::toPath(location).parent_path());
+    return stay;
 }
 
 void openReportFile(const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::File>& file) {

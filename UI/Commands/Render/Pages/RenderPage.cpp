@@ -7,6 +7,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -178,10 +179,20 @@ void RenderDialogPage::showDialog(const char* name, const Ks::IString& title, QS
         resizeDialog(size);
         load();
         dialog_->show();
+        SessionEventSource::get()->subscribe(this);
     }
     dialog_->raise();
     dialog_->activateWindow();
     browser_->setFocus();
+}
+
+/// The dialog belongs to the designs, and waits while the home tab is shown.
+void RenderDialogPage::makeRoomForHomeTab() {
+    // Whether it will be is known when the change is over.
+    if (dialog_)
+        QTimer::singleShot(0, dialog_, [dialog = dialog_.data()] {
+            dialog->setVisible(!HomeTabSelectionUtility::isHomeTabShown());
+        });
 }
 
 void RenderDialogPage::resizeDialog(QSize size) {
@@ -210,6 +221,7 @@ void RenderDialogPage::tearDown() {
     modalDepth_ = 0;
     browser_.reset();
     if (QDialog* const dialog = std::exchange(dialog_, nullptr)) {
+        SessionEventSource::get()->unsubscribe(this);
         dialog->hide();
         // A file dialog over it may still be open.
         dialog->deleteLater();

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
+#include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/IWebBrowserObserver.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -74,7 +75,7 @@ private:
 };
 
 /// A render page in a window of its own, which doesn't block the application.
-class RenderDialogPage : public RenderPage {
+class RenderDialogPage : public RenderPage, private SessionEventSite {
 public:
     ~RenderDialogPage() override { RenderDialogPage::tearDown(); }
     SingleTabBrowser* browser() const override { return dialog_ ? browser_.get() : nullptr; }
@@ -93,6 +94,9 @@ protected:
     bool isClosing_ = false;
 
 private:
+    void sessionDeactivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
+    void sessionPostActivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
+    void makeRoomForHomeTab();
     void resizeDialog(QSize size);
 
     std::unique_ptr<SingleTabBrowser> browser_;

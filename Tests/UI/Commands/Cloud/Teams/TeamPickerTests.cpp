@@ -65,7 +65,7 @@ TEST_F(Teams, ANewUserMakesATeamOrJoinsOne) {
                   page.click("button", "Create Team");
               }),
               "https://muller-sohne.varn.local");
-    EXPECT_EQ(service.projects("muller-sohne").size(), 1u);
+    EXPECT_EQ(service.projects("muller-sohne").size(), 2u);
     run(L"Store.Colleague invite");
     EXPECT_EQ(choose([](auto& page) { page.click("li button", "Join"); }), "https://berg-design.varn.local");
     EXPECT_EQ(choose([](auto& page) { page.click("#leave", "Sign Out"); }), "");
@@ -207,7 +207,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     page->expect("texts('li')", "Project 1|Project 2");
     page->click("button", "Continue");
     expectHub("workshop");
-    waitUntil([&] { return service.projects("workshop").size() == 3; });
+    waitUntil([&] { return service.projects("workshop").size() == 4; });
     waitUntil([] {
         const auto jobs = JobManager::Manager::get()->jobsOfType(JobManager::Job::ProjectTransfer);
         return std::ranges::count(jobs, "complete", &JobManager::Job::status) == 2;

@@ -82,7 +82,7 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     next("OK");
     EXPECT_EQ(wizard->result(), QDialog::Accepted);
     EXPECT_EQ(wizard->transferredProjects().size(), 2u);
-    EXPECT_EQ(service.projects("my-first-team").size(), 2u);
+    EXPECT_EQ(service.projects("my-first-team").size(), 3u);
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
     waitUntil([&] { return service.versions(bracket).size() == 2; });
     EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
@@ -166,7 +166,7 @@ TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
     waitUntil([] {
         return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local";
     });
-    EXPECT_EQ(service.projects("my-first-team").size(), 1u) << "there is nothing to begin in";
+    EXPECT_EQ(service.projects("my-first-team").size(), 2u) << "there is nothing to begin in";
 }
 
 }  // namespace

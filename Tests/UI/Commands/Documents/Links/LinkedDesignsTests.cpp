@@ -15,6 +15,7 @@
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 using namespace Ks;
@@ -183,6 +184,23 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     Tests::waitUntil([&] { return job()->complete(); });
     EXPECT_EQ(root(shown())->children().size(), 4u);
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
+}
+
+TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
+    struct Finish : Ku::MessageBoxEventSite {
+        Finish() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent&) override {
+            shown()->setCustomFlag("IsAutomatedDrawing", {});
+        }
+    };
+    design("Block");
+    run("KuCommands.AutomatedDrawingCmd");
+    Document* const drawing = shown();
+    drawing->markChange(0);
+    const Finish finish;
+    Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
+    EXPECT_EQ(shown(), drawing);
 }
 
 TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
