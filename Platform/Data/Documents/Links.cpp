@@ -91,18 +91,23 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
         links_.erase(name);
     // A transaction announces all its changes at its end.
     if (document_->isOpen() && !document_->transactionMgr()->currentTransaction())
-        announce(name);
+        announce({name});
 }
 
-void LinkMgr::announce(const IString& name) const {
+void LinkMgr::announce(const std::set<IString>& names) const {
+    // Whoever hears of it looks at all links, so once is enough.
+    const auto there = std::size_t(
+        std::ranges::count_if(names, [this](const IString& name) { return links_.contains(name); }));
     AssetEvent event(document_->activeAsset(), Event::after);
-    links_.contains(name) ? AssetEventSource::get()->fireAssetRefAdded(event)
-                          : AssetEventSource::get()->fireAssetRefDeleted(event);
+    if (there > 0)
+        AssetEventSource::get()->fireAssetRefAdded(event);
+    if (there < names.size())
+        AssetEventSource::get()->fireAssetRefDeleted(event);
 }
 
-void LinkMgr::announce(std::int64_t changeNumber) const {
+IString LinkMgr::nameOfChanged(std::int64_t changeNumber) const {
     const auto& [before, after] = changes_.at(std::size_t(changeNumber));
-    announce((after ? after : before)->name());
+    return (after ? after : before)->name();
 }
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {

@@ -74,14 +74,14 @@ public:
 
     /// Undoes or redoes a change that a transaction has recorded as this property of the root instance.
     void replay(std::int64_t changeNumber, bool forward);
-    /// Tells everybody that the link of such a change has come or gone.
-    void announce(std::int64_t changeNumber) const;
+    IString nameOfChanged(std::int64_t changeNumber) const;
+    /// Tells everybody that these links have come or gone.
+    void announce(const std::set<IString>& names) const;
     static constexpr char changeProperty[] = "linkChange";
 
 private:
     /// Null removes the link. Inside a transaction the change can be undone.
     void change(const IString& name, const std::shared_ptr<LinkInfo>& link);
-    void announce(const IString& name) const;
 
     struct LinkChange {
         std::shared_ptr<LinkInfo> before, after;

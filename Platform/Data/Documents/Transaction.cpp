@@ -216,11 +216,14 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
         }
         AssetEventSource::get()->fireEntitiesChanged(event);
     }
+    const LinkMgr& links = *document_->linkMgr();
+    std::set<IString> changedLinks;
     for (const auto& edit : edits) {
         const auto* const number = std::get_if<std::int64_t>(&edit.after);
         if (number && edit.key == LinkMgr::changeProperty)
-            document_->linkMgr()->announce(*number);
+            changedLinks.insert(links.nameOfChanged(*number));
     }
+    links.announce(changedLinks);
 }
 
 }  // namespace Ks
