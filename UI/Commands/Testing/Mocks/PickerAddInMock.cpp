@@ -1,6 +1,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Objects.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 
 namespace Ku::Commands {
 
@@ -28,9 +29,18 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
         return {0, address + L" " + region};
     }
     Ks::IString answer;
+    const auto add = [&](const Ks::IString& line) { answer += (answer.empty() ? L"" : L"\n") + line; };
+    if (parameters.hasFlag("insert")) {
+        bool isLocal = false;
+        std::vector<Ks::IString> paths;
+        CloudBrowserUtilities::getFileNamesToInsert(L"Insert Designs", isLocal, true, true, nullptr,
+                                                    L"Designs (*.v3d)", paths);
+        std::ranges::for_each(paths, add);
+        return {0, answer};
+    }
     const auto name = [&](const std::shared_ptr<File>& file) {
         if (file)
-            answer += (answer.empty() ? L"" : L"\n") + Ks::ToIString(file->name());
+            add(Ks::ToIString(file->name()));
     };
     if (parameters.parameters() == 0) {
         bool isLocal = false, wantsCopy = false;
@@ -48,8 +58,8 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
 const Ks::TextCommandFunction addInText{
     "Store", "PickerAddIn",
     "[button] Plays another add-in that lets the user choose files for a button of its own, or else one file "
-    "that it may copy. /leave asks whether the active design may be left, /team for the address and region "
-    "of the user's team.",
+    "that it may copy. /insert brings the chosen designs to this computer. /leave asks whether the active "
+    "design may be left, /team for the address and region of the user's team.",
     "%s", play};
 
 }  // namespace
