@@ -746,8 +746,11 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
     auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
     if (item.target == QueueItem::Target::newItem)
         return questions.openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
-    const auto project = LocalService::get()->project(item.projectId);
-    const IString projectName = project ? ToIString(project->name) : IString();
+    // The root folder still has the project's name when the project is deleted.
+    auto folder = LocalService::get()->folder(item.parentFolderUrn);
+    while (folder && !folder->parentId.empty())
+        folder = LocalService::get()->folder(folder->parentId);
+    const IString projectName = folder ? ToIString(folder->name) : IString();
     if (questions.showUploadPermissionDeniedDialog(
             {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)}))
         cancel(item.id);
