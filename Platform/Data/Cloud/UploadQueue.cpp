@@ -725,18 +725,22 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         UploadNews::isStuck(item, status);
     if (again)
         return;
-    Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
+    Application::get()->tasks()->add([this, entry, asks] { settle(entry, asks); }, "Refused design");
     if (asks)
         return;
     UploadNews::isRefused(item, status);
 }
 
 /// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
-void UploadQueue::settle(const QueueItem& item, bool asks) {
+void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
+    QueueItem item;
     {
         std::lock_guard lock(mutex_);
-        if (const auto found = find(item.id); found != entries_.end())
-            (*found)->item.state = QueueItem::State::failed;
+        // Cancelled, or tried again since, as after a new sign-in: then that attempt has its own outcome.
+        if (std::ranges::find(entries_, entry) == entries_.end())
+            return;
+        entry->item.state = QueueItem::State::failed;
+        item = entry->item;
     }
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
     announceProgress();

@@ -80,7 +80,7 @@ private:
     void holdBack(const QueueItem& item, const Status& status);
     void refused(const QueueItem& item, const Status& status);
     /// What becomes of a refused design. The user decides when a missing permission is the reason.
-    void settle(const QueueItem& item, bool asks);
+    void settle(const std::shared_ptr<Entry>& entry, bool asks);
     std::shared_ptr<Entry> entryOf(QueueItem item);
     void list() const;
     void announceProgress(int arrived = 0);
