@@ -288,7 +288,7 @@ std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
 }
 
 bool UploadQueue::canMove() const {
-    return !paused_ && !userId_.empty() && !OfflineFileCache::get()->isOffline();
+    return !paused_ && !userId_.empty() && OfflineFileCache::get()->isOnline();
 }
 
 bool UploadQueue::isMoving() const {
