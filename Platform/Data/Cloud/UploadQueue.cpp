@@ -36,9 +36,10 @@ constexpr int attemptsUntilStuck = 3;
 
 /// Whether it makes sense to try the same upload again.
 bool isPassing(const Status& status) {
-    static const HString lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED", "LIMIT"};
+    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED",
+                                              "LIMIT"};
     return std::none_of(std::begin(lasting), std::end(lasting),
-                        [&](const HString& code) { return status.matchingError(code); });
+                        [&](const char* code) { return status.matchingError(code); });
 }
 
 /// The user still has the file, so an import ends where a save has to wait.

@@ -97,7 +97,8 @@ public:
     /// Adds a record, or changes the one with the same key, which is the first column.
     template <class Record>
     void save(const Record& record) {
-        static const HString sql = upsert(Table<Record>::name, Table<Record>::columns);
+        // Never destroyed, since uploads may still save while the program ends.
+        static const auto& sql = *new HString(upsert(Table<Record>::name, Table<Record>::columns));
         std::apply([&](const auto&... field) { run(sql, field...); },
                    Table<Record>::fields(const_cast<Record&>(record)));
     }

@@ -119,8 +119,9 @@ IString Job::text(const char* key) const {
 }
 
 bool Job::complete() const {
-    static const std::set<HString> ends{"complete", "cancelled", "failed", "aborted", "error"};
-    return ends.contains(status());
+    // Uploads still ask while the program ends, so nothing here may need a destructor.
+    static constexpr std::string_view ends[] = {"complete", "cancelled", "failed", "aborted", "error"};
+    return std::ranges::find(ends, status()) != std::end(ends);
 }
 
 void Job::cancelling(bool value) {
