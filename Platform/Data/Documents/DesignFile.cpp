@@ -388,7 +388,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         for (const auto& [segment, entities] : segments)
             root->addPart(folder + "/" + segment->name() + ".json", print({{"entities", entities}}));
         const HString preview = folder + "/Previews/small.png";
-        // It reaches its file through a library that exceptions can't pass.
+        // A design is better saved without its picture than not at all.
         const auto draw = [&asset, preview]() -> HString {
             try {
                 return previewOf(asset, preview);
