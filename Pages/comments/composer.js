@@ -28,7 +28,7 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
         "aria-label": placeholder,
         rows: 3,
         maxLength: 10000,
-        oninput: () => (write(draft, field.value), enable()),
+        oninput: () => (write(draft, { text: field.value }), enable()),
         onkeydown: (event) => void (event.key === "Enter" && event.ctrlKey && post(event)),
     });
     const main = make("button", { className: "main", title: "Ctrl+Enter" }, text("Post"));
@@ -65,13 +65,16 @@ let picking = "";
 const stopPicking = () => picking && call("Comments.cancelCommentInteractiveCmd");
 
 function change(values) {
-    if (app.design) Object.assign(draftFor(app.design), values).changed?.();
+    if (!app.design) return;
+    const draft = draftFor(app.design);
+    write(draft, values);
+    draft.changed?.();
 }
 
 async function attach(message) {
     const draft = draftFor(app.design);
     const picture = await call(message);
-    if (picture.imageData) Object.assign(draft, { picture }).changed();
+    if (picture.imageData) (write(draft, { picture }), draft.changed());
     // Without a choice the answer is an empty object.
     else if (!picture) notify(text("The picture can't be read."), { level: "error" });
 }

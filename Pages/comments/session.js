@@ -23,26 +23,25 @@ export const run = (id, args) => call("run", { id, arguments: args });
 
 const drafts = new Map();
 
+const kept = (id) => JSON.parse(sessionStorage.getItem(id) ?? "{}");
+
 /**
- * What the user is writing to a design or a comment: `{ text, picture, link, status, failure }`. The text outlasts
- * the page, which is replaced while the user is offline.
+ * What the user is writing to a design or a comment: `{ text, picture, link, status, failure }`. Text and picture
+ * outlast the page, which is replaced while the user is offline.
  */
 export function draftFor(id) {
-    if (!drafts.has(id)) drafts.set(id, { id, text: sessionStorage.getItem(id) ?? "" });
+    if (!drafts.has(id)) drafts.set(id, { id, text: "", ...kept(id) });
     return drafts.get(id);
 }
 
-export const hasDraft = (id) => Boolean(drafts.get(id)?.text ?? sessionStorage.getItem(id));
+export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
-export function write(draft, words) {
-    draft.text = words;
-    words ? sessionStorage.setItem(draft.id, words) : sessionStorage.removeItem(draft.id);
+export function write(draft, values) {
+    const { id, text, picture } = Object.assign(draft, values);
+    text || picture ? sessionStorage.setItem(id, JSON.stringify({ text, picture })) : sessionStorage.removeItem(id);
 }
 
-export function discard(draft) {
-    write(draft, "");
-    draft.picture = draft.link = draft.failure = undefined;
-}
+export const discard = (draft) => write(draft, { text: "", picture: undefined, link: undefined, failure: undefined });
 
 // ---- sending
 

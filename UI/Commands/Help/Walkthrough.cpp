@@ -7,6 +7,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Web/WebBrowser.h"
+#include "UI/Client/Windows/Shell.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -160,7 +161,7 @@ bool WalkthroughMgr::start() {
     }
     if (!hasSteps)
         return false;
-    delete running_;
+    stop();
     QObject::connect(tour.get(), &QDialog::finished, tour.get(), &QObject::deleteLater);
     tour->showCoachMarks(false);
     tour->activateWindow();
@@ -170,6 +171,10 @@ bool WalkthroughMgr::start() {
             client->script_.send("walkthroughStarted", "{}");
     }
     return true;
+}
+
+void WalkthroughMgr::stop() {
+    delete running_;
 }
 
 void WalkthroughMgr::clearCache() {
@@ -183,7 +188,7 @@ void WalkthroughMgr::clearShownWalkthroughs() {
 
 namespace Commands {
 
-class WalkthroughCmdDef : public SimpleCommand, EnvironmentEventSite {
+class WalkthroughCmdDef : public SimpleCommand, EnvironmentEventSite, ShellEventSite {
 public:
     WalkthroughCmdDef()
         : SimpleCommand(
@@ -194,6 +199,7 @@ public:
                .applies = canStart,
                .run = [] { WalkthroughMgr::get()->startForEnvironment({}, true, userLanguage()); }}) {
         EnvironmentEventSource::get()->subscribe(this);
+        ShellEventSource::get()->subscribe(this);
     }
 
 private:
@@ -207,6 +213,9 @@ private:
             Ks::Application::get()->idleTasks()->add(
                 [] { WalkthroughMgr::get()->startForEnvironment({}, false, userLanguage()); }, "Walkthrough");
     }
+    // Its hints would point at controls that are gone.
+    void environmentDeactivated(EnvironmentEvent&) override { WalkthroughMgr::get()->stop(); }
+    void shellDeactivated(ShellEvent&) override { WalkthroughMgr::get()->stop(); }
 };
 KU_ADDIN_MEMBER(WalkthroughCmdDef);
 

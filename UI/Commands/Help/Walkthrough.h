@@ -69,6 +69,7 @@ public:
     void prepare(const Ks::HString& configuration, const Ks::IString& language);
     /// Shows what was prepared. Returns false when no step has anything to point at.
     bool start();
+    void stop();
     /// Forgets which workspaces have a walkthrough, and what was prepared.
     void clearCache();
     void clearShownWalkthroughs();

@@ -310,6 +310,9 @@ bool QTCoachMarkContainer::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::Move) {
         const auto* moved = static_cast<QMoveEvent*>(event);
         move(pos() + moved->pos() - moved->oldPos());
+    } else if (event->type() == QEvent::Resize && isVisible()) {
+        // What the hints point at is somewhere else now.
+        reject();
     }
     return QDialog::eventFilter(watched, event);
 }

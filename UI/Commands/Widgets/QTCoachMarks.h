@@ -62,7 +62,7 @@ public Q_SLOTS:
     void reject() override;
 
 protected:
-    /// Follows the window when it moves.
+    /// Follows the window when it moves, and ends when its size changes.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

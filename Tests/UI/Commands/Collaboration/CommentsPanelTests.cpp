@@ -150,6 +150,9 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->see(".status", "could not be saved");
     EXPECT_TRUE(service.comments(lineage).empty());
 
+    page->click("[name=picture]");
+    page->click("button", "Add Screenshot");
+    page->see(".preview");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page->see(".state", "offline mode");
     run("Store.Answers good");
@@ -157,7 +160,7 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     waitForUploads();
     page->expect("find('textarea')?.value", "Keep me");
     page->click(".writing .main");
-    page->expect("texts('article .body')", "Keep me");
+    page->expect("texts('article .body') + all('article .picture').length", "Keep me1");
 
     page->click("article .text", "Reply");
     post(*page, "Done", "article");

@@ -3,6 +3,8 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
 #include "Tests/UI/Commands/Help/HelpSession.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Help/Manual.h"
 #include "UI/Commands/Help/Walkthrough.h"
@@ -201,6 +203,22 @@ TEST_F(Help, a_walkthrough_points_at_the_controls_that_are_there_and_starts_by_i
     start(L"ProductTourGuideCommand");
     EXPECT_THAT(steps(), testing::Contains("The assistant"));
     EXPECT_FALSE(Ku::WalkthroughMgr::configuration(L"../../Guide/insights"));
+}
+
+TEST_F(Help, a_walkthrough_ends_when_its_controls_move_or_go) {
+    const std::function<void()> changes[] = {
+        [] { Ku::Utility::UI::topLevelWidget()->resize(900, 600); },
+        [] {
+            Ku::SessionMgr::get()->activeAssetSession()->activateEnvironment(
+                Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
+        },
+        [] { start(L"ShowVeltraHomeCmd"); }};
+    for (const auto& change : changes) {
+        start(L"WalkthroughCommand");
+        EXPECT_TRUE(widget<QDialog>("coachMarks"));
+        change();
+        Tests::waitUntil([] { return !widget<QDialog>("coachMarks"); });
+    }
 }
 
 }  // namespace
