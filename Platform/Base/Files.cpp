@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
@@ -114,20 +115,9 @@ Status writeFile(const fs::path& file, const std::function<Status(const fs::path
 
 Status writeFile(const fs::path& file, std::string_view content) {
     return writeFile(file, [&](const fs::path& beside) -> Status {
-        const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-        if (handle < 0)
-            return failure(file, errno);
-        std::string_view left = content;
-        int code = 0;
-        while (!left.empty() && code == 0) {
-            const ssize_t written = ::write(handle, left.data(), left.size());
-            if (written >= 0)
-                left.remove_prefix(std::size_t(written));
-            else if (errno != EINTR)
-                code = errno;
-        }
-        ::close(handle);
-        return code ? failure(file, code) : Status();
+        OutputFile output(beside, O_TRUNC);
+        output.write(content, 0);
+        return output.finish() ? failure(file, output.error()) : Status();
     });
 }
 

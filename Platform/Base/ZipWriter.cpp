@@ -3,7 +3,6 @@
 #include "Platform/Base/LongWork.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 namespace Ks {
 
@@ -50,13 +49,7 @@ void describe(Record& record, bool isLarge, std::uint16_t method, const ZipWrite
 ZipWriter::ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize)
     : progress_(Progress::current()),
       expectedSize_(std::max<std::uint64_t>(expectedSize, 1)),
-      handle_(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644)),
-      error_(handle_ < 0 ? errno : 0) {}
-
-ZipWriter::~ZipWriter() {
-    if (handle_ >= 0)
-        ::close(handle_);
-}
+      file_(file, O_TRUNC) {}
 
 std::string ZipWriter::headerOf(const Entry& entry) const {
     Record header(0x04034b50);
@@ -68,28 +61,28 @@ std::string ZipWriter::headerOf(const Entry& entry) const {
 }
 
 void ZipWriter::begin(const std::string& name, Method method, std::uint64_t size) {
-    entries_.push_back({name, method, end_, 0, size > nearlyLargest, {}});
-    put(headerOf(entries_.back()), end_);
+    entries_.push_back({name, method, file_.size(), 0, size > nearlyLargest, {}});
+    put(headerOf(entries_.back()), file_.size());
 }
 
 void ZipWriter::write(std::string_view bytes) {
     entries_.back().packedSize += bytes.size();
     // Small enough to be cancelled soon.
     constexpr std::size_t blockSize = 512 << 10;
-    for (; !bytes.empty() && error_ == 0; bytes.remove_prefix(std::min(bytes.size(), blockSize)))
-        put(bytes.substr(0, blockSize), end_);
+    for (; !bytes.empty() && error() == 0; bytes.remove_prefix(std::min(bytes.size(), blockSize)))
+        put(bytes.substr(0, blockSize), file_.size());
 }
 
 void ZipWriter::end(const Content& content) {
     Entry& entry = entries_.back();
     entry.content = content;
-    if (!entry.isLarge && std::max(content.size, entry.packedSize) > largest && error_ == 0)
-        error_ = EFBIG;  // the content grew while it was read
+    if (!entry.isLarge && std::max(content.size, entry.packedSize) > largest && error() == 0)
+        fail(EFBIG);  // the content grew while it was read
     put(headerOf(entry), entry.at);
 }
 
 int ZipWriter::finish() {
-    const std::uint64_t start = end_;
+    const std::uint64_t start = file_.size();
     std::string list;
     for (const Entry& entry : entries_) {
         const bool isFar = entry.at >= largest, isFolder = entry.name.ends_with('/');
@@ -124,28 +117,18 @@ int ZipWriter::finish() {
     Record record(0x06054b50);
     record.add<2>(0).add<2>(0).add<2>(shownCount).add<2>(shownCount);
     record.add<4>(listSize).add<4>(isLarge ? largest : start).add<2>(0);
-    put(list + record.text(), end_);
-    return error_;
+    put(list + record.text(), file_.size());
+    file_.finish();
+    return error();
 }
 
 void ZipWriter::put(std::string_view bytes, std::uint64_t at) {
-    if (error_ == 0 && progress_.isCancelled())
-        error_ = ECANCELED;
-    while (!bytes.empty() && error_ == 0) {
-        const ssize_t written = ::pwrite(handle_, bytes.data(), bytes.size(), off_t(at));
-        if (written < 0 && errno != EINTR)
-            error_ = errno;
-        const auto count = std::size_t(std::max<ssize_t>(written, 0));
-        bytes.remove_prefix(count);
-        at += count;
-    }
-    end_ = std::max(end_, at);
-    constexpr std::uint64_t sendSize = 4 << 20;
-    if (const auto whole = end_ / sendSize * sendSize; whole > sent_) {
-        ::sync_file_range(handle_, off_t(sent_), off_t(whole - sent_), SYNC_FILE_RANGE_WRITE);
-        sent_ = whole;
-        progress_.report(std::min(1.0, double(end_) / double(expectedSize_)));
-    }
+    if (progress_.isCancelled())
+        fail(ECANCELED);
+    if (error() != 0)
+        return;
+    file_.write(bytes, at);
+    progress_.report(std::min(1.0, double(file_.size()) / double(expectedSize_)));
 }
 
 }  // namespace Ks

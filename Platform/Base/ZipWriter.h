@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/OutputFile.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <string>
@@ -10,9 +12,8 @@ namespace Ks {
 
 class Progress;
 
-/// Writes a zip file from its beginning to its end. Nothing is flushed, but the bytes start on their way to
-/// the disk at once, so that a flush afterwards finds little left to do. Reports to the thread's progress,
-/// and fails when that is cancelled. After a failure the rest does nothing.
+/// Writes a zip file from its beginning to its end. Reports to the thread's progress, and fails when that is
+/// cancelled. After a failure the rest does nothing.
 class ZipWriter {
 public:
     /// How the bytes of an entry are packed.
@@ -24,9 +25,6 @@ public:
     };
 
     ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize);
-    ~ZipWriter();
-    ZipWriter(const ZipWriter&) = delete;
-    ZipWriter& operator=(const ZipWriter&) = delete;
 
     /// Begins an entry of about this size. Names of folders end with "/".
     void begin(const std::string& name, Method method, std::uint64_t size);
@@ -36,9 +34,9 @@ public:
 
     /// Lists the entries. Returns the system's code for what went wrong, or 0.
     int finish();
-    int error() const { return error_; }
+    int error() const { return error_ ? error_ : file_.error(); }
     /// The content of the entry can't be had.
-    void fail(int code) { error_ = error_ ? error_ : code; }
+    void fail(int code) { error_ = error() ? error() : code; }
 
 private:
     struct Entry {
@@ -54,11 +52,9 @@ private:
 
     Progress& progress_;
     const std::uint64_t expectedSize_;
-    const int handle_;
+    OutputFile file_;
     int error_ = 0;
     std::vector<Entry> entries_;
-    /// Where the file ends, and up to where it is on its way to the disk.
-    std::uint64_t end_ = 0, sent_ = 0;
 };
 
 }  // namespace Ks

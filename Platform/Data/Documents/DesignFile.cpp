@@ -22,6 +22,8 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include <sys/file.h>
+#include <tbb/info.h>
+#include <tbb/task_arena.h>
 #include <unistd.h>
 #include <nlohmann/json.hpp>
 
@@ -345,7 +347,12 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
         LongWork::run(
             text("SavingDesign", "Saving ") + document.displayName(),
             [&](Progress&) { saved = save(*package, status, document.isCloud()); },
-            [&] { std::ranges::for_each(drawings, [](auto& draw) { draw(); }); });
+            [&] {
+                // One processor is left to the thread that writes.
+                tbb::task_arena(std::max(1, tbb::info::default_concurrency() - 1)).execute([&] {
+                    std::ranges::for_each(drawings, [](auto& draw) { draw(); });
+                });
+            });
         if (!saved || document.changeCount() == changes)
             return saved;
     }

@@ -3,6 +3,10 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/Components.h"
 
+#include <tbb/blocked_range.h>
+#include <tbb/parallel_reduce.h>
+#include <tbb/task_arena.h>
+
 namespace Ks {
 
 /// `above` holds the components on the way here, so that a circle of references ends.
@@ -27,17 +31,30 @@ static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
 }
 
 BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
+    using Range = tbb::blocked_range<std::size_t>;
     constexpr float far = std::numeric_limits<float>::infinity();
-    std::array<float, 3> low{far, far, far}, high{-far, -far, -far};
-    for (const auto& point : points) {
-        if (!std::isfinite(double(point[0]) + point[1] + point[2]))
-            continue;
-        for (std::size_t axis = 0; axis < 3; ++axis) {
-            low[axis] = std::min(low[axis], point[axis]);
-            high[axis] = std::max(high[axis], point[axis]);
+    const auto add = [&](const Range& range, BBox box) {
+        std::array<float, 3> low{far, far, far}, high{-far, -far, -far};
+        for (std::size_t i = range.begin(); i < range.end(); ++i) {
+            const auto& point = points[i];
+            if (!std::isfinite(double(point[0]) + point[1] + point[2]))
+                continue;
+            for (std::size_t axis = 0; axis < 3; ++axis) {
+                low[axis] = std::min(low[axis], point[axis]);
+                high[axis] = std::max(high[axis], point[axis]);
+            }
         }
-    }
-    return {{low[0], low[1], low[2]}, {high[0], high[1], high[2]}};
+        box.add(BBox({low[0], low[1], low[2]}, {high[0], high[1], high[2]}));
+        return box;
+    };
+    const auto join = [](BBox box, const BBox& other) {
+        box.add(other);
+        return box;
+    };
+    constexpr std::size_t chunk = 1 << 16;
+    // The caller may hold locks, so its thread takes no other work meanwhile.
+    return tbb::this_task_arena::isolate(
+        [&] { return tbb::parallel_reduce(Range(0, points.size(), chunk), BBox(), add, join); });
 }
 
 Triangles PlacedBody::triangles() const {

@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/ContentStore.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Zip.h"
 
 #include <fcntl.h>
@@ -22,8 +23,7 @@ using FileUtil::failure;
 
 class OpenFile {
 public:
-    OpenFile(const fs::path& file, int flags, int mode = 0)
-        : handle(::open(file.c_str(), flags | O_CLOEXEC, mode)) {}
+    explicit OpenFile(const fs::path& file) : handle(::open(file.c_str(), O_RDONLY | O_CLOEXEC)) {}
     ~OpenFile() {
         if (handle >= 0)
             ::close(handle);
@@ -34,33 +34,25 @@ public:
 };
 
 int flush(const fs::path& path) {
-    const OpenFile file(path, O_RDONLY);
+    const OpenFile file(path);
     return file && ::fsync(file.handle) == 0 ? 0 : errno;
 }
 
 Status copyFile(const fs::path& source, const fs::path& target) {
-    const OpenFile from(source, O_RDONLY);
+    const OpenFile from(source);
     if (!from)
         return failure(source, errno);
-    const OpenFile to(target, O_WRONLY | O_CREAT | O_EXCL, 0644);
-    if (!to)
-        return failure(target, errno);
-    std::vector<char> buffer(1 << 20);
-    for (;;) {
+    OutputFile to(target, O_EXCL);
+    std::vector<char> buffer(256 << 10);
+    while (to.error() == 0) {
         const ssize_t got = ::read(from.handle, buffer.data(), buffer.size());
         if (got == 0)
-            return {};
-        if (got < 0 && errno == EINTR)
-            continue;
-        if (got < 0)
+            break;
+        if (got < 0 && errno != EINTR)
             return failure(source, errno);
-        for (ssize_t done = 0; done < got;) {
-            const ssize_t written = ::write(to.handle, buffer.data() + done, std::size_t(got - done));
-            if (written < 0 && errno != EINTR)
-                return failure(target, errno);
-            done += std::max<ssize_t>(written, 0);
-        }
+        to.write({buffer.data(), std::size_t(std::max<ssize_t>(got, 0))}, to.size());
     }
+    return to.finish() ? failure(target, to.error()) : Status();
 }
 
 /// What all hard links of an unchanged file share.
@@ -124,7 +116,7 @@ const char* extensionByContent(const fs::path& file) {
 /// The hash of the blocks' hashes, so that a large file keeps all cores busy.
 Status hashFile(const fs::path& file, HString& hash) {
     constexpr std::int64_t blockSize = 4 << 20;
-    const OpenFile input(file, O_RDONLY);
+    const OpenFile input(file);
     struct stat info {};
     if (!input || ::fstat(input.handle, &info) != 0)
         return failure(file, errno);

@@ -1,0 +1,61 @@
+#include "Platform/Base/OutputFile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+namespace Ks {
+
+OutputFile::OutputFile(const std::filesystem::path& file, int flags)
+    : handle_(::open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0644)),
+      error_(handle_ < 0 ? errno : 0) {}
+
+OutputFile::~OutputFile() {
+    finish();
+    if (handle_ >= 0)
+        ::close(handle_);
+}
+
+int OutputFile::finish() {
+    if (flusher_.joinable()) {
+        flusher_.request_stop();
+        ++sent_;
+        sent_.notify_one();
+        flusher_.join();
+        error_ = error_ ? error_ : flushError_;
+    }
+    return error_;
+}
+
+void OutputFile::write(std::string_view bytes, std::uint64_t at) {
+    while (!bytes.empty() && error_ == 0) {
+        const ssize_t written = ::pwrite(handle_, bytes.data(), bytes.size(), off_t(at));
+        if (written < 0 && errno != EINTR)
+            error_ = errno;
+        const auto count = std::size_t(std::max<ssize_t>(written, 0));
+        bytes.remove_prefix(count);
+        at += count;
+    }
+    size_ = std::max(size_, at);
+
+    constexpr std::uint64_t step = 4 << 20, large = 16 << 20;
+    const std::uint64_t whole = size_ / step * step;
+    if (whole <= sent_ || error_ != 0)
+        return;
+    ::sync_file_range(handle_, off_t(sent_), off_t(whole - sent_), SYNC_FILE_RANGE_WRITE);
+    sent_ = whole;
+    sent_.notify_one();
+    if (whole >= large && !flusher_.joinable())
+        flusher_ = std::jthread([this](const std::stop_token& stop) { flushSteadily(stop); });
+}
+
+void OutputFile::flushSteadily(const std::stop_token& stop) {
+    for (std::uint64_t flushed = 0; !stop.stop_requested(); sent_.wait(flushed)) {
+        flushed = sent_;
+        if (::fdatasync(handle_) != 0)
+            flushError_ = errno;
+    }
+}
+
+}  // namespace Ks
