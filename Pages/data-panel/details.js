@@ -29,8 +29,8 @@ const twoLines = (first, second) => make("div", { className: "grow" }, make("div
 
 function kindOf(file) {
     if (file.extension !== "v3d") return file.extension === "v2d" ? text("Drawing") : file.extension.toUpperCase();
-    const kinds = { part: "Part Design", assembly: "Assembly Design" };
-    return text((app.hasDesignKinds && kinds[file.subType.toLowerCase()]) || "Veltra Design");
+    const kinds = { part: "Part Design", sheetMetal: "Sheet Metal Design", assembly: "Assembly Design" };
+    return text((app.hasDesignKinds && kinds[file.designKind]) || "Veltra Design");
 }
 
 export function showDetails(item) {

@@ -139,13 +139,14 @@ TextCommandMgr* TextCommandMgr::get() {
 /// Other formats ask for none.
 static int wordsNeeded(const TextCommand& command) {
     static const QRegularExpression placeholder("<[^>]*>");
-    const QString format = toQString(command.format()),
-                  name = toQString(command.area() + "." + command.name());
-    int needed = format.startsWith(name) ? INT_MAX : 0;
-    for (const QString& form : format.mid(name.size()).split(" | "))
-        needed = std::min(
-            needed,
-            int(form.section('[', 0, 0).replace(placeholder, "word").split(' ', Qt::SkipEmptyParts).size()));
+    const HString name = command.area() + "." + command.name();
+    if (!command.format().starts_with(name))
+        return 0;
+    int needed = INT_MAX;
+    for (const QString& form : toQString(command.format().substr(name.size())).split(" | ")) {
+        const QString words = form.section('[', 0, 0).replace(placeholder, "word");
+        needed = std::min(needed, int(words.split(' ', Qt::SkipEmptyParts).size()));
+    }
     return needed;
 }
 

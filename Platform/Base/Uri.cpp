@@ -12,10 +12,6 @@ HString encoded(std::string_view text, const char* except) {
 
 }  // namespace
 
-HString Uri::GetQueryVariable(std::string_view name) const {
-    return QUrlQuery(url_).queryItemValue(toQString(name), QUrl::FullyEncoded).toStdString();
-}
-
 void Uri::SetQueryVariable(std::string_view name, std::string_view value) {
     QUrlQuery query(url_);
     query.removeAllQueryItems(toQString(name));
@@ -33,12 +29,6 @@ HString Uri::urlencode(std::string_view text) {
 
 HString Uri::UriDecode(std::string_view text) {
     return QByteArray::fromPercentEncoding(QByteArray(text.data(), qsizetype(text.size()))).toStdString();
-}
-
-HString Uri::urldecode(std::string_view text) {
-    HString spaced(text);
-    std::replace(spaced.begin(), spaced.end(), '+', ' ');
-    return UriDecode(spaced);
 }
 
 HString Uri::localPathEncode(std::string_view path) {

@@ -40,8 +40,6 @@ public:
 
     Asset* asset() const { return asset_; }
     GroupNode* scene() const { return scene_.get(); }
-    /// The part of the scene that is being edited.
-    GroupNode* activeEditScene() const { return design_.get(); }
     /// For markers and previews, which belong to no object and take no clicks.
     GroupNode* transientNode() const { return transient_.get(); }
     /// Around the visible objects.

@@ -23,6 +23,14 @@ protected:
         const auto projects = service.projects(service.hubs().at(0).id);
         return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);
     }
+    /// A new folder there, since names are taken by folder and a later test finds what the earlier ones
+    /// stored.
+    Ks::HString ownFolder() const {
+        Ks::Store::Folder own;
+        const Ks::HString name = newFolder().filename().string();
+        EXPECT_TRUE(service.createFolder(ownProject().rootFolderId, name, own).isOk());
+        return own.id;
+    }
 
     Ks::LocalService& service = *Ks::LocalService::get();
 };

@@ -46,17 +46,6 @@ fs::path TestMgr::findExtraTestDir(const IString& name) const {
     return fs::exists(file, ignored) ? file : fs::path();
 }
 
-void TestMgr::addWIPAbsolutePath(const IString&, const IString& identifier, const fs::path& file) {
-    std::lock_guard lock(mutex_);
-    wipFiles_[identifier] = file;
-}
-
-fs::path TestMgr::wipAbsolutePath(const IString& identifier) const {
-    std::lock_guard lock(mutex_);
-    const auto found = wipFiles_.find(identifier);
-    return found != wipFiles_.end() ? found->second : fs::path();
-}
-
 void TestMgr::onlineTestingLiveData(const IString& urn, const IString& hub) {
     path("liveDataUrn", toPath(urn));
     path("liveDataHub", toPath(hub));

@@ -43,10 +43,6 @@ public:
     bool toAbsolutePath(std::filesystem::path& file) const;
     std::filesystem::path findMatchedTestPath(const IString& name) const;
     std::filesystem::path findExtraTestDir(const IString& name) const;
-    /// Notes where a saved design lies, so that a replay finds it by its old identifier.
-    void addWIPAbsolutePath(const IString& name, const IString& identifier,
-                            const std::filesystem::path& file);
-    std::filesystem::path wipAbsolutePath(const IString& identifier) const;
 
     IString getOnlineTestingLiveDataUrn() const { return ToIString(path("liveDataUrn")); }
     IString getOnlineTestingLiveDataHub() const { return ToIString(path("liveDataHub")); }
@@ -61,7 +57,6 @@ private:
     std::atomic<int> mockLogin_{0};
     mutable std::mutex mutex_;
     std::map<HString, std::filesystem::path> paths_;
-    std::map<IString, std::filesystem::path> wipFiles_;
 };
 
 }  // namespace Ks::Test

@@ -143,7 +143,6 @@ public:
     const HString& name() const { return name_; }
     const JSONNode& args() const { return *args_; }
 
-    virtual void continueWorkflow(const IString&) {}
     virtual bool scriptable() const { return true; }
     /// Starts the work. False: it can't be done with these arguments. Work that goes on later sets
     /// `asynchronous`.

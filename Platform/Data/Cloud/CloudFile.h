@@ -19,6 +19,11 @@ struct UploadQueuedFileInfo {
 
 namespace CloudService {
 
+/// "Bracket.v3d", or only the name of a file without an extension.
+inline IString fileNameOf(const IString& name, const HString& extension) {
+    return extension.empty() ? name : name + L"." + ToIString(extension);
+}
+
 /// What the local cache knows of a design from a project, or of one that is on its way there.
 struct CloudFile {
     /// The item's id in its project: its lineage. Empty while the first version has not arrived there.
@@ -30,8 +35,7 @@ struct CloudFile {
     /// With and without the version: "Bracket", "Bracket v3".
     IString name;
     IString displayName() const;
-    /// With its extension.
-    IString fileName() const;
+    IString fileName() const { return fileNameOf(name, extension); }
     /// Without the dot.
     HString extension;
     HString documentType;
@@ -63,7 +67,7 @@ struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
     enum class State { waiting, running, failed };
 
-    IString fileName() const { return extension.empty() ? name : name + L"." + ToIString(extension); }
+    IString fileName() const { return fileNameOf(name, extension); }
 
     /// Also the id of its job.
     HString id;

@@ -45,10 +45,6 @@ IString CloudFile::displayName() const {
     return versionNumber > 0 ? name + L" v" + std::to_wstring(versionNumber) : name;
 }
 
-IString CloudFile::fileName() const {
-    return extension.empty() ? name : name + L"." + ToIString(extension);
-}
-
 bool CloudFile::isUploading() const {
     return CloudFileStore::get()->isLineageUploading(lineageUrn);
 }
@@ -391,19 +387,6 @@ int CloudFileStore::numQueuedFiles() const {
 
 std::vector<std::shared_ptr<UploadJob>> CloudFileStore::getRunningUploadJobs() const {
     return data_->queue.jobs();
-}
-
-std::vector<QueueItem> CloudFileStore::cancelUploads(bool all) {
-    std::vector<QueueItem> cancelled;
-    for (QueueItem& item : data_->queue.items()) {
-        if ((all || item.state != QueueItem::State::running) && cancelUpload(item.id))
-            cancelled.push_back(std::move(item));
-    }
-    return cancelled;
-}
-
-bool CloudFileStore::cancelUpload(std::string_view id) {
-    return data_->queue.cancel(HString(id));
 }
 
 void CloudFileStore::stopUploadThreads() {

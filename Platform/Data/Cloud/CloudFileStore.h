@@ -107,9 +107,6 @@ public:
     bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
-    /// Takes waiting files out of the queue, with `all` also those on their way, and answers them.
-    std::vector<QueueItem> cancelUploads(bool all);
-    bool cancelUpload(std::string_view id);
     /// Stops after what runs now; the rest goes on at the next sign-in, or with startUploadThreads.
     void stopUploadThreads();
     void startUploadThreads();

@@ -62,7 +62,9 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     Rows rows;
     rows.file(answer["file"], *item);
     answer["file"]["description"] = tip->description;
-    answer["file"]["partNumber"] = JSONNode(tip->properties)["partNumber"].asHString();
+    const JSONNode properties(tip->properties);
+    for (const char* name : {"partNumber", "designKind"})
+        answer["file"][name] = properties[name].asHString();
 
     std::map<HString, std::set<HString>> related{{"uses", {}}, {"usedIn", {}}, {"drawings", {}}};
     for (const Store::Reference& reference : service().references(tip->id))

@@ -55,7 +55,7 @@ void UploadNews::reportProgress(const QueueItem& item, const char* progress) {
     news["itemJson"]["entityId"] = item.lineageUrn;
     news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
     news["itemJson"]["name"] = item.name;
-    news["itemJson"]["fileName"] = item.name + L"." + ToIString(item.extension);
+    news["itemJson"]["fileName"] = item.fileName();
     CloudFileStoreEvent event = eventOf(item);
     event.JSONParams(news.toIString());
     CloudFileStoreEventSource::get()->fireFileUploadProgress(event);

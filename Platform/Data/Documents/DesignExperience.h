@@ -17,11 +17,10 @@ public:
     EDocumentStructureType getDocumentStructureType() const;
     /// For a new design. Parts and assemblies note it as their subtype too, where a conversion changes it.
     void setDocumentStructureType(EDocumentStructureType type);
+    static constexpr int sheetMetal = 1;
     /// 0 standard, 1 sheet metal, 32 and 64 not chosen yet.
     int getSubType() const { return number("subType"); }
     void setSubType(int subType) { number("subType", subType); }
-    int getAttribute(int key) const { return number("attribute" + std::to_string(key)); }
-    void setAttribute(int key, int value) { number("attribute" + std::to_string(key), value); }
 
 private:
     explicit DesignExperience(Document* document) : document_(document) {}

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Json.h"
 #include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DesignExperience.h"
 
 #include <QtCore/QDateTime>
 
@@ -28,10 +28,21 @@ IString next() {
     return QDateTime::fromMSecsSinceEpoch(last).toString("yyyy-MM-dd-HH-mm-ss-zzz").toStdWString();
 }
 
-HString versionProperties(const Document& document) {
+static const char* kindOf(Document& document) {
+    const auto experience = DesignExperience::find(&document);
+    const auto structure =
+        experience ? experience->getDocumentStructureType() : EDocumentStructureType::hybrid;
+    if (structure == EDocumentStructureType::part)
+        return experience->getSubType() == DesignExperience::sheetMetal ? "sheetMetal" : "part";
+    return structure == EDocumentStructureType::assembly ? "assembly" : nullptr;
+}
+
+HString versionProperties(Document& document) {
     JSONNode properties("{}");
     if (const IString number = of(document); !number.empty())
         properties["partNumber"] = number;
+    if (const char* const kind = kindOf(document))
+        properties["designKind"] = kind;
     return properties.stringify();
 }
 

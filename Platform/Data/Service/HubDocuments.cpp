@@ -65,19 +65,8 @@ HString invitationsDocument(const LocalService& service, bool gateway) {
         JSONNode object;
         object["id"] = hub->id;
         object["name"] = hub->name;
-        object["admins"].makeEmptyArray();
-        for (const Member& member : service.members(hub->id)) {
-            const auto user = service.user(member.userId);
-            if (!user)
-                continue;
-            if (member.role == Role::administrator) {
-                JSONNode admin;
-                admin["emailAddress"] = user->email;
-                object["admins"].push_back(admin);
-            }
-            if (user->id == hub->ownerId)
-                object["owner"]["emailAddress"] = user->email;
-        }
+        if (const auto owner = service.user(hub->ownerId))
+            object["owner"]["emailAddress"] = owner->email;
         object["invitationId"] = invitation.id;
         writeLinks(object, hub->url(), gateway);
         objects.push_back(object);

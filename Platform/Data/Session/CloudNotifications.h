@@ -92,15 +92,9 @@ public:
     }
 };
 
-/// Which of these notices the user sees at the moment.
 class PIMNotificationMgr {
 public:
     static PIMNotificationMgr* get();
-
-    void setIsDisplayingJobStatusNotification(bool value) { showingJobStatus_ = value; }
-    bool isDisplayingJobStatusNotification() const { return showingJobStatus_; }
-    void setIsDisplayingModalNotification(bool value) { showingModal_ = value; }
-    bool isDisplayingModalNotification() const { return showingModal_; }
 
     /// Work on the service goes on, or has ended when both texts are empty.
     void jobStatus(const IString& title, const IString& message);
@@ -111,7 +105,6 @@ public:
 
 private:
     PIMNotificationMgr() = default;
-    std::atomic<bool> showingJobStatus_{false}, showingModal_{false};
     std::mutex mutex_;
     std::optional<PIMJobStatusNotificationEvent> jobStatus_;
 };

@@ -74,7 +74,7 @@ TEST_F(DesignScene, MarksStayThroughEdits) {
             else if (auto* solid = dynamic_cast<MeshNode*>(&node))
                 found.push_back(solid->emphasis(0));
         };
-        collect(*adapter->activeEditScene());
+        collect(*adapter->scene());
         return found;  // of the plate, the left and the right knob
     };
     using enum Emphasis;

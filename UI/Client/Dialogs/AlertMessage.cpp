@@ -12,11 +12,11 @@ bool areKept = false;
 struct SessionAlerts {
     Ks::PassiveRef<AssetSession> session;
     bool enabled = true;
-    std::vector<AlertMessage> alerts;
+    Ks::Status alerts;
     std::vector<Ks::IString> notices;
 
     void clear() {
-        alerts.clear();
+        alerts = {};
         for (const Ks::IString& id : std::exchange(notices, {}))
             Ks::NotificationStore::get()->deleteNotification(id);
     }
@@ -49,7 +49,7 @@ int noticeType(const Ks::StatusCode& code) {
 
 }  // namespace
 
-void AlertMessage::pushAlert(AssetSession* session, const Ks::Status& status, int) {
+void AlertMessage::pushAlert(AssetSession* session, const Ks::Status& status) {
     static int lastNumber = 0;
     auto& known = alertsOf(session);
     if (!known.enabled)
@@ -60,7 +60,7 @@ void AlertMessage::pushAlert(AssetSession* session, const Ks::Status& status, in
         notice.type = noticeType(code);
         notice.heading = Ks::Strings::sanitizeName(code.message());
         notice.message = Ks::Strings::sanitizeName(code.longMessage());
-        known.alerts.push_back(AlertMessage(code));
+        known.alerts.add(code);
         known.notices.push_back(notice.id);
         Ks::NotificationStore::get()->createNotification(notice);
     }
@@ -79,15 +79,8 @@ void AlertMessage::enabled(AssetSession* session, bool value) {
     alertsOf(session).enabled = value;
 }
 
-std::vector<AlertMessage> AlertMessage::getMessageList(AssetSession* session) {
-    return alertsOf(session).alerts;
-}
-
 Ks::Status AlertMessage::alertsToStatus(AssetSession* session) {
-    Ks::Status status;
-    for (const AlertMessage& alert : alertsOf(session).alerts)
-        status.add(alert.code_);
-    return status;
+    return alertsOf(session).alerts;
 }
 
 }  // namespace Ku

@@ -38,7 +38,6 @@ public:
     /// Whether a page has been loaded to its end.
     bool loaded() const;
     void injectScript(const Ks::IString& script);
-    void injectJSScript(const Ks::IString& script) { injectScript(script); }
     /// The collector gets the HTML later, unless it or the page is gone by then.
     void toHtml(IWebBrowserDataCollector* collector);
     void showDebugWindow();

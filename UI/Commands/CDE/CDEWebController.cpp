@@ -19,9 +19,6 @@
 #include "UI/Commands/CDE/SendJavascriptEventTask.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtGui/QGuiApplication>
-#include <QtGui/QPalette>
-
 namespace Ku {
 
 namespace {
@@ -144,16 +141,6 @@ void CDEWebController::handleLoadUrlFailure() {
     Ks::VCDRMgr::showLoadComponentFailureBox();
 }
 
-void CDEWebController::injectThemeBackground() {
-    if (WebBrowser* browser = webBrowser())
-        browser->injectJSScript(
-            QStringLiteral("(() => { const bgColor = '%1';"
-                           "document.documentElement.style.backgroundColor = bgColor;"
-                           "if (document.body) document.body.style.backgroundColor = bgColor; })();")
-                .arg(QGuiApplication::palette().color(QPalette::Window).name())
-                .toStdWString());
-}
-
 // ---- events to the page
 
 JavaScriptObject* CDEWebController::page() const {
@@ -266,7 +253,7 @@ void CDEWebController::onShowNotification(const Ks::JSONNode& json) {
                                      : Ks::StatusCode::makeNote(subject);
     code.setLongMessage(json["message"].asIString());
     AlertMessage::clearAllAlerts(manager->assetSession());
-    AlertMessage::pushAlert(manager->assetSession(), code, 0);
+    AlertMessage::pushAlert(manager->assetSession(), code);
 }
 
 // ---- news of the browser

@@ -83,8 +83,6 @@ protected:
     virtual void onShowNotification(const Ks::JSONNode& json);
     virtual bool needCreateNewViewer() const;
     virtual void handleLoadUrlFailure();
-    /// Gives the page the window's colour before its own styles are there.
-    void injectThemeBackground();
 
     CDEWebViewerPtr viewer_;
 

@@ -22,7 +22,6 @@
 namespace Ku {
 
 using Commands::localizedQString;
-using Commands::localizedString;
 using Commands::Resources;
 using ToolbarFramework::Utility::UIRefreshNotifier;
 
@@ -74,8 +73,6 @@ void QTCDEWebViewer::createDialog() {
     inside->addWidget(browser_->getQWidget());
     column->addWidget(frame, 1);
 
-    if (hasFooter_)
-        column->addWidget(makeFooter());
     if (!resizable_)
         setFixedSize(size_);
     else if (minimumSize_.width() > 0 && minimumSize_.height() > 0)
@@ -96,46 +93,17 @@ QWidget* QTCDEWebViewer::makeHeader() {
     title_->setTextFormat(Qt::PlainText);
     title_->setProperty("look", "title");
     row->addWidget(title_, 1);
-    const auto addButton = [&](const char* name, const Ks::ImageSetResource* icon, const Ks::IString& text) {
-        auto* button = new QPushButton(Icons::of(icon), {}, header);
-        button->setObjectName(name);
-        button->setFlat(true);
-        button->setAutoDefault(false);
-        button->setToolTip(Ks::toQString(text));
-        button->setAccessibleName(button->toolTip());
-        row->addWidget(button);
-        return button;
-    };
-    if (hasEnlargeButton_) {
-        enlargeButton_ =
-            addButton("enlargeButton", Resources::EnlargeBtn(), localizedString("Enlarge", "Enlarge"));
-        connect(enlargeButton_, &QPushButton::clicked, this, &QTCDEWebViewer::toggleEnlarged);
-    }
     if (hasHeaderCloseButton_) {
-        auto* close =
-            addButton("closeButton", Resources::SaveAsClose(), localizedString("CDEWebViewerClose", "Close"));
+        auto* close = new QPushButton(Icons::of(Resources::SaveAsClose()), {}, header);
+        close->setObjectName("closeButton");
+        close->setFlat(true);
+        close->setAutoDefault(false);
+        close->setToolTip(localizedQString("CDEWebViewerClose", "Close"));
+        close->setAccessibleName(close->toolTip());
+        row->addWidget(close);
         connect(close, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
     }
     return header;
-}
-
-QWidget* QTCDEWebViewer::makeFooter() {
-    auto* footer = new QFrame(this);
-    footer->setObjectName("FooterFrame");
-    auto* row = new QHBoxLayout(footer);
-    row->setContentsMargins(16, 12, 16, 12);
-    row->addStretch();
-    footerCloseButton_ = new QPushButton(localizedQString("CDEWebViewerClose", "Close"), footer);
-    footerCloseButton_->setObjectName("footerCloseButton");
-    footerCloseButton_->setAutoDefault(false);
-    connect(footerCloseButton_, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
-    row->addWidget(footerCloseButton_);
-    return footer;
-}
-
-void QTCDEWebViewer::setDisableFooterCloseBtn(bool value) {
-    if (footerCloseButton_)
-        footerCloseButton_->setDisabled(value);
 }
 
 void QTCDEWebViewer::updateTitle(const Ks::IString& title) {
@@ -153,30 +121,16 @@ void QTCDEWebViewer::updateStyle() {
 
 void QTCDEWebViewer::updatePosAndSize() {
     const QWidget* window = parentWidget();
-    if (enlarged_ && window) {
-        constexpr int tabs = 54;
-        const QPoint corner = window->mapToGlobal(QPoint(offsets_.x, offsets_.y + tabs));
-        return setGeometry(QRect(corner, window->size() - QSize(0, tabs)));
-    }
     if (!isVisible())
         resize(size_);
     QPoint place;
     if (position_)
         place = {position_->x, position_->y};
     else if (window && style_ == QTCDEWebViewerStyle::dropDown)
-        place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
+        place = window->mapToGlobal(QPoint());
     else if (window)
-        place =
-            window->mapToGlobal(window->rect().center()) - rect().center() + QPoint(offsets_.x, offsets_.y);
+        place = window->mapToGlobal(window->rect().center()) - rect().center();
     setPosition({place.x(), place.y()});
-}
-
-void QTCDEWebViewer::toggleEnlarged() {
-    enlarged_ = !enlarged_;
-    if (!enlarged_)
-        resize(defaultSize_);
-    enlargeButton_->setIcon(Icons::of(enlarged_ ? Resources::ShrinkBtn() : Resources::EnlargeBtn()));
-    updatePosAndSize();
 }
 
 // ---- showing and closing

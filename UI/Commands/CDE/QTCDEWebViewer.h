@@ -4,7 +4,6 @@
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
 class QLabel;
-class QPushButton;
 
 namespace Ku {
 
@@ -28,14 +27,10 @@ public:
     // Before the widgets are built.
     void viewerStyle(QTCDEWebViewerStyle style) { style_ = style; }
     void setCDEDialogSize(int width, int height) { size_ = {width, height}; }
-    /// To which the enlarge button goes back.
-    void setDefaultCDEDialogSize(int width, int height) { defaultSize_ = {width, height}; }
     void setMinCDEDialogSize(int width, int height) { minimumSize_ = {width, height}; }
     void setMargin(int left, int top, int right, int bottom) { margins_ = {left, top, right, bottom}; }
     void needSupportResize(bool value) { resizable_ = value; }
     bool needSupportResize() const { return resizable_; }
-    void showEnlargeBtn(bool value) { hasEnlargeButton_ = value; }
-    void showFooterWithCloseBtn(bool value) { hasFooter_ = value; }
     void showScrollBar(bool value) { hasScrollBar_ = value; }
     void removeHeader() { hasHeader_ = false; }
     void removeHeaderCloseButton() { hasHeaderCloseButton_ = false; }
@@ -43,11 +38,9 @@ public:
     void createDialog();
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
-    void setDisableFooterCloseBtn(bool value);
     void updateTitle(const Ks::IString& title);
-    /// A fixed place on the screen, and a distance from the usual one.
+    /// A fixed place on the screen.
     void viewerPosition(std::shared_ptr<Ks::Point2> position) { position_ = std::move(position); }
-    void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
 
     /// A modal viewer returns when it is closed. The main window is dimmed meanwhile.
@@ -74,32 +67,23 @@ protected:
 
 private:
     QWidget* makeHeader();
-    QWidget* makeFooter();
     void updateStyle();
-    void toggleEnlarged();
 
     CDEWebController* controller_;
     std::unique_ptr<SingleTabBrowser> browser_;
     QLabel* title_ = nullptr;
-    QPushButton* enlargeButton_ = nullptr;
-    QPushButton* footerCloseButton_ = nullptr;
     QTCDEWebViewerStyle style_ = QTCDEWebViewerStyle::dialog;
     std::shared_ptr<Ks::Point2> position_;
-    Ks::Point2 offsets_{0, 0};
     QSize size_{840, 630};
-    QSize defaultSize_{840, 630};
     QSize minimumSize_;
     QMargins margins_;
     const bool transparent_;
     bool resizable_ = true;
     bool hasHeader_ = true;
     bool hasHeaderCloseButton_ = true;
-    bool hasEnlargeButton_ = false;
-    bool hasFooter_ = false;
     bool hasScrollBar_ = false;
     bool hasShadow_ = true;
     bool escapeCloses_ = true;
-    bool enlarged_ = false;
 };
 
 struct CDEWebViewerRetirer {

@@ -71,7 +71,7 @@ std::vector<DashboardUtils::Hub> DashboardUtils::getUsersHubs() {
         const HString url = (gateway ? link[0] : link)["href"].asHString();
         if (!url.empty() && hub["name"].isString())
             hubs.push_back({url, hub["name"].asHString(), hub["edition"].asHString(), hub["role"].asHString(),
-                            hub["creator"]["guid"].asHString(), hub["hubId"].asHString()});
+                            hub["hubId"].asHString()});
         else if (hub.exists("links"))
             logMissingHubs(response);
     }

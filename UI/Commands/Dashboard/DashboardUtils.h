@@ -10,7 +10,7 @@ namespace Ku::Commands {
 class DashboardUtils {
 public:
     struct Hub {
-        Ks::HString url, name, edition, role, creatorId, id;
+        Ks::HString url, name, edition, role, id;
     };
     /// Asks the service and waits for it. Empty when nobody is signed in or the service does not answer.
     static std::vector<Hub> getUsersHubs();

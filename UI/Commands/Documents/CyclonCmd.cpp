@@ -15,11 +15,6 @@ ARGUMENT_NAME(linkedItemId, "CyclonLinkedItemId")
 ARGUMENT_NAME(linkedItemWorkspaceId, "CyclonLinkedItemWorkspaceId")
 #undef ARGUMENT_NAME
 
-Ks::IString CyclonCmdDef::getCyclon_TM() {
-    static const Ks::IString text = localizedString("Cyclon_TradeMark", "Cyclon");
-    return text;
-}
-
 CyclonCmdDef::CyclonCmdDef(Info* info) : CommandDefinition(info) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
@@ -34,14 +29,6 @@ bool CyclonCmdDef::onIsApplicable(const CommandContext*) const {
 CyclonCmd::CyclonCmd(CommandDefinition* definition, const CommandContext& context)
     : Command(definition, context) {
     repeatable(false);
-}
-
-long CyclonCmd::toLong(const Ks::IString& text) {
-    if (text.empty() || std::iswspace(std::wint_t(text.front())) || std::iswspace(std::wint_t(text.back())))
-        return -1;
-    bool ok = false;
-    const int number = Ks::toQString(text).toInt(&ok);
-    return ok ? number : -1;
 }
 
 }  // namespace Ku::Commands

@@ -11,7 +11,6 @@ public:
     static const Ks::UniqueString* workspaceId();
     static const Ks::UniqueString* linkedItemId();
     static const Ks::UniqueString* linkedItemWorkspaceId();
-    static Ks::IString getCyclon_TM();
 
 protected:
     explicit CyclonCmdDef(Info* info);
@@ -20,10 +19,6 @@ protected:
 };
 
 class CyclonCmd : public Command {
-public:
-    /// Decimal text as a number; -1 for anything else, also for numbers beyond 32 bits.
-    static long toLong(const Ks::IString& text);
-
 protected:
     CyclonCmd(CommandDefinition* definition, const CommandContext& context);
 };

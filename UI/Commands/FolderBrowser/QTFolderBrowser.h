@@ -59,11 +59,10 @@ public:
     int availableProjects() const { return m_availableProjects; }
     FolderPath getPath() const { return m_path; }
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
-    std::vector<Ks::IString> getLocalPath() const { return m_localPath; }
     bool isOffline() const { return m_bOffline; }
     bool replaceAllInstances() const;
 
-    /// The same with the entry in a row, when it is inside a directory.
+    /// Adds the entry in a row to the path on this computer, when that leads to a directory.
     void appendLocalPath(int row);
     void setTitle(QString title);
     /// What the next dialog proposes for drawings.

@@ -8,6 +8,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/QLabelAutoElided.h"
 
 #include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
@@ -46,11 +47,7 @@ const std::locale& userLocale() {
 }
 
 QPixmap picture(const Ks::ImageSetResource* images) {
-    const Ks::ImageResource* image = images ? images->image() : nullptr;
-    if (!image)
-        return {};
-    const QString path = QString::fromStdString(image->localPath().string());
-    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(path));
+    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(imageSetResourcePath(images)));
 }
 
 }  // namespace

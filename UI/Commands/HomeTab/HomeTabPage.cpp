@@ -290,11 +290,9 @@ Ks::HString HomeTabPage::getQueuedFilesJson(const Ks::HString& folderUrn) const 
     std::vector<Upload> uploads;
     if (const auto* store = Ks::CloudService::CloudFileStore::get(); store && store->isUploading()) {
         for (const Ks::CloudService::QueueItem& item : store->getAllQueuedFiles()) {
-            const Ks::HString name = Ks::ToHString(item.name);
             if (item.state != Ks::CloudService::QueueItem::State::failed)
-                uploads.push_back({item.parentFolderUrn, name,
-                                   item.extension.empty() ? name : name + "." + item.extension,
-                                   item.lineageUrn});
+                uploads.push_back({item.parentFolderUrn, Ks::ToHString(item.name),
+                                   Ks::ToHString(item.fileName()), item.lineageUrn});
         }
     }
     uploads.insert(uploads.end(), nonImmediateUploadFiles.begin(), nonImmediateUploadFiles.end());

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -22,7 +23,7 @@ using Ks::CloudService::CloudFileStore;
 class CloudFiles : public testing::Test, protected Tests::SignedIn, protected Ks::CloudFileStoreEventSite {
 protected:
     CloudFiles() {
-        folder = ownProject().rootFolderId;
+        folder = ownFolder();
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
     }
 
@@ -53,10 +54,15 @@ protected:
         uploaded.push_back(Ks::ToHString(event.versionUri));
     }
 
+    void fileUploadProgress(Ks::CloudFileStoreEvent& event) override {
+        const JSONNode news(Ks::ToHString(event.JSONParams()));
+        announced.push_back(news["itemJson"]["fileName"].asHString());
+    }
+
     CloudFileStore* store = CloudFileStore::get();
     Ks::OfflineFileCache* cache = Ks::OfflineFileCache::get();
     HString folder;
-    std::vector<HString> uploaded;
+    std::vector<HString> uploaded, announced;
     bool stillUploading = false;
 };
 
@@ -188,6 +194,21 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 }
 
+TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
+    const auto file = Tests::newFolder() / "README";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "read me").isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    (*request)["type"] = Ks::CloudService::ImportType::part;
+    Ks::Status status;
+    store->stopUploadThreads();
+    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    std::filesystem::remove(file);
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return !announced.empty(); });
+    EXPECT_EQ(announced, std::vector<HString>{"README"});
+}
+
 TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {
     const auto path = create(L"Hinge");
     const HString lineage = store->fileByPath(path)->lineageUrn;
@@ -245,7 +266,8 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
         // In its project, rescued, or still in the queue: the link that the queue made has not gone.
         EXPECT_GT(fs::hard_link_count(path), 1u);
         EXPECT_EQ(Ks::FileUtil::readTextFile(path), content);
-        store->cancelUploads(true);
+        for (const auto& item : store->getAllQueuedFiles())
+            Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(item.id));
         Ks::FileUtil::writeFile(path.parent_path() / "item.json", record);
         store->authenticate();
     }

@@ -17,11 +17,7 @@ using Ks::CloudService::CloudFileStore;
 class SavedDesigns : public testing::Test, protected Tests::SignedIn {
 protected:
     SavedDesigns() {
-        // Names are taken by folder, and a later test finds what the earlier ones stored.
-        Ks::Store::Folder own;
-        const auto* const test = testing::UnitTest::GetInstance()->current_test_info();
-        EXPECT_TRUE(service.createFolder(ownProject().rootFolderId, test->name(), own).isOk());
-        folder = own.id;
+        folder = ownFolder();
         document = make(L"Bracket");
         lineage = Ks::ToHString(document->lineageId());
     }

@@ -112,8 +112,9 @@ TEST(CDEWebController, AnswersWhatEveryPageMayAsk) {
     Tests::waitUntil([] { return !CDEDataCollector::get()->getLoadedHtmlContents(L"tested-page").empty(); });
     EXPECT_EQ(CDEDataCollector::get()->getParsedLoadedHtmlContents(L"tested-page"),
               std::vector<Ks::IString>{L"Text of the page"});
-    ASSERT_EQ(AlertMessage::numberOfAlerts(nullptr), 1);
-    EXPECT_EQ(AlertMessage::getMessageList(nullptr)[0].statusCode().message(), L"<b>Late</b>");
+    const Ks::Status alerts = AlertMessage::alertsToStatus(nullptr);
+    ASSERT_EQ(alerts.codes().size(), 1u);
+    EXPECT_EQ(alerts.codes()[0].message(), L"<b>Late</b>");
     AlertMessage::clearAllAlerts(nullptr);
     EXPECT_NE(log.lines.find("Bearer ****"), std::string::npos);
     EXPECT_EQ(log.lines.find("secret"), std::string::npos);

@@ -251,11 +251,18 @@ TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
+    Store::NewVersion converted;
+    converted.itemId = bracket;
+    converted.file = service.content(service.item(bracket)->tipVersionId());
+    converted.properties = R"({"designKind": "assembly"})";
+    Store::Version stored;
+    ASSERT_TRUE(service.addVersion(converted, stored).isOk());
     showProject();
     choose("Bracket", "View Details on Web");
     waitUntil([&] { return opened.size() == 1; });
     choose("Bracket", "Details");
     page->see("dialog", "Stored in: Gearbox <b>");
+    page->see("dialog", "Assembly Design");
     page->click("dialog li button", "Open");
     waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
 }

@@ -20,7 +20,6 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
-#include "UI/Commands/Documents/CyclonCmd.h"
 #include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
@@ -374,12 +373,4 @@ TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
     EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), HasSubstr("\n" + shown));
     Ks::Utility::isVersionRebrandingEnabled.set(false);
     EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
-}
-
-TEST(CloudItemCommand, reads_only_whole_numbers) {
-    const std::pair<const wchar_t*, long> cases[] = {
-        {L"", -1},           {L"42", 42}, {L"+42", 42}, {L"-2147483648", -2147483648L},
-        {L"2147483648", -1}, {L"4x", -1}, {L" 42", -1}};
-    for (const auto& [text, number] : cases)
-        EXPECT_EQ(Ku::Commands::CyclonCmd::toLong(text), number) << Ks::ToHString(text);
 }

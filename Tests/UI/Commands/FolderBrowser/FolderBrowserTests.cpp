@@ -198,7 +198,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     Tests::waitUntil([&] { return picker.rows().size() == 2; });
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
-    EXPECT_EQ(picker.getLocalPath().size(), 2u);
+    EXPECT_EQ(picker.crumbs(), root.stem().string() + " > sub");
     Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
     EXPECT_EQ(picker.rows().size(), 2u);
 }

@@ -32,7 +32,6 @@ public:
         MessageManager::get()->addMessage(Message::make(Ks::Strings::sanitizeName(event.getMessage()),
                                                         messageKey, MessageBox::errorIcon,
                                                         Ks::Strings::sanitizeName(event.getTitle())));
-        PIMNotificationMgr::get()->setIsDisplayingModalNotification(true);
         PIMNotificationMgr::get()->logAndTrackPIMErrorNotification(
             false, L"A PIM error notification is being displayed using MessageManager.",
             L"Modal Notification Displayed", event.getWorkflow());
@@ -51,7 +50,6 @@ public:
             L"A PIM Modal Error Notification is Closed. Modal Notification Duration (ms):" +
                 std::to_wstring(duration),
             L"modalDuration", L"");
-        PIMNotificationMgr::get()->setIsDisplayingModalNotification(false);
     }
 
 private:

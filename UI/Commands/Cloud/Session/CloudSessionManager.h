@@ -19,8 +19,6 @@ class Tenant;
 
 namespace Ku {
 
-class HubsData;
-
 namespace Cloud {
 
 /// Passes on what the sign-in service tells. While a session starts, only that somebody has signed in.
@@ -85,23 +83,15 @@ public:
     // Hubs.
     /// How the hub is: asked now, or as it was last seen. From any thread.
     HubStatus hubStatus(bool cachedOnly);
-    static HubsData getAllHubs();
     static Ks::HString getAllHubsJson(int& httpCode);
     /// Makes the hub of a user who has none, and answers the service's document; it is empty when that
     /// failed. May take minutes. From any thread.
     Ks::HString createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request);
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
                                   const std::shared_ptr<Ks::NWReqInfo>& request);
-    static bool siteCreationSuccessful(const Ks::HString& document) {
-        return !getSiteUrlFromCreateJson(document).empty();
-    }
     static Ks::HString getSiteUrlFromCreateJson(const Ks::HString& document);
-    Ks::HString getCreatedSiteUrl() const;
-    void setCreatedSiteUrl(const Ks::HString& url);
     /// Works with another hub from now on, and tells everybody. `reason` travels with the news.
     void setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub, const Ks::IString& reason);
-    Ks::IString getCurrentLoquoHubUrl() const;
-    Ks::IString getCurrentLoquoHubRegionId() const;
 
 protected:
     void connectivityChanged(Ks::ConnectivityChangeEvent& event) override;
@@ -159,8 +149,6 @@ private:
     std::unique_ptr<Cloud::PulsaroEventHandler> eventHandler;
     Ks::IString userId;
     std::int64_t lastTimeStamp = 0;  // seconds since 1970
-    mutable std::mutex siteUrlMutex;
-    Ks::HString createdSiteUrl;
     Ks::HString teamHubUrl;
     const bool showCloudDialogs;
     const bool automatedRun;

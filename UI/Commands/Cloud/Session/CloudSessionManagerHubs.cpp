@@ -202,7 +202,6 @@ bool CloudSessionManager::classify(HubCheck& check) {
     if (check.httpCode == 401) {
         check.status = eTryToLoginAgain;
         logSitesApiResult("User Unauthorized", check.httpCode, check.json);
-        setCreatedSiteUrl({});
         return handleHubStatus(check.status, stop, true);
     }
     if (check.httpCode == 429) {
@@ -220,10 +219,8 @@ bool CloudSessionManager::classify(HubCheck& check) {
     if (check.status == eSkipCheckAndUseChache)
         return true;
     if (check.status == eProgressProblem || check.status == eEmptyStringResponse ||
-        check.status == eServersDown) {
-        setCreatedSiteUrl({});
+        check.status == eServersDown)
         return true;
-    }
 
     check.isListed = body(Ks::JSONNode(check.json)).isObject();
     if (!check.isListed) {
@@ -238,8 +235,6 @@ bool CloudSessionManager::classify(HubCheck& check) {
     const auto personal = hubs.personalHub();
     cache->hasAPersonalSite(check.hasPersonalSite = personal != nullptr);
     cache->hasTeamHub(check.hasTeamHub = hubs.firstActiveBusinessHub() != nullptr);
-    if (const auto primary = hubs.primaryHub())
-        setCreatedSiteUrl(primary->href);
     if (!personal || personal->isReadOnly())
         return true;
     PersonalHubRetirement(check.status);
@@ -269,10 +264,7 @@ bool CloudSessionManager::makeHub(HubCheck& check, Ks::IString& errors) {
     const auto request = std::make_shared<Ks::NWReqInfo>("onboard");
     bool stop = false;
     if ((buildMachine || automatedRun) && !autoRegister) {
-        const Ks::HString site = getSiteUrlFromCreateJson(createDefaultSite(check.httpCode, request));
-        if (!site.empty())
-            setCreatedSiteUrl(site);
-        else
+        if (getSiteUrlFromCreateJson(createDefaultSite(check.httpCode, request)).empty())
             errors += (errors.empty() ? L"" : L"\n") +
                       Commands::localizedString("Ks_SiteCreateError", "Error creating personal site.");
         return true;
@@ -394,7 +386,6 @@ bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
     if (!TeamPickerMgr::get()->getNewTeamUrlForRetirement(team))
         return false;
     status = eReady;
-    setCreatedSiteUrl(team);
     teamHubUrl = team;
     return true;
 }
@@ -411,13 +402,8 @@ bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
         return true;
     }
     status = eReady;
-    setCreatedSiteUrl(team);
     teamHubUrl = team;
     return true;
-}
-
-HubsData CloudSessionManager::getAllHubs() {
-    return HubsData(Browser::get()->getLatestTenants(nullptr).first);
 }
 
 Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
@@ -486,16 +472,6 @@ Ks::HString CloudSessionManager::getSiteUrlFromCreateJson(const Ks::HString& tex
     return member(created, "siteUrl").asHString(member(member(created, "objects")[0], "siteUrl").asHString());
 }
 
-Ks::HString CloudSessionManager::getCreatedSiteUrl() const {
-    const std::lock_guard lock(siteUrlMutex);
-    return createdSiteUrl;
-}
-
-void CloudSessionManager::setCreatedSiteUrl(const Ks::HString& url) {
-    const std::lock_guard lock(siteUrlMutex);
-    createdSiteUrl = url;
-}
-
 // The current hub.
 
 std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub(bool& found) const {
@@ -546,14 +522,6 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     event.hubUrl = hub->hubUrl();
     event.contextText = reason;
     Ks::CloudFileStoreEventSource::get()->fireHubSwitched(event);
-}
-
-Ks::IString CloudSessionManager::getCurrentLoquoHubUrl() const {
-    return UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
-}
-
-Ks::IString CloudSessionManager::getCurrentLoquoHubRegionId() const {
-    return UserMachineSpecificOptionGroup::get()->lastUserHubRegionId();
 }
 
 }  // namespace Ku

@@ -157,8 +157,6 @@ void OnlineStatusControllerImpl::setIcon(int icon) {
         OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
     else
         OnlineStatusUIEventSource::get()->fireSwitcherStatusChanged(event);
-    if (icon != Icon::jobStatus)
-        Ks::PIM::PIMNotificationMgr::get()->setIsDisplayingJobStatusNotification(false);
 }
 
 /// Reports changes of the state, and of the reason while it stays offline. The first state is none.

@@ -125,7 +125,6 @@ void OnlineStatusControllerImpl::jobStatusNotification(Ks::PIM::PIMJobStatusNoti
     OnlineStatusUIEventSource::get()->fireNotificationStatusChanged(change);
     if (const int before = icon_.exchange(Icon::jobStatus); before != Icon::jobStatus)
         previousIcon_ = before;
-    Ks::PIM::PIMNotificationMgr::get()->setIsDisplayingJobStatusNotification(true);
 }
 
 void OnlineStatusControllerImpl::jobStatusNotificationCleared() {

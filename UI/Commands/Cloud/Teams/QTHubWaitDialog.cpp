@@ -282,10 +282,8 @@ QTHubWaitDialog::Answer QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWR
     appLog(LogType::detail, "createDefaultSite call");
     const Ks::HString document = session->createDefaultSite(code, request);
     appLog(LogType::detail, "checking createDefaultSite call result");
-    const Ks::HString site = session->getSiteUrlFromCreateJson(document);
-    if (code >= 200 && code < 300 && !site.empty()) {
+    if (code >= 200 && code < 300 && !Session::getSiteUrlFromCreateJson(document).empty()) {
         appLog(LogType::detail, "createDefaultSite call was successful. Waiting for the hub...");
-        session->setCreatedSiteUrl(site);
         return {session->hubStatus(false)};
     }
     appLog(LogType::detail, (code > 400 ? "createDefaultSite (create site error - servers down): "

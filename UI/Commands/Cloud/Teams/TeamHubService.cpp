@@ -30,14 +30,6 @@ QString address(const Ks::JSONRef& link, bool gateway) {
     return {};
 }
 
-QString firstAddress(const Ks::JSONRef& people) {
-    for (const Ks::JSONRef& person : people.children()) {
-        if (const QString email = text(person["emailAddress"]); !email.isEmpty())
-            return email;
-    }
-    return {};
-}
-
 }  // namespace
 
 TeamHubService* TeamHubService::get() {
@@ -121,7 +113,7 @@ std::optional<TeamHubService::Hubs> TeamHubService::read(const Ks::HString& answ
     Hubs hubs;
     for (const Ks::JSONRef& hub : objects.children())
         hubs.append({text(hub["name"]), address(hub["links"]["link"], gateway), text(hub["id"]),
-                     firstAddress(hub["admins"]), text(hub["owner"]["emailAddress"])});
+                     text(hub["owner"]["emailAddress"])});
     return hubs;
 }
 

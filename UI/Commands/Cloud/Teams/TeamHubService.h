@@ -17,7 +17,6 @@ public:
         QString name;
         QString detailsUrl;
         QString id;
-        QString adminEmail;
         QString hubOwnerEmail;
         bool operator==(const HubEntry&) const = default;
     };

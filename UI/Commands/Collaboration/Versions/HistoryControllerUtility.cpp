@@ -79,7 +79,7 @@ void HistoryControllerUtility::showCouldNotOpenAlert(const Ks::HString& utcTime,
     status.addError(
         localizedString("History_CouldNotOpen", "Unable to open the %1% dated %2%. Please try again later.",
                         kind, Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(utcTime))));
-    AlertMessage::pushAlert(ActiveAssetUtils::assetSession(), status, 0);
+    AlertMessage::pushAlert(ActiveAssetUtils::assetSession(), status);
 }
 
 }  // namespace Ku::Commands

@@ -40,11 +40,11 @@ QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDial
 
 }  // namespace
 
-int DocumentTypeSelectorDialog::show() {
+int DocumentTypeSelectorDialog::show(const Infos& infos) {
     const auto* const transcripts = Ks::TranscriptMgr::get();
-    const auto dialog = makeDialog(infos_);
+    const auto dialog = makeDialog(infos);
     if (!dialog)
-        return selectedId_ = -1;
+        return -1;
     if (transcripts->replaying())
         DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
@@ -53,24 +53,13 @@ int DocumentTypeSelectorDialog::show() {
     WorkspaceMgr::get()->showOverlay(false, nullptr, -1);
 
     // The dialog goes with its window, should that be closed meanwhile.
-    selectedId_ = accepted && dialog ? dialog->getSelectedDocumentId() : -1;
+    const int selectedId = accepted && dialog ? dialog->getSelectedDocumentId() : -1;
     if (transcripts->recording() && !transcripts->replaying())
         DocumentTypeRecording::recordDialogInteraction(accepted, dialog ? dialog->rightPanel() : nullptr);
     // What a script has left over is not meant for the next dialog.
     DocumentTypeReplay::clear();
     delete dialog;
-    return selectedId_;
-}
-
-BaseDocumentCreationInfo* DocumentTypeSelectorDialog::getSelectedDocumentInfo() const {
-    const auto found = std::find_if(infos_.begin(), infos_.end(),
-                                    [this](auto* info) { return info->getId() == selectedId_; });
-    return found != infos_.end() ? *found : nullptr;
-}
-
-Ks::IString DocumentTypeSelectorDialog::getSelectedAssetType() const {
-    const BaseDocumentCreationInfo* const info = getSelectedDocumentInfo();
-    return info ? info->getAssetType() : Ks::IString();
+    return selectedId;
 }
 
 void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<void(int)> chosen) {

@@ -9,22 +9,12 @@ class DocumentTypeSelectorDialog {
 public:
     using Infos = QTDocumentTypeSelectorDialog::Infos;
 
-    /// The kinds must outlive this object.
-    explicit DocumentTypeSelectorDialog(Infos infos) : infos_(std::move(infos)) {}
-
     /// Waits for the answer: the id of a kind, or -1 when the user thought better of it.
-    int show();
-    int getSelectedDocumentId() const { return selectedId_; }
-    BaseDocumentCreationInfo* getSelectedDocumentInfo() const;
-    Ks::IString getSelectedAssetType() const;
+    static int show(const Infos& infos);
 
     /// Shows the question beside the user's work. `chosen` is called later, from the task queue, and not at
     /// all when the user goes on without an answer.
     static void showModeless(const Infos& infos, std::function<void(int)> chosen);
-
-private:
-    const Infos infos_;
-    int selectedId_ = -1;
 };
 
 }  // namespace Ku

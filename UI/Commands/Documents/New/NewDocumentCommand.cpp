@@ -232,8 +232,6 @@ void NewDocumentCmd::setUpExperience(Ks::Document* document) const {
     experience->setDocumentStructureType(structure);
     const Ks::IString options = context.argumentAsString(NewDocumentCmdDef::newDocCreationOptions());
     experience->setSubType(subTypeOf(structure, Ks::JSONNode(Ks::ToHString(options))));
-    if (structure == Ks::EDocumentStructureType::assembly && isSet("AssemblyModelingMode"))
-        experience->setAttribute(1, 1);
 }
 
 void NewDocumentCmd::show(Ks::Document* document, bool showHomeTab) {

@@ -61,10 +61,8 @@ void NewDocumentHandler::setDefaultDocumentCreationArguments(CommandContext& con
 }
 
 bool NewDocumentHandler::setDocumentCreationArguments(CommandContext& context, Ks::IString& commandId) const {
-    DocumentTypeSelectorDialog selector(infos());
-    if (selector.show() <= 0)
-        return false;
-    BaseDocumentCreationInfo* const kind = info(selector.getSelectedDocumentId());
+    const int id = DocumentTypeSelectorDialog::show(infos());
+    BaseDocumentCreationInfo* const kind = id > 0 ? info(id) : nullptr;
     if (!kind || kind->getCommandId().empty())
         return false;
     commandId = kind->getCommandId();

@@ -51,7 +51,7 @@ private:
         AlertMessage::enabled(session, true);
         AlertMessage::clearAllAlerts(session);
         if (status)
-            AlertMessage::pushAlert(session, *status, 0);
+            AlertMessage::pushAlert(session, *status);
     }
 
     CurrentlyOpenDocumentsCmdDef* const definition_;

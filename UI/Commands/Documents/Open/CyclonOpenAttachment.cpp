@@ -278,7 +278,7 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
                                   "Referred component is not latest. Command will open the latest change")
                 : localizedString("NotLastestVersion",
                                   "Referred component is not latest. Command will open the latest version"));
-        AlertMessage::pushAlert(session, warning, 0);
+        AlertMessage::pushAlert(session, warning);
     }
     return true;
 }

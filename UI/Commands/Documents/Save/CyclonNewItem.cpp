@@ -3,7 +3,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
@@ -306,13 +305,6 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
 
     RecentDocumentMgr::get()->add(documentIdText(document), Ks::ToIString(localPath), record->displayName(),
                                   true);
-    const auto* transcripts = Ks::TranscriptMgr::get();
-    if (transcripts->recording() || transcripts->replaying()) {
-        const auto recorded = SessionTranscriptingHelper::findOldUuid(document->identifier());
-        Ks::Test::TestMgr::get()->addWIPAbsolutePath(
-            record->name, recorded.is_nil() ? documentIdText(document) : Ks::ToIString(to_string(recorded)),
-            localPath);
-    }
     return true;
 }
 

@@ -121,7 +121,7 @@ void FileExportOptionsCallback::commentOnAppearances() {
     if (const auto* commands = CommandMgr::getActiveCommandManager(-1)) {
         AlertMessage::clearAllAlerts(commands->assetSession());
         AlertMessage::enabled(commands->assetSession(), true);
-        AlertMessage::pushAlert(commands->assetSession(), alert, 0);
+        AlertMessage::pushAlert(commands->assetSession(), alert);
     }
 }
 

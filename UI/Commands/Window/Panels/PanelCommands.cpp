@@ -119,9 +119,6 @@ void showPerformance(bool show) {
         canvas->update();
 }
 
-/// Canvases follow the option.
-void showOrientationCube(bool) {}
-
 using Options = UIBaseOptionGroup;
 
 const Panel panels[] = {
@@ -138,7 +135,7 @@ const Panel panels[] = {
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar",
      Resources::DeselectedListItem, wish<&Options::wantToShowNavigationToolbar>, showsDesign},
     {"Orientix", "Hide Orientix", "Show Orientix", "Orientix", Resources::DeselectedListItem,
-     wish<&Options::wantToShowOrientix>, showsModel, showOrientationCube},
+     wish<&Options::wantToShowOrientix>, showsModel},
     {"PerformanceOverlay", "Hide Performance Overlay", "Show Performance Overlay", "PerformanceOverlay",
      Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported,
      showPerformance},

@@ -109,9 +109,9 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
 
 /// The layout asks for it only while the data panel is open.
 WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
-    dashboardController_ = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
-    WebControl* const control = dashboardController_->createWebControl(this, parent, area->name());
-    dashboardController_->launch();
+    auto* const controller = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
+    WebControl* const control = controller->createWebControl(this, parent, area->name());
+    controller->launch();
     return control;
 }
 

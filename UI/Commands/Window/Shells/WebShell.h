@@ -29,13 +29,10 @@ public:
     ~WebShell() override;
 
     HomeTabBaseController* baseController() const { return controller_; }
-    SingleBrowserHomeTabController* mainDashboardController() const { return dashboardController_; }
     /// The browser that the commands for pages work with.
     WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
     WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
-    WebBrowser* contentPanelBrowser() const { return browser("ContentPanel"); }
     WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }
-    WebBrowser* mainDashboardBrowser() const { return browser("MainDashboard"); }
 
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
@@ -57,7 +54,6 @@ private:
 
     std::map<const Ks::UniqueString*, WebControl*> controls_;
     HomeTabBaseController* const controller_;
-    SingleBrowserHomeTabController* dashboardController_ = nullptr;
 };
 
 /// The tab of a page.
@@ -65,7 +61,6 @@ class WebTabEventHandler : public ApplicationBar::TabEventHandlerBase {
 public:
     WebTabEventHandler(MultiTabBrowser* browser, std::uint64_t id, Ks::IString title)
         : browser_(browser), id_(id), title_(std::move(title)) {}
-    void setId(std::uint64_t id) { id_ = id; }
 
     bool isEqual(const TabEventHandlerBase* other) const override;
     TabEventHandlerBase* clone() const override { return new WebTabEventHandler(*this); }

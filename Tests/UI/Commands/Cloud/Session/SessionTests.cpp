@@ -81,7 +81,7 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub());
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     ASSERT_TRUE(hub);
-    EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(hub->hubUrl()));
+    EXPECT_EQ(Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl(), Ks::ToIString(hub->hubUrl()));
 }
 
 TEST_F(Session, TroubleShowsItsIconAndPassesByItself) {
@@ -189,7 +189,7 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
     finishTasks();
     EXPECT_EQ(browser->currentHubId(), team.id);
     EXPECT_EQ(documents->documents(), 1);
-    EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(team.url()));
+    EXPECT_EQ(Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl(), Ks::ToIString(team.url()));
     EXPECT_TRUE(workspace->window()->mainWindow1()->windowTitle().startsWith("Local"));
 
     Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
@@ -251,9 +251,9 @@ TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
     });
     ASSERT_NE(found, notices.end());
     EXPECT_EQ(found->heading, L"Import &lt;1&gt;");
-    EXPECT_TRUE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+    const Tests::LoggedLines log;
     Ks::NotificationStore::get()->deleteNotification(found->id);
-    EXPECT_FALSE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+    EXPECT_THAT(log.lines, testing::HasSubstr("Notification is Closed."));
 }
 
 TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {

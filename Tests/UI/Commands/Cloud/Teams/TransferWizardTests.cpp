@@ -1,3 +1,4 @@
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Service/ProjectTransfers.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -164,7 +165,7 @@ TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
         DialogScript::get()->add(L"proceed_btn", L"click");
     TeamIntroductionDlgTask::queueOnce();
     waitUntil([] {
-        return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local";
+        return UserMachineSpecificOptionGroup::get()->lastUserHubUrl() == L"https://my-first-team.varn.local";
     });
     EXPECT_EQ(service.projects("my-first-team").size(), 2u) << "there is nothing to begin in";
 }

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -227,13 +228,17 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
 }
 
 TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
-    run("Commands.Start NewDocumentCommand " +
-        Ku::Commands::NewDocumentCmdDef::documentStructureType()->name() + " int::0");
+    using Arguments = Ku::Commands::NewDocumentCmdDef;
+    run("Commands.Start NewDocumentCommand " + Arguments::documentStructureType()->name() + " int::0 " +
+        Arguments::newDocCreationOptions()->name() + " " +
+        ToHString(Strings::quote(LR"(string::{"part": {"type": "SheetMetal"}})")));
+    EXPECT_THAT(PartNumbers::versionProperties(*shown()), HasSubstr("sheetMetal"));
     const auto kind = [] { return Ku::ToolbarManager::get()->commandToolbar()->designSubType(); };
     EXPECT_FALSE(shown()->isDirty());
     EXPECT_EQ(kind(), 1);
     run("Commands.Start ConvertToPMDesignCommand");
     EXPECT_EQ(kind(), 2);
+    EXPECT_THAT(PartNumbers::versionProperties(*shown()), HasSubstr("assembly"));
     EXPECT_EQ(DesignExperience::find(shown())->getDocumentStructureType(), EDocumentStructureType::assembly);
     run("Commands.Start UndoCommand");
     EXPECT_EQ(kind(), 1);
