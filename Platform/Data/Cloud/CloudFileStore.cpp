@@ -246,8 +246,10 @@ bool CloudFileStore::isNameTaken(std::string_view folderUrn, const IString& name
         return true;
     const std::vector<CloudFile> cached = files();
     return std::any_of(cached.begin(), cached.end(), [&](const CloudFile& other) {
+        QueueItem upload;
         return !other.isReady() && other.parentFolderUrn == folderUrn && other.extension == extension &&
-               Strings::equalIgnoringCase(other.name, name) && isLineageQueued(other.lineageUrn);
+               Strings::equalIgnoringCase(other.name, name) &&
+               getQueueItemById(Path(other.lineageUrn), upload) && upload.state != QueueItem::State::failed;
     });
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -72,6 +73,11 @@ const TextCommandFunction processCommand(
     "The service is still working on the newest version of a file, which can't be downloaded until /done.",
     "Store.Processing <file> [/done]", process);
 
+/// Configurations that were taken out of their table can't be restored by themselves.
+bool isInTrash(const Store::Item& item) {
+    return item.trashed && !Store::isConfigurationFolder(item.folderId);
+}
+
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -79,7 +85,9 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
         return CloudFileStore::latestNotYetAvailable;
     if (status.matchingError("CANCELLED"))
         return CloudFileStore::missingReferences;
-    return status.matchingError("NOT_FOUND") ? CloudFileStore::noContent : CloudFileStore::cloudError;
+    return status.matchingError("NOT_FOUND") || status.matchingError("NO_PERMISSION")
+               ? CloudFileStore::noContent
+               : CloudFileStore::cloudError;
 }
 
 }  // namespace
@@ -105,15 +113,18 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     auto* service = LocalService::get();
     const bool newest = number == 0 || number == item.tipVersion;
     CloudFile file = describe(item, newest ? item.tipVersion : number);
+    // A saved state that has not arrived yet is newer than anything in the project.
+    const auto isAhead = [&] { return queue.item(Path(item.id)).has_value(); };
+    // Archiving closes a project for everybody, whatever copies there are; only such a state stays in reach.
+    if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
+        return StatusCode::makeError(
+            MissingXRefUtil::missingReasonAndActionUIString({LinkMgmtType::archivedProject}),
+            "NO_PERMISSION");
     const auto working = cache.byId(item.id);
     std::error_code error;
     if (working && fs::exists(working->localPath, error)) {
         follow(*working, item);
-        // A saved state that has not arrived yet is newer than anything in the project.
-        const std::vector<QueueItem> waiting = queue.items();
-        const bool ahead = std::any_of(waiting.begin(), waiting.end(),
-                                       [&](const QueueItem& each) { return each.lineageUrn == item.id; });
-        if (working->versionUrn == file.versionUrn || (newest && ahead)) {
+        if (working->versionUrn == file.versionUrn || (newest && isAhead())) {
             path = working->localPath;
             return {};
         }
@@ -200,10 +211,8 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
         open.pop_back();
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
-            // Configurations that were taken out of their table can't be restored by themselves.
-            const bool inTrash = item && item->trashed && !Store::isConfigurationFolder(item->folderId);
             Path path;
-            if (!item || inTrash || fetch(*item, reference.toVersion, path).isError())
+            if (!item || isInTrash(*item) || fetch(*item, reference.toVersion, path).isError())
                 continue;
             const HString to =
                 Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
@@ -346,6 +355,8 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     if (path.empty()) {
         if (response.downloadStatus == eDownloadStatus::ready)
             response.downloadStatus = eDownloadStatus(content);
+        if (const auto reason = MissingXRefUtil::whyMissing(lineage))
+            response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
         return {nullptr, response};
     }
 
@@ -374,10 +385,13 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             auto target = store->fileById(wanted);
             if (!target)
                 target = store->fileById(reference.toItemId);
-            const bool missing = !target || target->localPath.empty();
+            const bool isHere = target && !target->localPath.empty();
+            // A design in the trash is missing for everybody, also for those who have a copy.
+            const auto item = service->item(reference.toItemId);
+            const bool isGone = item && CloudService::isInTrash(*item);
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
-                                     missing);
-            if (!missing && !graph->node(target->versionUrn))
+                                     !isHere || isGone);
+            if (isHere && !graph->node(target->versionUrn))
                 add(*target);
         }
     }

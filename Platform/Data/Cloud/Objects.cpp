@@ -218,12 +218,12 @@ Collection<Folder> Folder::folders() {
 }
 
 Collection<File> Folder::waitingFiles() const {
+    const Rows rows;
     const auto isNewHere = [&](const CloudService::QueueItem& upload) {
-        return upload.parentFolderUrn == id() && !CloudService::isImport(upload) &&
-               upload.target == CloudService::QueueItem::Target::newItem;
+        return rows.isNewIn(id(), upload) && !CloudService::isImport(upload);
     };
     std::vector<std::shared_ptr<File>> files;
-    for (const Store::Recent& item : Rows().waiting(isNewHere))
+    for (const Store::Recent& item : rows.waiting(isNewHere))
         files.push_back(std::make_shared<File>(item));
     return files;
 }

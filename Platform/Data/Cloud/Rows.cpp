@@ -62,8 +62,11 @@ std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
     for (const CloudService::CloudFile& file : CloudService::CloudFileStore::get()->files())
         cached_.insert(file.lineageUrn);
-    for (const CloudService::QueueItem& item : queue_)
+    for (const CloudService::QueueItem& item : queue_) {
         queued_.insert(item.lineageUrn);
+        if (item.state == CloudService::QueueItem::State::failed)
+            refused_.insert(item.lineageUrn);
+    }
 }
 
 void Rows::project(const JSONRef& row, const Store::Project& project) {
@@ -180,6 +183,11 @@ std::vector<Store::Recent> Rows::waiting(
         items.push_back(std::move(item));
     }
     return items;
+}
+
+bool Rows::isNewIn(const HString& folderId, const CloudService::QueueItem& upload) const {
+    return upload.parentFolderUrn == folderId && !refused_.contains(upload.lineageUrn) &&
+           upload.target == CloudService::QueueItem::Target::newItem;
 }
 
 const Rows::Kind& Rows::kind(const Store::Item& item) {

@@ -24,6 +24,8 @@ public:
     /// not in its project yet has no version.
     std::vector<Store::Recent> waiting(
         const std::function<bool(const CloudService::QueueItem&)>& wanted) const;
+    /// Whether an upload is going to add a file to this folder. A refused design only stays in the queue.
+    bool isNewIn(const HString& folderId, const CloudService::QueueItem& upload) const;
 
 private:
     struct Kind {
@@ -39,7 +41,7 @@ private:
     std::map<HString, HString> people_, permissions_, locations_, projectKinds_;
     std::map<HString, Kind> kinds_;
     std::vector<CloudService::QueueItem> queue_;
-    std::set<HString> cached_, queued_;
+    std::set<HString> cached_, queued_, refused_;
 };
 
 /// Makes `place` a list with a row for each record.

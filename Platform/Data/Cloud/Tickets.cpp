@@ -96,9 +96,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     rows.folder(answer["folder"], *folder);
     list(answer["folders"], service().folders(id),
          [&](const JSONRef& row, const auto& each) { rows.folder(row, each); });
-    const auto isNewHere = [&](const CloudService::QueueItem& upload) {
-        return upload.parentFolderUrn == id && upload.target == CloudService::QueueItem::Target::newItem;
-    };
+    const auto isNewHere = [&](const CloudService::QueueItem& upload) { return rows.isNewIn(id, upload); };
     auto files = withWaiting(rows.waiting(isNewHere), service().items(id));
     if (keepFirstByName(files, args["first"].asInt()))
         answer["isPartial"] = true;

@@ -266,15 +266,18 @@ TEST_F(OfflineTime, AtItsEndTheProgramGoesOnline) {
     EXPECT_TRUE(isOnline());
 }
 
-TEST_F(OfflineTime, AStartEndsWhenTheServiceIsAwayAndNoProjectIsHere) {
+TEST_F(OfflineTime, OnlyAStartEndsWhenTheServiceIsAwayAndNoProjectIsHere) {
     play(L"KuCommands.WorkOffline 0");
     auto* const store = Ks::LocalService::get();
     for (const Ks::Store::Hub& hub : store->hubs()) {
         for (const Ks::Store::Project& project : store->projects(hub.id))
             store->archiveProject(project.id);
     }
-    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
     play(L"Service.Health outage");
+    Tests::waitUntil([] { return Ks::OfflineFileCache::get()->isOffline(); });
+    EXPECT_EQ(asked(), "");
+
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
     Ks::OnlineStatusController::get()->goOnline(Ks::OnlineStateChangeReason::eStartup);
     finishTasks();
     EXPECT_THAT(asked(), HasSubstr("unable to launch"));

@@ -385,6 +385,8 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
     run(L"Store.Colleague role Hinge editor");
     EXPECT_EQ(bannerText(), "");
     EXPECT_FALSE(current()->isReadOnly());
+    run(L"Store.DeleteProject \"" + Ks::ToIString(ownProject().name) + L"\"");
+    EXPECT_EQ(bannerText(), "The project was deleted: Save As");
 
     run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
     EXPECT_EQ(bannerText(), "Samples are not savable: Save As");

@@ -106,6 +106,8 @@ TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
     run(L"Store.Answers good");
     page->expect("texts('#status')", "");
     EXPECT_EQ(store.numQueuedFiles(), 1);
+    EXPECT_FALSE(store.isNameTaken(project.rootFolderId, L"Housing", "v3d"));
+    page->expect("texts('.item .name')", "Bracket <i>");
 }
 
 TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {

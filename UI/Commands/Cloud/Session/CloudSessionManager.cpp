@@ -171,7 +171,8 @@ bool CloudSessionManager::startSessionUntilHubReady() {
             appLog(LogType::detail, "startSessionWithHubReady terminated: eApplicationExit");
         return isLeaving();
     };
-    if (left())
+    // One of its own questions may be open, such as which team to join; it goes on with the answer.
+    if (left() || eventHandler->sessionStarting)
         return false;
     std::optional<Cloud::PulsaroDelayedEventsCleaner> cleaner;
     while (!startSession() && !buildMachine && !automatedRun &&

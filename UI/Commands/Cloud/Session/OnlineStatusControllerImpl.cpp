@@ -100,7 +100,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAl
 
 bool OnlineStatusControllerImpl::warnWithoutProjects(const ResultInfo& cause) {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    if (hub && !hub->groups().empty())
+    // Once the session was online, a hub without projects is one that has none, and nothing is missing here.
+    if (hub && (Ks::OfflineFileCache::get()->isOnline() || !hub->groups().empty()))
         return false;
     Ks::OfflineEvent event(0, Ks::Event::plain, false, true,
                            cause[ResultInfo::outage] || cause[ResultInfo::maintenance]);

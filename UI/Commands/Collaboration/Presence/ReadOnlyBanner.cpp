@@ -11,6 +11,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
@@ -55,6 +56,10 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
     // Nobody can grant the right to save a configuration: it is made from its design's table.
     if (forbidden && Ks::Store::isConfigurationFolder(Ks::ToHString(document->parentFolderUrn())))
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
+                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                 CyclonSaveAsCmdDef::info()->key()}};
+    if (forbidden && Utils::isProjectDeleted(document->projectId()))
+        return {{localizedString("ProjectDeletedBannerReason", "The project was deleted"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
     if (forbidden)

@@ -25,7 +25,8 @@ private:
         OldNotificationCenter::get()->sendNotification(
             localizedString("RecoveredUploadsTitle", "Uploads from your last session"),
             localizedString("RecoveredUploads",
-                            "Files that had not reached their project yet: %1%. Their upload goes on.",
+                            "Files that had not reached their project yet: %1%. Their upload goes on while "
+                            "you are online.",
                             waiting),
             localizedString("RecoveredUploadsLink", "Show the uploads"), {},
             CyclonNotifyMessageCmdDef::notificationClientID(),

@@ -74,6 +74,10 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
+bool isProjectDeleted(const Ks::IString& projectId) {
+    return !projectId.empty() && !Ks::LocalService::get()->project(Ks::ToHString(projectId));
+}
+
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
     if (document->isReadOnly(Ks::ROType::sample))
@@ -81,6 +85,10 @@ bool tellWhyUnsavable(const Ks::Document* document) {
                localizedString("SampleNotSavable",
                                "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
                                shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::noWritePermission) && isProjectDeleted(document->projectId()))
+        notify(key, localizedString("ProjectDeletedNotSavable",
+                                    "The project of <b>%1%</b> was deleted. Use Save As to keep the design.",
+                                    shownName(document)));
     else if (document->isReadOnly(Ks::ROType::noWritePermission))
         notify(key, localizedString("NoPermissionToSave",
                                     "You have no permission to save <b>%1%</b>. Ask an administrator of its "

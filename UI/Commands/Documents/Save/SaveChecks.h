@@ -25,6 +25,8 @@ struct SaveRefusals {
 /// Who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
+/// Nobody can grant the right to save there any more.
+bool isProjectDeleted(const Ks::IString& projectId);
 /// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
 /// nothing, when it has no read-only kind.
 bool tellWhyUnsavable(const Ks::Document* document);

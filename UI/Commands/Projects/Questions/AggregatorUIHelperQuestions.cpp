@@ -14,6 +14,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
 #include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
@@ -242,11 +243,14 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         return false;
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(localizedString(
-        "UploadPermissionDeniedMsg",
-        "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient permissions. "
-        "Please contact the project administrator for assistance.",
-        sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.text(Utils::isProjectDeleted(design.projectId())
+                 ? localizedString("UploadProjectDeletedMsg",
+                                   "\"%1%\" could not be uploaded because project \"%2%\" was deleted.",
+                                   sanitizeName(design.name()), sanitizeName(design.projectName()))
+                 : localizedString("UploadPermissionDeniedMsg",
+                                   "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
+                                   "permissions. Please contact the project administrator for assistance.",
+                                   sanitizeName(design.name()), sanitizeName(design.projectName())));
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));

@@ -47,7 +47,11 @@ protected:
         Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
     }
 
-    void hubReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("hub"); }
+    void hubReady(Ks::CloudFileStoreEvent&) override {
+        heard.emplace_back("hub");
+        if (std::ranges::count(heard, "hub") == 1)
+            EXPECT_FALSE(session->startSessionUntilHubReady()) << "it is starting already";
+    }
     void sessionReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("session"); }
     void iconStatusChanged(Ku::StatusIconChangeEvent& event) override { icon = event.iconStatus(); }
 

@@ -180,6 +180,36 @@ TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
     EXPECT_THAT(asked, HasSubstr(project.name));
 }
 
+TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
+    const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
+    closeAll();
+    const HString pin = item("Pin", home).id;
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    click({L"cancelBtn"});
+    EXPECT_FALSE(open(drawing)) << "although its copy is still here";
+    ASSERT_TRUE(service.trashItem(pin, false).isOk());
+    EXPECT_TRUE(open(drawing));
+}
+
+TEST_F(Opening, NamesArchivedProjects) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Store::Project old;
+    ASSERT_TRUE(service.createProject(CloudBrowser::Browser::get()->currentHubId(), "Old", old).isOk());
+    const HString pin = item("Pin", home).id;
+    ASSERT_TRUE(service.moveItem(pin, old.rootFolderId).isOk());
+    ASSERT_TRUE(service.archiveProject(old.id).isOk());
+    EXPECT_FALSE(open(pin)) << "although its copy is still here";
+    EXPECT_THAT(notices(), HasSubstr("Its project is archived"));
+    EXPECT_TRUE(open(holder)) << "that copy will do";
+    closeAll();
+    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    click({L"cancelBtn"});
+    EXPECT_FALSE(open(holder));
+    ASSERT_TRUE(service.archiveProject(old.id, false).isOk());
+    EXPECT_TRUE(open(holder));
+}
+
 using Designs = Opening;
 
 TEST_F(Designs, KeepTheTypedNameWhenTheirSaveFails) {

@@ -147,10 +147,13 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
 }
 
 TEST_F(Questions, ARefusedUploadLosesNothing) {
-    const WIPFileMetaData design(L"<Bracket>", L"Gears", L"p1", L"/nowhere/Bracket.v3d");
-    answer(L"Save As");
-    EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
-    EXPECT_NE(shown.find("\"&lt;Bracket&gt;\" could not be uploaded to project \"Gears\""), HString::npos);
+    for (const auto& [project, why] : {std::pair(L"", "to project \"Gears\" because of insufficient"),
+                                       {L"gone", "because project \"Gears\" was deleted"}}) {
+        const WIPFileMetaData design(L"<Bracket>", L"Gears", project, L"/nowhere/Bracket.v3d");
+        answer(L"Save As");
+        EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
+        EXPECT_THAT(shown, testing::HasSubstr(HString("\"&lt;Bracket&gt;\" could not be uploaded ") + why));
+    }
 }
 
 TEST_F(Questions, DesignsOfOtherProgramsAreUpdatedOnlyOnRequest) {
