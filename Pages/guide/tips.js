@@ -60,9 +60,13 @@ function card(tip) {
             tip.tour
                 ? button("tour", "Take a Tour", () => call("startWalkthrough"), { className: "main" })
                 : tip.url && button("learnMore", "Learn More", () => call("openUrl", { url: tip.url })),
-            make("span", { className: "caption grow" }, "Useful?"),
-            rating("like", "Yes", true),
-            rating("unlike", "No", false),
+            make(
+                "div",
+                { className: "bar rating" },
+                make("span", { className: "caption" }, "Useful?"),
+                rating("like", "Yes", true),
+                rating("unlike", "No", false),
+            ),
         ),
     );
 }

@@ -17,6 +17,8 @@
 #include <QtWidgets/QStyle>
 #include <QtWidgets/QToolButton>
 
+#include <ranges>
+
 namespace Ku {
 
 namespace {
@@ -138,6 +140,8 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         });
     }
     setTitleBarWidget(title_);
+    // How large it can be is decided in fold. Qt would keep a folded panel as narrow as its title.
+    layout()->setSizeConstraint(QLayout::SetMinimumSize);
     contents_->setObjectName("panelContents");
     (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);
     setWidget(contents_);
@@ -244,6 +248,7 @@ void LayoutWindow::clear() {
     standIns_.clear();
     openSizes_.clear();
     madeWay_.clear();
+    heightsBefore_.clear();
     setMenuWidget(nullptr);
     delete takeCentralWidget();
 }
@@ -286,6 +291,8 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         const bool hasWholeSide = isUpright(side) && onlyPanelOn(side) == each;
         size = QSize(each->width(), hasWholeSide ? size.height() : each->height());
     }
+    if (!wasOpen && !makingWay_)
+        heightsBefore_[panel] = heightsBeside(panel);
     panel->follow();
     foldPanels();
     if (wasOpen == panel->isOpen())
@@ -302,9 +309,39 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
         if (isVisible())
             QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
     }
+    if (!wasOpen)
+        return;
+    if (!makingWay_)
+        restoreHeightsBeside(panel);
     // Last, since it leads back here.
-    if (wasOpen)
-        panel->area()->setSize(openSizes_[panel->area()]);
+    panel->area()->setSize(openSizes_[panel->area()]);
+}
+
+std::map<PanelWindow*, int> LayoutWindow::heightsBeside(PanelWindow* panel) const {
+    std::map<PanelWindow*, int> heights;
+    for (PanelWindow* each : findChildren<PanelWindow*>()) {
+        if (each != panel && each->isVisible() && each->isOpen() && !each->isFloating() &&
+            dockWidgetArea(each) == dockWidgetArea(panel))
+            heights[each] = each->height();
+    }
+    return heights;
+}
+
+void LayoutWindow::restoreHeightsBeside(PanelWindow* closed) {
+    // They have their new places only after the next layout.
+    QTimer::singleShot(0, closed, [this, closed, before = heightsBefore_[closed]] {
+        const auto now = heightsBeside(closed);
+        if (!isUpright(dockWidgetArea(closed)) ||
+            !std::ranges::equal(now | std::views::keys, before | std::views::keys))
+            return;
+        QList<QDockWidget*> panels;
+        QList<int> heights;
+        for (const auto& [panel, height] : before) {
+            panels << panel;
+            heights << height;
+        }
+        resizeDocks(panels, heights, Qt::Vertical);
+    });
 }
 
 PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side, bool countFolded) const {
@@ -357,7 +394,7 @@ void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
     }
     const int room = std::max(0, panel->height() + others - height);
     for (qsizetype i = 1; i < panels.size(); ++i)
-        heights << panels[i]->height() * room / std::max(1, others);
+        heights << std::max(1, panels[i]->height() * room / std::max(1, others));
     resizeDocks(panels, heights, Qt::Vertical);
 }
 

@@ -96,6 +96,10 @@ private:
     /// when the panel closes that they made way for.
     void makeWayFor(PanelWindow* opened);
     void takeBackFrom(PanelWindow* closed);
+    /// Of the open panels that stand above and below this one.
+    std::map<PanelWindow*, int> heightsBeside(PanelWindow* panel) const;
+    /// Gives the others the heights that they had before this panel opened.
+    void restoreHeightsBeside(PanelWindow* closed);
     /// What the panels at a side of the window need beyond its height.
     int missingHeight(Qt::DockWidgetArea side) const;
     /// Floating panels are windows of their own, and come and go with this one.
@@ -113,6 +117,8 @@ private:
     std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
     /// By the panel that they made way for.
     std::map<PanelWindow*, std::vector<QPointer<PanelWindow>>> madeWay_;
+    /// By the panel that opened among them.
+    std::map<PanelWindow*, std::map<PanelWindow*, int>> heightsBefore_;
     bool makingWay_ = false;
     bool building_ = false;
 };

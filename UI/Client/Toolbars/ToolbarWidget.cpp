@@ -362,8 +362,10 @@ void ToolbarWidget::follow(const Entry& entry) const {
     const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
     const bool pressed = item.selected() || (entry.control && entry.control->active()) ||
                          (box && box->value()) || (command && isRunning(*command));
-    button->setCheckable(pressed);
+    // Only a change of a checkable button repaints it.
+    button->setCheckable(true);
     button->setChecked(pressed);
+    button->setCheckable(pressed);
     if (item.width() > 0)
         button->setFixedWidth(item.width());
     static_cast<ItemButton*>(button)->badge(item.badgeStatus() != 0);

@@ -1,11 +1,13 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Windows/Shell.h"
+#include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Resources.h"
@@ -36,6 +38,14 @@ bool isListed() {
     return ApplicationBar::get(-1) && (isOnline() || Palette::IsLearningPaletteCommandUnavailable());
 }
 
+void showToUser() {
+    Palette::ShowLearningPanel();
+    std::vector<Area*> areas;
+    if (LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find("QuickSetup"),
+                              areas))
+        areas.front()->parent()->collapsed(false);
+}
+
 /// Also gives each workspace the palette as the user left it there.
 class LearningPaletteCmdDef : public SimpleCommand,
                               private EnvironmentEventSite,
@@ -57,7 +67,7 @@ private:
     static void showFromMenu() {
         report(L"Show", Ks::IString(L"Getting Started Menu ") +
                             (Palette::LearningPanelVisible() ? L"(Already Visible)" : L""));
-        Palette::ShowLearningPanel();
+        showToUser();
     }
 
     static void show(bool visible) { visible ? Palette::ShowLearningPanel() : Palette::HideLearningPanel(); }
@@ -118,7 +128,7 @@ struct ShowLearningPaletteCmdDef : SimpleCommand {
                          .applies = [] { return canOffer() && !Palette::LearningPanelVisible(); },
                          .run =
                              [] {
-                                 Palette::ShowLearningPanel();
+                                 showToUser();
                                  report(L"Show", L"View Menu");
                              }}) {}
 };

@@ -152,6 +152,8 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
     std::vector<Area*> found;
     if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find(area), found))
         return false;
+    if (show)
+        found.front()->parent()->collapsed(false);
     // Whoever opens the text commands wants to type one, as soon as the menu has closed.
     QWidget* const panel = found.front()->widget();
     if (show && panel && panel->objectName() == "textCommands")

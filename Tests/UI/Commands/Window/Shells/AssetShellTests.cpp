@@ -117,6 +117,10 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
             EXPECT_EQ(isOffered(show.c_str()), !shown);
         }
     }
+    area("BrowserPalette")->collapsed(true);
+    Tests::run(L"Commands.Start HideBrowserCommand");
+    Tests::run(L"Commands.Start ShowBrowserCommand");
+    EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "somebody asks to see it";
 
     for (const char* which : {"first", "second"}) {
         Tests::run(L"Commands.Start DefineGridCmd");
@@ -195,6 +199,27 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return !area("QTCommandDialogPalette")->widget()->isVisible(); });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
+}
+
+TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    auto* const window = shell()->arrangement()->window();
+    const auto panel = [this](const char* name) {
+        return qobject_cast<Ku::PanelWindow*>(area(name)->widget());
+    };
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    window->addDockWidget(Qt::RightDockWidgetArea, panel("BrowserPalette"));
+    Tests::waitUntil([&] { return panel("QuickSetupPalette")->height() < 700; });
+    window->panelHeight(panel("BrowserPalette"), 500);
+    Tests::waitUntil([&] { return panel("BrowserPalette")->height() == 500; });
+    Tests::run(L"Commands.Start DefineGridCmd");
+    Tests::waitUntil([&] { return panel("BrowserPalette")->height() < 400; });
+    Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    Tests::waitUntil([&] { return panel("BrowserPalette")->height() == 500; });
 }
 
 TEST_F(AssetShells, divide_the_foot_between_its_panels) {
