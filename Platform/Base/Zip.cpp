@@ -411,11 +411,13 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& wri
     const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
         ZipWriter writer(beside, root_->size());
         root_->save(writer, {});
-        if (const int code = writer.finish())
-            return code == ECANCELED ? LongWork::cancelled() : FileUtil::failure(file, code);
-        if (written)
+        writer.list();
+        if (written && writer.error() == 0)
             written(beside);
-        return {};
+        const int code = writer.finish();
+        if (code == ECANCELED)
+            return LongWork::cancelled();
+        return code ? FileUtil::failure(file, code) : Status();
     });
     status += saved;
     if (saved.isError())

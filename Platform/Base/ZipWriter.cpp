@@ -81,7 +81,7 @@ void ZipWriter::end(const Content& content) {
     put(headerOf(entry), entry.at);
 }
 
-int ZipWriter::finish() {
+void ZipWriter::list() {
     const std::uint64_t start = file_.size();
     std::string list;
     for (const Entry& entry : entries_) {
@@ -118,6 +118,9 @@ int ZipWriter::finish() {
     record.add<2>(0).add<2>(0).add<2>(shownCount).add<2>(shownCount);
     record.add<4>(listSize).add<4>(isLarge ? largest : start).add<2>(0);
     put(list + record.text(), file_.size());
+}
+
+int ZipWriter::finish() {
     file_.finish();
     return error();
 }

@@ -32,7 +32,9 @@ public:
     void write(std::string_view bytes);
     void end(const Content& content);
 
-    /// Lists the entries. Returns the system's code for what went wrong, or 0.
+    /// Lists the entries. The file is complete then.
+    void list();
+    /// Returns the system's code for what went wrong, or 0.
     int finish();
     int error() const { return error_ ? error_ : file_.error(); }
     /// The content of the entry can't be had.
