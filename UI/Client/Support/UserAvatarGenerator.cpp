@@ -5,6 +5,7 @@
 
 #include <QtCore/QBuffer>
 #include <QtCore/QCryptographicHash>
+#include <QtCore/QHash>
 #include <QtGui/QPainter>
 
 namespace Ku {
@@ -48,6 +49,19 @@ QByteArray draw(const Avatar& avatar) {
     return png.data();
 }
 
+/// People are shown again and again, so each picture is drawn once in each theme.
+QByteArray pictureOf(const Avatar& avatar) {
+    static QHash<QString, QByteArray> pictures;
+    QByteArray& picture = pictures[QString("%1 %2 %3 %4 %5")
+                                       .arg(avatar.text, avatar.color)
+                                       .arg(avatar.ringed)
+                                       .arg(avatar.opacity)
+                                       .arg(Theme::get()->isDark())];
+    if (picture.isEmpty())
+        picture = draw(avatar);
+    return picture;
+}
+
 /// Named after its content, so that each picture is written once.
 Ks::HString asFile(const QByteArray& png) {
     const QByteArray name = QCryptographicHash::hash(png, QCryptographicHash::Sha1).toHex() + ".png";
@@ -79,7 +93,7 @@ std::vector<Ks::HString> UserAvatarGenerator::generateAvatars(const std::vector<
 
     std::vector<Ks::HString> pictures;
     for (const Avatar& avatar : avatars) {
-        const QByteArray png = draw(avatar);
+        const QByteArray png = pictureOf(avatar);
         pictures.push_back(type_ == GeneratorType::dataPanel
                                ? "data:image/png;base64," + png.toBase64().toStdString()
                                : asFile(png));

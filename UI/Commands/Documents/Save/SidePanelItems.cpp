@@ -8,7 +8,7 @@
 #include "Platform/Data/Service/Records.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
-#include <QtGui/QImage>
+#include <QtGui/QImageReader>
 
 namespace fs = std::filesystem;
 
@@ -77,9 +77,9 @@ void DocumentUtils::sendThumbnailToSidePanel(const Ks::IString& documentPath, co
     const auto file = cachedFile(documentPath);
     if (!file)
         return;
-    // Read as an image, so that nothing else gets into pages.
-    const QImage image(Ks::toQString(thumbnail), "PNG");
-    const auto bytes = image.isNull() ? std::nullopt : Ks::FileUtil::readTextFile(Ks::toPath(thumbnail));
+    // Nothing but pictures gets into pages.
+    const bool isPicture = QImageReader(Ks::toQString(thumbnail), "PNG").canRead();
+    const auto bytes = isPicture ? Ks::FileUtil::readTextFile(Ks::toPath(thumbnail)) : std::nullopt;
     Ks::JSONNode item;
     item["entityId"] = file->id.empty() ? Ks::ToHString(documentPath) : file->id;
     item["local_thumbnail"] = bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
