@@ -39,14 +39,14 @@ void OutputFile::write(std::string_view bytes, std::uint64_t at) {
     }
     size_ = std::max(size_, at);
 
-    constexpr std::uint64_t step = 4 << 20, large = 16 << 20;
+    constexpr std::uint64_t step = 4 << 20;
     const std::uint64_t whole = size_ / step * step;
     if (whole <= sent_ || error_ != 0)
         return;
     ::sync_file_range(handle_, off_t(sent_), off_t(whole - sent_), SYNC_FILE_RANGE_WRITE);
     sent_ = whole;
     sent_.notify_one();
-    if (whole >= large && !flusher_.joinable())
+    if (!flusher_.joinable())
         flusher_ = std::jthread([this](const std::stop_token& stop) { flushSteadily(stop); });
 }
 

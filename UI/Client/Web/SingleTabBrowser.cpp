@@ -142,6 +142,8 @@ public:
     }
 
     QPointer<JavaScriptObject> object;
+    /// Known as one that the object may talk to, since looking at its path again for each event takes long.
+    QUrl allowedUrl;
     QPointer<PagePort> port;
     QWebChannel channel;
 
@@ -343,8 +345,12 @@ JavaScriptObject* SingleTabBrowser::jsObject() const {
     if (!page_ || !page_->object)
         return nullptr;
     const QUrl url = page_->requestedUrl();
-    return url.isEmpty() || FrameworkJavaScriptHandler::get()->isAllowed(url) ? page_->object.data()
-                                                                              : nullptr;
+    if (!url.isEmpty() && url != page_->allowedUrl) {
+        if (!FrameworkJavaScriptHandler::get()->isAllowed(url))
+            return nullptr;
+        page_->allowedUrl = url;
+    }
+    return page_->object;
 }
 
 }  // namespace Ku
