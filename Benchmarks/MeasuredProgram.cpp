@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
 #include <QtCore/QElapsedTimer>
@@ -33,6 +34,27 @@ void rest(int milliseconds) {
     loop.exec();
 }
 
+/// Notes when the service has a new version.
+class NewVersion : Ks::LocalServiceEventSite {
+public:
+    explicit NewVersion(const QElapsedTimer& clock) : clock_(clock) {
+        Ks::LocalServiceEventSource::get()->subscribe(this);
+    }
+    /// 0 when there was none.
+    double milliseconds() const { return milliseconds_; }
+
+private:
+    void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
+        if (event.kind == Ks::LocalServiceEvent::version && event.action == Ks::LocalServiceEvent::added)
+            milliseconds_ = millisecondsOf(clock_);
+    }
+
+    const QElapsedTimer& clock_;
+    std::atomic<double> milliseconds_ = 0;
+};
+
+/// Measures until the result is seen, or, when the command saves, until it has ended and the new version is
+/// stored.
 Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     // Without a display the window would be smaller than anybody's, and its pictures cheap.
     for (QWidget* window : QApplication::topLevelWidgets()) {
@@ -50,8 +72,10 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     beat.start(4);
     sinceBeat.start();
     clock.start();
+    const NewVersion version(clock);
     if (auto result = Ks::TextCommandMgr::get()->executeCommand(parameters[0]); result.code != 0)
         return result;
+    const double ended = millisecondsOf(clock);
     const auto* store = Ks::CloudService::CloudFileStore::get();
     if (!Ks::waitFor([&] { return !store->isUploading() && !Ku::GraphicsCanvas::allCanvases().empty(); },
                      patience))
@@ -62,7 +86,8 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     if (!canvas->isVisible() || !canvas->view() || canvas->view()->modelFragment()->bounds().isEmpty())
         return {1, L"The design is not shown."};
     canvas->repaint();
-    found.milliseconds = millisecondsOf(clock);
+    const double seen = millisecondsOf(clock), stored = version.milliseconds();
+    found.milliseconds = stored > 0 ? std::max(ended, stored) : seen;
     rest(untilCalm);
 
     found.peakMegabytes = peakMegabytes();
