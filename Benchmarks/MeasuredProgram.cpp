@@ -34,6 +34,31 @@ void rest(int milliseconds) {
     loop.exec();
 }
 
+/// Finds the longest time in which the window neither paints nor takes events.
+class Freezes : QObject {
+public:
+    explicit Freezes(double& longest) : longest_(longest) {
+        sinceLife_.start();
+        startTimer(4);
+        qApp->installEventFilter(this);
+    }
+
+private:
+    void timerEvent(QTimerEvent*) override { lives(); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Paint)
+            lives();
+        return false;
+    }
+    void lives() {
+        longest_ = std::max(longest_, millisecondsOf(sinceLife_));
+        sinceLife_.start();
+    }
+
+    double& longest_;
+    QElapsedTimer sinceLife_;
+};
+
 /// Notes when the service has a new version.
 class NewVersion : Ks::LocalServiceEventSite {
 public:
@@ -63,14 +88,8 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     }
     rest(untilCalm);
     Measurement found;
-    QElapsedTimer clock, sinceBeat;
-    QTimer beat;
-    QObject::connect(&beat, &QTimer::timeout, [&] {
-        found.longestFreeze = std::max(found.longestFreeze, millisecondsOf(sinceBeat));
-        sinceBeat.start();
-    });
-    beat.start(4);
-    sinceBeat.start();
+    QElapsedTimer clock;
+    const Freezes freezes(found.longestFreeze);
     clock.start();
     const NewVersion version(clock);
     if (auto result = Ks::TextCommandMgr::get()->executeCommand(parameters[0]); result.code != 0)
