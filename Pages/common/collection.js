@@ -43,6 +43,9 @@ export class Collection {
     #across = 1;
     #drawn = new Map();
     #typed = { text: "", time: 0 };
+    /** Where the mouse button went down last, and the item at which a series of clicks began. */
+    #pressed = {};
+    #clicked;
     #id = newId();
     #head = make("div", { className: "head", role: "row", "aria-rowindex": 1 });
     #body = make("div", { className: "body" });
@@ -61,6 +64,7 @@ export class Collection {
                 "aria-multiselectable": true,
                 onscroll: () => this.#draw(),
                 onkeydown: (event) => this.#onKey(event),
+                onmousedown: (event) => this.#onPress(event),
                 onclick: (event) => this.#onClick(event),
                 ondblclick: (event) => this.#onDoubleClick(event),
                 oncontextmenu: (event) => this.#onContextMenu(event),
@@ -288,6 +292,22 @@ export class Collection {
         return Number(target.closest?.(".item")?.dataset.index ?? -1);
     }
 
+    #onPress(event) {
+        if (event.button) return;
+        const index = this.#indexAt(event);
+        this.#pressed = { target: event.target, index };
+        if (event.detail < 2) this.#clicked = this.#items[index]?.id;
+        addEventListener("mouseup", this.#onRelease, { once: true });
+    }
+
+    /** The browser sends no click to an element that was drawn again while the button was down. */
+    #onRelease = (event) => {
+        const { target, index } = this.#pressed;
+        if (target.isConnected || index < 0 || !this.element.contains(event.target) || this.#indexAt(event) !== index) return;
+        for (const type of event.detail === 2 ? ["click", "dblclick"] : ["click"])
+            event.target.dispatchEvent(new MouseEvent(type, event));
+    };
+
     #onClick(event) {
         const index = this.#indexAt(event);
         if (event.target.closest(".more")) this.#openMenu(index);
@@ -296,7 +316,9 @@ export class Collection {
     }
 
     #onDoubleClick(event) {
-        const item = this.#items[this.#indexAt(event)];
+        // Another item may have come to this place between the two clicks.
+        const meant = event.detail && this.#items.find(({ id }) => id === this.#clicked);
+        const item = meant || this.#items[this.#indexAt(event)];
         if (item && !event.target.closest(".more")) this.#options.onOpen?.(item);
     }
 

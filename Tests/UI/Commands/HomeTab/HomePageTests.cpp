@@ -236,6 +236,28 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
                  "trueNot available offline");
 }
 
+TEST_F(HomePage, ADoubleClickOpensItsItemThoughTheListChangesMeanwhile) {
+    start();
+    for (const char* name : {"Axles", "Bolts"}) {
+        Store::Folder folder;
+        ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, name, folder).isOk());
+    }
+    enterOwnProject();
+    page->expect(names, "Axles|Bolts");
+    // The browser sends no click to an element that goes while the button is down.
+    page->expect(R"(((list) => {
+        const send = (type, detail) =>
+            all(".item")[0].dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
+        for (const type of ["mousedown", "mouseup", "click"]) send(type, 1);
+        list.show([...list.items].reverse());
+        send("mousedown", 2);
+        list.redraw();
+        send("mouseup", 2);
+        return true;
+    })(find(".collection").collection))");
+    page->see("h1", "Axles");
+}
+
 TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     const HString axle = addFile("Axle");
     addFile("Bush");
