@@ -1,6 +1,7 @@
 #include "UI/Client/Framework/CommandDialog.h"
 
 #include "Platform/Base/StringTable.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputTable.h"
@@ -61,6 +62,7 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     auto* scroll = new QScrollArea(this);
     scroll->setWidgetResizable(true);
     scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setFocusPolicy(Qt::NoFocus);
     auto* inside = new QWidget(scroll);
     inside->setObjectName("commandDialogInputs");
     column_ = new QVBoxLayout(inside);
@@ -427,6 +429,8 @@ private:
             const QWidget* const focus = QApplication::focusWidget();
             if (focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView"))
                 dialog_->setFocus();
+            for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
+                canvas->installEventFilter(this);
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
         // A window without a place for it.
@@ -437,10 +441,32 @@ private:
     }
 
     /// The window itself gets the mouse only between its panels, where it changes their sizes.
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::MouseButtonRelease && dialog_ && dock_)
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (!dialog_ || !dock_)
+            return false;
+        if (event->type() == QEvent::MouseButtonRelease && watched == dock_->parentWidget())
             heights_[dialog_->command()->commandDefinition()->id()] = dock_->height();
+        // From the design, the Tab key leads into the dialog.
+        if (event->type() == QEvent::KeyPress && qobject_cast<GraphicsCanvas*>(watched)) {
+            const auto* const key = static_cast<QKeyEvent*>(event);
+            return key->key() == Qt::Key_Tab && !key->modifiers() && enterDialog();
+        }
         return false;
+    }
+
+    /// Gives the focus to the first field. Returns whether there is one.
+    bool enterDialog() {
+        const auto canEnter = [this](const QWidget* widget) {
+            return dialog_->isAncestorOf(widget) && widget->isVisible() && widget->isEnabled() &&
+                   widget->focusPolicy() & Qt::TabFocus;
+        };
+        QWidget* field = dialog_->nextInFocusChain();
+        while (field != dialog_ && !canEnter(field))
+            field = field->nextInFocusChain();
+        if (field == dialog_)
+            return false;
+        field->setFocus(Qt::TabFocusReason);
+        return true;
     }
 
     /// A dialog is as high as its fields, and leaves the rest to the panels below. The user may change that.

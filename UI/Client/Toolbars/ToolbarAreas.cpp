@@ -1,3 +1,5 @@
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
@@ -15,6 +17,7 @@ namespace {
 class CommandToolbarArea : public QScrollArea {
 public:
     explicit CommandToolbarArea(QWidget* parent) : QScrollArea(parent) {
+        setFocusPolicy(Qt::ClickFocus);
         setObjectName("commandToolbarArea");
         setFrameShape(QFrame::NoFrame);
         setWidgetResizable(true);
@@ -27,6 +30,12 @@ public:
     }
 
 private:
+    /// A click ends the typing in a field, and leaves the keyboard to the design.
+    void focusInEvent(QFocusEvent*) override {
+        if (GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas())
+            canvas->setFocus();
+    }
+
     void follow() {
         Toolbar* const toolbar = ToolbarManager::get()->commandToolbar();
         if (toolbar)

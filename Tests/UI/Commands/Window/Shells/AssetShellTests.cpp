@@ -7,6 +7,8 @@
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include <QtGui/QMouseEvent>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
@@ -175,6 +177,23 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    QApplication::setActiveWindow(frame);
+    // As a click on one of its buttons does.
+    frame->findChild<QWidget*>("commandToolbarArea")->setFocus(Qt::MouseFocusReason);
+    Tests::run(L"Commands.Start DefineGridCmd");
+    const QWidget* const dialog = area("QTCommandDialogPalette")->widget();
+    Tests::waitUntil([&] { return dialog->findChild<QWidget*>("OK")->isVisible(); });
+    QWidget* const design = QApplication::focusWidget();
+    ASSERT_TRUE(qobject_cast<Ku::GraphicsCanvas*>(design));
+    QTest::keyClick(design, Qt::Key_Tab);
+    EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
 }
 
 TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
