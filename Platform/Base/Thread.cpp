@@ -22,7 +22,7 @@ bool waitFor(const std::function<bool()>& done, int milliseconds) {
             continue;
         }
         Application::get()->runPending();
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 2);
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
         if (!done())
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

@@ -59,6 +59,17 @@ void markUnsaved(const QueueItem& item) {
         document->markDirty(false);
 }
 
+/// Tells the user of the refusal. True when the design was saved elsewhere.
+bool offerSaveAs(const QueueItem& item) {
+    // The root folder still has the project's name when the project is deleted.
+    auto folder = LocalService::get()->folder(item.parentFolderUrn);
+    while (folder && !folder->parentId.empty())
+        folder = LocalService::get()->folder(folder->parentId);
+    const IString projectName = folder ? ToIString(folder->name) : IString();
+    return CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+        {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
+}
+
 /// Their rows say that changes are only on this computer, which a later save has made untrue.
 void forgetCancelledSaves(const QueueItem& arrived) {
     auto& manager = *JobManager::Manager::get();
@@ -735,6 +746,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
 /// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
 void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
     QueueItem item;
+    // The user's last save counts: it has tried the earlier ones again.
+    bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);
         // Cancelled, or tried again since, as after a new sign-in: then that attempt has its own outcome.
@@ -742,23 +755,28 @@ void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
             return;
         entry->item.state = QueueItem::State::failed;
         item = entry->item;
+        for (const auto& save : entries_) {
+            if (save->item.lineageUrn == item.lineageUrn)
+                savedOffline = save->item.arguments["savedOffline"].asBool(true);
+        }
     }
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
     announceProgress();
     markUnsaved(item);
     if (!asks)
         return;
-    auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
-    if (item.target == QueueItem::Target::newItem)
-        return questions.openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
-    // The root folder still has the project's name when the project is deleted.
-    auto folder = LocalService::get()->folder(item.parentFolderUrn);
-    while (folder && !folder->parentId.empty())
-        folder = LocalService::get()->folder(folder->parentId);
-    const IString projectName = folder ? ToIString(folder->name) : IString();
-    if (questions.showUploadPermissionDeniedDialog(
-            {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)}))
-        cancel(item.id);
+    if (item.target == QueueItem::Target::newItem && savedOffline) {
+        CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
+            ToIString(item.localPath));
+    } else if (offerSaveAs(item)) {
+        // The new design has the changes of all of them.
+        for (const QueueItem& save : items()) {
+            if (save.lineageUrn == item.lineageUrn)
+                cancel(save.id);
+        }
+    }
+    // It may have been opened only now.
+    markUnsaved(item);
 }
 
 }  // namespace Ks::CloudService

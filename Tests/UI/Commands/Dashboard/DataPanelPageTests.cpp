@@ -96,18 +96,26 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     EXPECT_EQ(service.item(bracket)->tipVersion, 1);
 }
 
-TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
+TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     showProject();
     run(L"Store.Answers slow 60000 upload");
     page->click("#saveHere");
     confirmName("Housing");
     page->see("#status", "Upload progress");
+    shown()->close();
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
     run(L"Store.Answers good");
     page->expect("texts('#status')", "");
     EXPECT_EQ(store.numQueuedFiles(), 1);
     EXPECT_FALSE(store.isNameTaken(project.rootFolderId, L"Housing", "v3d"));
     page->expect("texts('.item .name')", "Bracket <i>");
+    const wchar_t* const refusal = L"\"Housing\" could not be uploaded to project";
+    expectBox(refusal);
+    boxes.clear();
+    waitUntil([] { return shown() && shown()->documentName() == L"Housing" && shown()->isDirty(); });
+    Status status;
+    ASSERT_TRUE(shown()->save(status));
+    expectBox(refusal);
 }
 
 TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
