@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/InputTable.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -125,10 +126,14 @@ void CommandDialog::keyPressEvent(QKeyEvent* event) {
         command_->cancelAndEndCommand();
     else if (isReturn && button && !button->isCheckable())
         button->click();
-    else if (isReturn && ok_)
-        ok_->click();
-    else
+    else if (!isReturn || !accept())
         QWidget::keyPressEvent(event);
+}
+
+bool CommandDialog::accept() {
+    if (ok_)
+        ok_->click();
+    return ok_;
 }
 
 /// Rows were added or removed: build anew, but not inside the click that did it.
@@ -343,7 +348,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
 namespace {
 
 /// Shows the dialogs of interactive commands in the window's panel for them.
-class CommandDialogs : public QObject, public CommandEventSite {
+class CommandDialogs : public QObject, public CommandEventSite, public KeyEventSite {
 public:
     static CommandDialogs* get() {
         static auto* instance = new CommandDialogs;
@@ -359,11 +364,25 @@ public:
     }
 
 private:
-    CommandDialogs() { CommandEventSource::get()->subscribe(this); }
+    CommandDialogs() {
+        CommandEventSource::get()->subscribe(this);
+        KeyEventSource::get()->subscribe(this);
+    }
 
     static bool hasDialog(CommandBase* command, InteractiveCommandBase*& interactive) {
         interactive = dynamic_cast<InteractiveCommandBase*>(command);
         return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
+    }
+
+    /// Return accepts the dialog from the canvas too, as Escape cancels it. Fields, lists and buttons pass
+    /// the key on although it did something there.
+    void keyPress(KeyEvent& event) override {
+        const bool isReturn = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+        const QWidget* const focus = QApplication::focusWidget();
+        const bool isFree = !focus || focus->isWindow() || focus->inherits("Ku::GraphicsCanvas");
+        const bool isShown = dialog_ && dialog_->command()->getCmdUIData()->cmdDialogShown();
+        if (isReturn && isFree && isShown && !event.handled)
+            event.handled = dialog_->accept();
     }
 
     /// Another design is shown, with a running command of its own or none.

@@ -17,6 +17,8 @@ public:
     CommandDialog(InteractiveCommandBase* command, QWidget* parent);
     ~CommandDialog() override;
     InteractiveCommandBase* command() const { return command_.get(); }
+    /// Presses OK, if there is one.
+    bool accept();
 
 protected:
     void closeEvent(QCloseEvent*) override;

@@ -65,6 +65,8 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(
         docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
+    // A design that was saved under another name has a new one.
+    tabs->eventHandlerAt(tab)->updateDocIdentifier();
     tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock")
                                                      : documentIcon(document));
     tabs->tabDirty(tab, document->isDirty());

@@ -14,10 +14,12 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/ToolTip.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
@@ -27,6 +29,7 @@
 #include <QtCore/QTimer>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
 
 using Ks::CloudService::CloudFileStore;
 using testing::HasSubstr;
@@ -111,6 +114,16 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
     EXPECT_NE(current()->identifier(), identifier);
     EXPECT_EQ(versions(bracket).size(), 2u) << "the original stays what it was";
     EXPECT_FALSE(current()->transactionMgr()->canUndo());
+
+    auto* const tabs = Ku::ApplicationBar::get();
+    tabs->eventHandlerAt(tabs->currentIndex())->onToolTipRequested({}, true);
+    Tests::waitUntil([] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+            const auto* const tip = qobject_cast<const QLabel*>(window);
+            return tip && tip->isVisible() && tip->text().contains("Name: Holder");
+        });
+    });
+    Ku::ToolTip::get()->hide();
 }
 
 TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_again) {

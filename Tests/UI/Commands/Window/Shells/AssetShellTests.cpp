@@ -7,6 +7,8 @@
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include <QtGui/QMouseEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
 
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
@@ -130,6 +132,25 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
         EXPECT_FALSE(area("QTCommandDialogContentPanel")->visible()) << which;
         EXPECT_TRUE(isOffered(L"ShowCommandPaletteCommand")) << which;
         Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    }
+}
+
+TEST_F(AssetShells, accept_a_dialog_with_return_unless_a_field_has_the_focus) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    QLineEdit field(frame);
+    field.show();
+    const auto isOpen = [this] { return area("QTCommandDialogContentPanel")->visible(); };
+    Tests::run(L"Commands.Start DefineGridCmd");
+    ASSERT_TRUE(isOpen());
+    QApplication::setActiveWindow(frame);
+    for (const bool typing : {true, false}) {
+        typing ? field.setFocus() : field.clearFocus();
+        ASSERT_EQ(QApplication::focusWidget() == &field, typing);
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+        QApplication::sendEvent(typing ? static_cast<QWidget*>(&field) : frame, &press);
+        EXPECT_EQ(isOpen(), typing);
     }
 }
 
