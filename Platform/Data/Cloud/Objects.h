@@ -258,6 +258,8 @@ public:
     HString createdBy() const { return record()->createdBy; }
     HString description() const { return record()->description; }
     HString milestone() const { return record()->milestone; }
+    /// "part", "sheetMetal" or "assembly"; empty for other designs.
+    HString designKind() const { return JSONNode(record()->properties)["designKind"].asHString(); }
 };
 
 class File : public Held<Store::Item>, public std::enable_shared_from_this<File> {

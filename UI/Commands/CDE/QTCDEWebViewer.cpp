@@ -127,7 +127,7 @@ void QTCDEWebViewer::updatePosAndSize() {
     if (position_)
         place = {position_->x, position_->y};
     else if (window && style_ == QTCDEWebViewerStyle::dropDown)
-        place = window->mapToGlobal(QPoint());
+        place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
     else if (window)
         place = window->mapToGlobal(window->rect().center()) - rect().center();
     setPosition({place.x(), place.y()});
@@ -197,7 +197,7 @@ bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
         return false;
     // The button that opened it stands just above, and closes it by itself.
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
-    const QRect opener = position_ ? QRect(position_->x, position_->y - 60, 300, 60) : QRect();
+    const QRect opener(x(), y() - 60, 300, 60);
     if (!frameGeometry().contains(press) && !opener.contains(press))
         closeUI();
     return false;

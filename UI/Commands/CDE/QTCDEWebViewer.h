@@ -39,8 +39,10 @@ public:
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
     void updateTitle(const Ks::IString& title);
-    /// A fixed place on the screen.
+    /// A fixed place on the screen, for dialogs.
     void viewerPosition(std::shared_ptr<Ks::Point2> position) { position_ = std::move(position); }
+    /// Where a drop-down hangs, from the main window's corner. It moves with the window.
+    void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
 
     /// A modal viewer returns when it is closed. The main window is dimmed meanwhile.
@@ -74,6 +76,7 @@ private:
     QLabel* title_ = nullptr;
     QTCDEWebViewerStyle style_ = QTCDEWebViewerStyle::dialog;
     std::shared_ptr<Ks::Point2> position_;
+    Ks::Point2 offsets_;
     QSize size_{840, 630};
     QSize minimumSize_;
     QMargins margins_;

@@ -185,7 +185,7 @@ TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {
         QTCDEWebViewer* createWebViewer() override {
             auto* viewer = QTCDEWebViewer::createViewer(this, L"Teams");
             viewer->viewerStyle(QTCDEWebViewerStyle::dropDown);
-            viewer->viewerPosition(std::make_shared<Ks::Point2>(Ks::Point2{200, 200}));
+            viewer->positionOffsets({200, 200});
             viewer->setCDEDialogSize(300, 200);
             viewer->createDialog();
             return viewer;
@@ -197,7 +197,13 @@ TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {
         QApplication::sendEvent(&somewhere, &event);
     };
     controller.showDialog(true);
-    EXPECT_EQ(controller.viewer()->pos(), QPoint(200, 200));
+    QWidget* const window = controller.viewer()->parentWidget();
+    EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)));
+    QMoveEvent moved({30, 20}, window->pos());
+    window->move(moved.pos());
+    QApplication::sendEvent(window, &moved);
+    EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)))
+        << "it moves with the main window";
     press({250, 250});
     press({250, 180});
     EXPECT_TRUE(controller.isDialogVisible()) << "a press inside, or on the button that opened it";

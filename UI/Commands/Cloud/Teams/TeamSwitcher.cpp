@@ -157,8 +157,8 @@ private:
                            (Browser::get()->getPersonalHub() ? 130 : 100) + (invitations > 0 ? 30 : 0);
         const QSize size(panel.isValid() ? panel.width() - 40 : 360, std::clamp(height, 150, 500));
         const QWidget* const window = Utility::UI::topLevelWidget();
-        const QPoint corner = panel.isValid() || !window ? panel.topLeft() : window->mapToGlobal(QPoint());
-        viewer->viewerPosition(std::make_shared<Ks::Point2>(Ks::Point2{corner.x() + 9, corner.y() + 40}));
+        const QPoint corner = panel.isValid() && window ? window->mapFromGlobal(panel.topLeft()) : QPoint();
+        viewer->positionOffsets({corner.x() + 9, corner.y() + 40});
         viewer->setCDEDialogSize(size.width(), size.height());
         viewer->setFixedSize(size);
     }

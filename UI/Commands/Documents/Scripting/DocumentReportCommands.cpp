@@ -173,10 +173,11 @@ Result designIntent(const Parameters&) {
     if (cached) {
         text.clear();
         if (const auto file =
-                cached->id.empty() ? nullptr : Ks::CloudBrowser::Browser::get()->getFileById(cached->id))
-            text =
-                L"WIP:\n" + (file->subType().empty() ? L"No Data on WIP." : Ks::ToIString(file->subType()));
-        else if (!cached->id.empty())
+                cached->id.empty() ? nullptr : Ks::CloudBrowser::Browser::get()->getFileById(cached->id)) {
+            const auto version = file->latestVersion();
+            const Ks::HString kind = version ? version->designKind() : Ks::HString();
+            text = L"WIP:\n" + (kind.empty() ? L"No Data on WIP." : Ks::ToIString(kind));
+        } else if (!cached->id.empty())
             text = L"No WIP File";
     }
     const auto experience = Ks::DesignExperience::find(document);

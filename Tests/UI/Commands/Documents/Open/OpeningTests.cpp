@@ -273,6 +273,15 @@ TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
     run("Commands.Start UndoCommand");
     EXPECT_EQ(kind(), 1);
     EXPECT_EQ(DesignExperience::find(shown())->getDocumentStructureType(), EDocumentStructureType::part);
+
+    EXPECT_EQ(run("Document.DesignIntentType"),
+              "WIP:\nOnline/Wip Data not created yet\nSelworth:\nPart Design");
+    run("Dashboard.SaveCmd First Plate");
+    waitForUploads();
+    EXPECT_EQ(run("Document.DesignIntentType"), "WIP:\nsheetMetal\nSelworth:\nPart Design");
+    run("Commands.Start ConvertToPMDesignCommand");
+    EXPECT_EQ(run("Document.DesignIntentType"), "WIP:\nsheetMetal\nSelworth:\nAssembly Design")
+        << "the conversion has not been saved";
 }
 
 TEST_F(Designs, HearOfTroubleWithTheService) {
