@@ -14,6 +14,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QMouseEvent>
+#include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
@@ -120,17 +121,22 @@ void QTCDEWebViewer::updateStyle() {
 // ---- place and size
 
 void QTCDEWebViewer::updatePosAndSize() {
-    const QWidget* window = parentWidget();
+    const QWidget* const window = parentWidget();
     if (!isVisible())
         resize(size_);
-    QPoint place;
-    if (position_)
-        place = {position_->x, position_->y};
-    else if (window && style_ == QTCDEWebViewerStyle::dropDown)
-        place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
-    else if (window)
-        place = window->mapToGlobal(window->rect().center()) - rect().center();
-    setPosition({place.x(), place.y()});
+    if (window && style_ == QTCDEWebViewerStyle::dropDown) {
+        const QPoint place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
+        return setPosition({place.x(), place.y()});
+    }
+    // In the middle of the main window, but never beyond the screen.
+    const QRect room = screen()->availableGeometry();
+    const QPoint centre = window ? window->mapToGlobal(window->rect().center()) : room.center();
+    const QPoint place = centre - rect().center();
+    const auto fit = [](int from, int size, int first, int length) {
+        return std::clamp(from, first, std::max(first, first + length - size));
+    };
+    setPosition({fit(place.x(), width(), room.left(), room.width()),
+                 fit(place.y(), height(), room.top(), room.height())});
 }
 
 // ---- showing and closing

@@ -39,8 +39,6 @@ public:
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
     void updateTitle(const Ks::IString& title);
-    /// A fixed place on the screen, for dialogs.
-    void viewerPosition(std::shared_ptr<Ks::Point2> position) { position_ = std::move(position); }
     /// Where a drop-down hangs, from the main window's corner. It moves with the window.
     void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
@@ -75,7 +73,6 @@ private:
     std::unique_ptr<SingleTabBrowser> browser_;
     QLabel* title_ = nullptr;
     QTCDEWebViewerStyle style_ = QTCDEWebViewerStyle::dialog;
-    std::shared_ptr<Ks::Point2> position_;
     Ks::Point2 offsets_;
     QSize size_{840, 630};
     QSize minimumSize_;

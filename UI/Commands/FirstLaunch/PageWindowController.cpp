@@ -8,13 +8,7 @@
 namespace Ku {
 
 QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) {
-    const QWidget* const window = viewer->parentWidget();
-    const QRect room = (window ? window : viewer)->screen()->availableGeometry();
-    size = (size + QSize(2, 2)).boundedTo(room.size());
-    const QPoint centre = window ? window->mapToGlobal(window->rect().center()) : room.center();
-    viewer->viewerPosition(std::make_shared<Ks::Point2>(Ks::Point2{
-        std::clamp(centre.x() - size.width() / 2, room.left(), room.left() + room.width() - size.width()),
-        std::clamp(centre.y() - size.height() / 2, room.top(), room.top() + room.height() - size.height())}));
+    size = (size + QSize(2, 2)).boundedTo(viewer->screen()->availableGeometry().size());
     viewer->setCDEDialogSize(size.width(), size.height());
     viewer->needSupportResize(false);
     viewer->showScrollBar(true);

@@ -11,7 +11,7 @@ public:
     using CDEWebController::CDEWebController;
 
 protected:
-    /// Gives a new viewer its size and place, as far as the screen allows, and builds it.
+    /// Gives a new viewer its size, as far as the screen allows, and builds it.
     QTCDEWebViewer* build(QTCDEWebViewer* viewer, QSize size);
     /// Shows the page that `showDialog` has loaded, and returns when its window is closed.
     void showModal();

@@ -178,30 +178,52 @@ TEST(CDEWebController, AScriptReportsOnTheConsole) {
               Outcome(JSAutomationStatus::failed, L"Automation failed because of time out."));
 }
 
+struct SmallWindow : Controller {
+    SmallWindow(CDEComponentDef* component, QTCDEWebViewerStyle style)
+        : Controller(component), style(style) {}
+    QTCDEWebViewer* createWebViewer() override {
+        auto* viewer = QTCDEWebViewer::createViewer(this, L"Teams");
+        viewer->viewerStyle(style);
+        viewer->positionOffsets({200, 200});
+        viewer->setCDEDialogSize(300, 200);
+        viewer->createDialog();
+        return viewer;
+    }
+    void moveMainWindow(QPoint to) {
+        QWidget* const window = viewer()->parentWidget();
+        QMoveEvent moved(to, window->pos());
+        window->move(to);
+        QApplication::sendEvent(window, &moved);
+    }
+    const QTCDEWebViewerStyle style;
+};
+
+TEST(QTCDEWebViewer, ADialogStaysInTheMiddleOfTheMainWindowAndOnTheScreen) {
+    Component component(page("call('ready')"));
+    SmallWindow controller(&component, QTCDEWebViewerStyle::dialog);
+    controller.showDialog(true);
+    QTCDEWebViewer& viewer = *controller.viewer();
+    viewer.parentWidget()->resize(400, 300);
+    for (const QPoint place : {QPoint(30, 20), QPoint(90, 60)}) {
+        controller.moveMainWindow(place);
+        EXPECT_EQ(viewer.geometry().center(), viewer.parentWidget()->geometry().center());
+    }
+    controller.moveMainWindow({-300, 0});
+    EXPECT_EQ(viewer.x(), viewer.screen()->availableGeometry().x());
+}
+
 TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {
     Component component(page("call('ready')"));
-    struct DropDown : Controller {
-        using Controller::Controller;
-        QTCDEWebViewer* createWebViewer() override {
-            auto* viewer = QTCDEWebViewer::createViewer(this, L"Teams");
-            viewer->viewerStyle(QTCDEWebViewerStyle::dropDown);
-            viewer->positionOffsets({200, 200});
-            viewer->setCDEDialogSize(300, 200);
-            viewer->createDialog();
-            return viewer;
-        }
-    } controller(&component);
+    SmallWindow controller(&component, QTCDEWebViewerStyle::dropDown);
     const auto press = [](QPoint position) {
         QWidget somewhere;
         QMouseEvent event(QEvent::MouseButtonPress, position, position, Qt::LeftButton, Qt::LeftButton, {});
         QApplication::sendEvent(&somewhere, &event);
     };
     controller.showDialog(true);
-    QWidget* const window = controller.viewer()->parentWidget();
+    const QWidget* const window = controller.viewer()->parentWidget();
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)));
-    QMoveEvent moved({30, 20}, window->pos());
-    window->move(moved.pos());
-    QApplication::sendEvent(window, &moved);
+    controller.moveMainWindow({30, 20});
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)))
         << "it moves with the main window";
     press({250, 250});
