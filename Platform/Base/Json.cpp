@@ -14,26 +14,23 @@ using Json = nlohmann::ordered_json;
 
 struct JSONRef::Value {
     enum class Kind { missing, null, boolean, integer, number, text, array, object };
-    struct Member {
-        HString key;
-        std::shared_ptr<Value> value;
-    };
 
     Kind kind = Kind::missing;
     bool boolean = false;
     std::int64_t integer = 0;
     double number = 0;
     HString text;
-    std::vector<Member> members;  // of arrays too, then without keys
+    std::vector<std::shared_ptr<Value>> members;  // of arrays too
 
-    // Where a missing value belongs, until something is written to it.
+    /// Under which this value stands in its object; empty elsewhere.
+    HString key;
+    /// Where a missing value belongs, until something is written to it.
     std::shared_ptr<Value> wantedParent;
-    HString wantedKey;
 
-    std::vector<Member>::iterator find(std::string_view key) {
-        return kind == Kind::object ? std::find_if(members.begin(), members.end(),
-                                                   [&](const Member& member) { return member.key == key; })
-                                    : members.end();
+    auto find(std::string_view wanted) {
+        return kind == Kind::object
+                   ? std::ranges::find_if(members, [&](const auto& member) { return member->key == wanted; })
+                   : members.end();
     }
 
     void become(Kind newKind) {
@@ -76,12 +73,14 @@ std::shared_ptr<Value> fromJson(const Json& json) {
         case Json::value_t::array:
             value->kind = Kind::array;
             for (const Json& element : json)
-                value->members.push_back({{}, fromJson<Value>(element)});
+                value->members.push_back(fromJson<Value>(element));
             break;
         case Json::value_t::object:
             value->kind = Kind::object;
-            for (const auto& [key, member] : json.items())
-                value->members.push_back({key, fromJson<Value>(member)});
+            for (const auto& [key, member] : json.items()) {
+                value->members.push_back(fromJson<Value>(member));
+                value->members.back()->key = key;
+            }
             break;
         default:
             value->kind = Kind::null;
@@ -104,7 +103,7 @@ Json toJson(const Value& value) {
         case Kind::array: {
             Json array = Json::array();
             for (const auto& member : value.members)
-                array.push_back(toJson(*member.value));
+                array.push_back(toJson(*member));
             return array;
         }
         case Kind::object: {
@@ -112,7 +111,7 @@ Json toJson(const Value& value) {
             auto& members = object.template get_ref<Json::object_t&>();
             members.reserve(value.members.size());
             for (const auto& member : value.members)
-                members.Container::emplace_back(member.key, toJson(*member.value));
+                members.Container::emplace_back(member->key, toJson(*member));
             return object;
         }
         default:
@@ -148,10 +147,10 @@ void print(const Value& value, HString& place) {
         if (&member != &value.members.front())
             place += ',';
         if (isObject) {
-            print(member.key, place);
+            print(member->key, place);
             place += ':';
         }
-        print(*member.value, place);
+        print(*member, place);
     }
     place += isObject ? '}' : ']';
 }
@@ -173,21 +172,22 @@ std::shared_ptr<JSONRef::Value> JSONRef::parse(std::string_view text) {
 std::shared_ptr<JSONRef::Value> JSONRef::copy(const Value& value) {
     auto copied = std::make_shared<Value>(value);
     copied->wantedParent.reset();
-    for (Value::Member& member : copied->members)
-        member.value = copy(*member.value);
+    for (auto& member : copied->members)
+        member = copy(*member);
     return copied;
 }
 
 JSONRef::Value& JSONRef::write() const {
     Value& value = *value_;
-    if (const auto parent = std::move(value.wantedParent)) {
-        Value& owner = JSONRef(parent).write();
+    if (value.wantedParent) {
+        const JSONRef parent(std::move(value.wantedParent));
+        Value& owner = parent.write();
         if (owner.kind != Value::Kind::object)
             owner.become(Value::Kind::object);
-        if (const auto found = owner.find(value.wantedKey); found != owner.members.end())
-            found->value = value_;
+        if (const auto found = owner.find(value.key); found != owner.members.end())
+            *found = value_;
         else
-            owner.members.push_back({value.wantedKey, value_});
+            owner.members.push_back(value_);
     }
     return value;
 }
@@ -220,15 +220,15 @@ bool JSONRef::exists(std::string_view key) const {
 
 JSONRef JSONRef::operator[](std::string_view key) const {
     if (const auto found = value_->find(key); found != value_->members.end())
-        return JSONRef(found->value);
+        return JSONRef(*found);
     auto missing = std::make_shared<Value>();
     missing->wantedParent = value_;
-    missing->wantedKey = key;
+    missing->key = key;
     return JSONRef(std::move(missing));
 }
 
 JSONRef JSONRef::operator[](std::size_t index) const {
-    return index < value_->members.size() ? JSONRef(value_->members[index].value)
+    return index < value_->members.size() ? JSONRef(value_->members[index])
                                           : JSONRef(std::make_shared<Value>());
 }
 
@@ -239,15 +239,13 @@ std::size_t JSONRef::size() const {
 std::vector<JSONRef> JSONRef::children() const {
     std::vector<JSONRef> list;
     list.reserve(value_->members.size());
-    for (const Value::Member& member : value_->members) {
-        member.value->wantedKey = member.key;
-        list.push_back(JSONRef(member.value));
-    }
+    for (const auto& member : value_->members)
+        list.push_back(JSONRef(member));
     return list;
 }
 
 HString JSONRef::name() const {
-    return value_->wantedKey;
+    return value_->key;
 }
 
 HString JSONRef::asHString(std::string_view otherwise) const {
@@ -314,7 +312,7 @@ bool JSONRef::get(IString& value) const {
 const JSONRef& JSONRef::operator=(const JSONRef& value) const {
     const auto copied = copy(*value.value_);
     Value& target = write();
-    copied->wantedKey = std::move(target.wantedKey);
+    copied->key = std::move(target.key);
     target = std::move(*copied);
     return *this;
 }
@@ -363,9 +361,9 @@ JSONRef JSONRef::append() const {
     Value& value = write();
     if (value.kind != Value::Kind::array)
         value.become(Value::Kind::array);
-    value.members.push_back({{}, std::make_shared<Value>()});
-    value.members.back().value->kind = Value::Kind::null;
-    return JSONRef(value.members.back().value);
+    value.members.push_back(std::make_shared<Value>());
+    value.members.back()->kind = Value::Kind::null;
+    return JSONRef(value.members.back());
 }
 
 bool JSONRef::remove(std::string_view key) const {
@@ -401,7 +399,7 @@ JSONNode::JSONNode(const JSONRef& place) : JSONRef(parse("{}")) {
 JSONNode JSONNode::detachChild(std::string_view key) const {
     JSONNode child("");
     if (const auto found = value_->find(key); found != value_->members.end()) {
-        child.value_ = found->value;
+        child.value_ = *found;
         value_->members.erase(found);
     }
     return child;

@@ -164,19 +164,24 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     if (!ticket)
         return false;
 
-    const auto data = std::make_shared<JSONNode>();
-    const auto run = [ticket = ticket->run, args, data]() -> Status {
+    // A long answer becomes text at once, where it was made: the user-interface thread has other work.
+    const auto answer = std::make_shared<HString>();
+    const auto run = [ticket = ticket->run, args, answer]() -> Status {
         if (!args->isValid())
             return StatusCode::makeError(L"The request can't be read.", "INVALID_REQUEST");
-        return ticket(*args, *data);
+        const JSONNode data;
+        const Status status = ticket(*args, data);
+        if (status.isOk())
+            *answer = data.stringify();
+        return status;
     };
-    const auto done = [name, callback, data](const Status& status) {
+    const auto done = [name, callback, answer](const Status& status) {
         if (!callback)
             return;
         if (status.isError())
             callback(name, reasonOf(ToHString(status.toString())), false, false, true);
         else
-            callback(name, data->stringify(), true, false, false);
+            callback(name, *answer, true, false, false);
     };
     // Offline, what is known answers without asking the service.
     if (ticket->onUIThread || !Browser::get()->isOnline())

@@ -20,3 +20,18 @@ TEST(Json, BrokenTextCannotBreakTheWhole) {
     EXPECT_EQ(node.stringify(), "{\"name\":\"\xEF\xBF\xBD\\\"\"}");
     EXPECT_EQ(JSONNode("{broken").stringify(), "");
 }
+
+TEST(Json, MembersHaveTheNameOfTheirPlace) {
+    const JSONNode node(R"({"a":{"b":1},"list":[]})");
+    node["copy"] = node["a"];
+    node["list"].push_back(node["a"]);
+    node["a"] = 2;
+    HString names;
+    for (const auto& member : node.children())
+        names += member.name() + ' ';
+    EXPECT_EQ(names, "a list copy ");
+    EXPECT_EQ(node["copy"]["b"].name(), "b");
+    EXPECT_EQ(node["list"][0].name(), "");
+    EXPECT_EQ(JSONNode(node["copy"]).name(), "");
+    EXPECT_EQ(node.stringify(), R"({"a":2,"list":[{"b":1}],"copy":{"b":1}})");
+}
