@@ -45,8 +45,10 @@ public:
 
 private:
     void timerEvent(QTimerEvent*) override { lives(); }
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::Paint)
+    bool eventFilter(QObject* object, QEvent* event) override {
+        // Whatever is out of date in a window is painted at once, so one part of it tells of the whole.
+        const auto* part = event->type() == QEvent::Paint ? qobject_cast<QWidget*>(object) : nullptr;
+        if (part && qobject_cast<QMainWindow*>(part->window()))
             lives();
         return false;
     }

@@ -14,17 +14,18 @@ bool isUIThread() {
 
 bool waitFor(const std::function<bool()>& done, int milliseconds) {
     QDeadlineTimer deadline(milliseconds);
-    while (!done()) {
+    // A condition may have an effect, so nothing asks it again once it was true.
+    for (bool idle = false; !done(); idle = true) {
         if (deadline.hasExpired())
             return false;
         if (!isUIThread() || !QCoreApplication::instance()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
             continue;
         }
+        if (idle)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         Application::get()->runPending();
         QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-        if (!done())
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return true;
 }

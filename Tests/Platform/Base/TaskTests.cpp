@@ -15,3 +15,9 @@ TEST(Tasks, GoOnWhileOneOfThemWaitsForADialog) {
     program.exec();
     EXPECT_EQ(answer, 0);
 }
+
+TEST(Waiting, AsksNoMoreOnceItsConditionWasTrue) {
+    int asked = 0;
+    EXPECT_TRUE(Ks::waitFor([&] { return ++asked == 2; }, 1000));
+    EXPECT_EQ(asked, 2);
+}
