@@ -709,7 +709,8 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    const bool again = isPassing(status), asks = status.matchingError("NO_PERMISSION");
+    // Only a saved design can be opened, and saved elsewhere.
+    const bool again = isPassing(status), asks = isSavedDesign(item) && status.matchingError("NO_PERMISSION");
     std::shared_ptr<Entry> entry;
     int attempts = 0;
     {
@@ -757,7 +758,7 @@ void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
         item = entry->item;
         for (const auto& save : entries_) {
             if (save->item.lineageUrn == item.lineageUrn)
-                savedOffline = save->item.arguments["savedOffline"].asBool(true);
+                savedOffline = save->item.arguments["savedOffline"].asBool();
         }
     }
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);

@@ -95,9 +95,14 @@ public:
     /// Drops the further views that no canvas shows, and ends the sharing of a camera.
     void separateViews();
 
+    /// Notes the view that is active while the design goes out of sight, and gives it back once.
+    void leave(GraphicsView* active) { left_ = active; }
+    Ks::StrongRef<GraphicsView> takeLeft() { return std::exchange(left_, {}); }
+
 private:
     AssetSession* session_;
     std::vector<Ks::StrongRef<View>> views_;
+    Ks::StrongRef<GraphicsView> left_;
 };
 
 /// A design is in the design workspace until it enters another one.

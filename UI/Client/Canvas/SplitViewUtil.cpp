@@ -141,6 +141,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     const Ks::IString wanted = SplitViewMgr::canvasCount(stored) > 1 ? stored : Ks::IString();
     // A design that was only out of sight still has its views.
     const bool hasViews = session.viewManager()->views().size() > 1;
+    const auto left = session.viewManager()->takeLeft();
     if (wanted == fourViews && !hasViews)
         return showMultiViewPorts();
     if (wanted.empty() && views->arrangementFilter().empty())
@@ -152,6 +153,8 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     }
     views->arrange(wanted);
     restoreSizes();
+    if (left && left->canvas())
+        views->activeCanvas(left->canvas());
 }
 
 void SplitViewUtil::cacheSplitViewDisplaySettings() {

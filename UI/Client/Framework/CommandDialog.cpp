@@ -418,13 +418,15 @@ private:
             if (InteractiveCommandBase* interactive = nullptr; hasDialog(running, interactive))
                 command = interactive;
         }
+        const bool wanted = command && command->getCmdUIData()->cmdDialogShown();
+        if (dialog_ && (!wanted || command != dialog_->command()))
+            leaveDialog();
         if (dialog_ && command != dialog_->command()) {
             // Its own button may have ended the command.
             dialog_->hide();
             dialog_->deleteLater();
             dialog_ = nullptr;
         }
-        const bool wanted = command && command->getCmdUIData()->cmdDialogShown();
         // A dialog that was hidden for one command is there for the next, and can be hidden again.
         if (command) {
             UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
@@ -448,8 +450,8 @@ private:
             const QWidget* const focus = QApplication::focusWidget();
             if (focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView"))
                 dialog_->setFocus();
-            for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
-                canvas->installEventFilter(this);
+            // Canvases come and go while the dialog is open.
+            qApp->installEventFilter(this);
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
         // A window without a place for it.
@@ -457,6 +459,14 @@ private:
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);
+    }
+
+    /// Gives the keyboard back to the design, if the dialog has it.
+    void leaveDialog() {
+        QWidget* const focus = QApplication::focusWidget();
+        GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
+        if (canvas && (focus == dialog_ || dialog_->isAncestorOf(focus)))
+            canvas->setFocus();
     }
 
     /// The window itself gets the mouse only between its panels, where it changes their sizes.
@@ -494,7 +504,6 @@ private:
         if (!dock)
             return;
         dock_ = dock;
-        dock->parentWidget()->installEventFilter(this);
         fitWidth(dock, looks);
         // Fields may still appear in a small dialog.
         constexpr int usual = 280;

@@ -59,10 +59,13 @@ protected:
         announced.push_back(news["itemJson"]["fileName"].asHString());
     }
 
+    void errorMessage(Ks::CloudFileStoreErrorEvent& event) override { error = Ks::ToHString(event.message); }
+
     CloudFileStore* store = CloudFileStore::get();
     Ks::OfflineFileCache* cache = Ks::OfflineFileCache::get();
     HString folder;
     std::vector<HString> uploaded, announced;
+    HString error;
     bool stillUploading = false;
 };
 
@@ -194,6 +197,27 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 }
 
+TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan").isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    Ks::Status status;
+    store->stopUploadThreads();
+    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    const HString project = service.folder(folder)->projectId;
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return !error.empty(); });
+    EXPECT_THAT(error, testing::StartsWith("\"Plan\" could not be stored in its project."));
+    EXPECT_THAT(error, testing::HasSubstr("You don't have permission"));
+
+    ASSERT_TRUE(service.archiveProject(project, false).isOk());
+    store->authenticate();
+    waitForUploads();
+    EXPECT_TRUE(service.itemByName(folder, "Plan", "pdf"));
+}
+
 TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     const auto file = Tests::newFolder() / "README";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "read me").isOk());
@@ -229,20 +253,13 @@ TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {
 }
 
 TEST_F(CloudFiles, AnUploadWithADamagedRecordKeepsItsFileAndIsReported) {
-    struct Messages : Ks::CloudFileStoreEventSite {
-        void errorMessage(Ks::CloudFileStoreErrorEvent& event) override {
-            text = Ks::ToHString(event.message);
-        }
-        HString text;
-    } messages;
-    Ks::CloudFileStoreEventSource::get()->subscribe(&messages);
     store->stopUploadThreads();
     save(create(L"Hinge"), "the only copy");
     Ks::FileUtil::writeFile(store->getAllQueuedFiles().at(0).uploadPath.parent_path() / "entry.json",
                             "{\"li");
     store->authenticate();
-    Tests::waitUntil([&] { return !messages.text.empty(); });
-    EXPECT_EQ(Ks::FileUtil::readTextFile(messages.text.substr(messages.text.find('/'))), "the only copy");
+    Tests::waitUntil([&] { return !error.empty(); });
+    EXPECT_EQ(Ks::FileUtil::readTextFile(error.substr(error.find('/'))), "the only copy");
 }
 
 TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {

@@ -59,6 +59,8 @@ GraphicsView* SceneBasedShell::freeView() const {
 }
 
 void SceneBasedShell::unbindView(const GraphicsView* view) {
+    if (AssetGraphicsView* const active = SceneUtilities::getActiveAssetGraphicView())
+        active->assetSession()->viewManager()->leave(active);
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
         if (!view || canvas->view() == view)
             canvas->view(nullptr);

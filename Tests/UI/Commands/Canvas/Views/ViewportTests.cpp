@@ -51,6 +51,7 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
     run(L"SplitView.NextAsset");
     ASSERT_EQ(count(), 4u);
     EXPECT_EQ(view(3).camera()->parameters(), turned);
+    EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), view(3).canvas());
     other->close();
 
     const auto document = reopen();

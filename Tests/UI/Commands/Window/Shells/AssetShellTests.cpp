@@ -2,6 +2,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
@@ -44,6 +45,16 @@ TEST_F(AssetShells, divide_the_window_into_canvases) {
         EXPECT_EQ(views.size(), count) << "each canvas has a view of its own";
         EXPECT_FALSE(views.contains(nullptr));
     }
+}
+
+TEST_F(AssetShells, keep_the_active_canvas_while_the_home_tab_is_shown) {
+    newDesign(L"Part");
+    Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
+    Ku::SplitViewMgr::get()->activeCanvas(Ku::GraphicsCanvas::allCanvases().at(2));
+    Tests::run(L"KuCommands.ShowVeltraHomeCmd");
+    Ku::ApplicationBar::get()->requestTabActivate(0);
+    ASSERT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 4u);
+    EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), Ku::GraphicsCanvas::allCanvases()[2]);
 }
 
 TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
@@ -214,6 +225,14 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     ASSERT_TRUE(qobject_cast<Ku::GraphicsCanvas*>(design));
     QTest::keyClick(design, Qt::Key_Tab);
     EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
+
+    Ku::SplitViewMgr::get()->updateArrangement(L"2V");
+    QWidget* const added = Ku::GraphicsCanvas::allCanvases().back();
+    added->setFocus();
+    QTest::keyClick(added, Qt::Key_Tab);
+    EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
+    Ku::CommandMgr::getActiveCommandManager(-1)->cancelAll();
+    EXPECT_EQ(QApplication::focusWidget(), Ku::SplitViewMgr::get()->activeCanvas());
 }
 
 TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
