@@ -82,7 +82,8 @@ public:
         root.addPart(V3z::designDescription, map_.description().stringify(true));
         Status status;
         bool hasConfiguredDesign = false;
-        for (const auto& [id, node] : map_.nodes) {
+        for (auto& [id, node] : map_.nodes) {
+            addPicture(node);
             status += addUnpacked(root, node.downloadAs, node.localPath);
             hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
         }
@@ -98,6 +99,16 @@ public:
     }
 
 private:
+    /// Samples and translated files have their picture only in the service until they are saved again.
+    void addPicture(V3zNode& node) {
+        const fs::path picture = service().thumbnail(node.about);
+        if (picture.empty())
+            return;
+        const TemporaryFile& copy = files_.emplace_back(node.contentType);
+        if (DesignFile::copyWithPreview(ToIString(node.localPath), picture, ToIString(copy.path())))
+            node.localPath = copy.path();
+    }
+
     int idOf(const HString& versionUrn) const {
         const auto found = ids_.find(versionUrn);
         return found == ids_.end() ? 0 : found->second;

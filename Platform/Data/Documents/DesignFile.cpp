@@ -552,14 +552,30 @@ HString DesignFile::readProperties(const IString& path, Status& status) {
     return readPart(path, "properties.json", status);
 }
 
-HString DesignFile::readPreview(const IString& path) {
+HString DesignFile::previewPart(const IString& path) {
     Status ignored;
     const JSONNode manifest = readManifest(path, ignored);
     for (const JSONRef& asset : manifest["assets"].children()) {
         if (asset["active"].asBool())
-            return readPart(path, asset["folder"].asHString() + "/Previews/small.png", ignored);
+            return asset["folder"].asHString() + "/Previews/small.png";
     }
     return {};
+}
+
+HString DesignFile::readPreview(const IString& path) {
+    Status ignored;
+    const HString part = previewPart(path);
+    return part.empty() ? HString() : readPart(path, part, ignored);
+}
+
+bool DesignFile::copyWithPreview(const IString& path, const fs::path& picture, const IString& copy) {
+    Status ignored;
+    const HString part = previewPart(path);
+    const auto package = part.empty() ? nullptr : ZipPackage::open(toPath(path), ignored);
+    if (!package || package->getRoot()->getPart(part))
+        return false;
+    package->getRoot()->addFile(part, picture);
+    return package->saveAs(toPath(copy), ignored);
 }
 
 HString DesignFile::readPartNumber(const IString& path, std::string_view componentId) {

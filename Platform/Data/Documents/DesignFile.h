@@ -34,12 +34,17 @@ public:
     static HString readPartNumber(const IString& path, std::string_view componentId);
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
+    /// Gives a copy of the file this preview picture. False, without a copy, when it has one already.
+    static bool copyWithPreview(const IString& path, const std::filesystem::path& picture,
+                                const IString& copy);
 
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;
     /// The package is complete once the drawings have run, on this thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
+    /// Of the active asset; empty when the file is no design.
+    static HString previewPart(const IString& path);
     static HString readPart(const IString& path, const HString& part, Status& status);
 };
 

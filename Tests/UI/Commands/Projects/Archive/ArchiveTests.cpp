@@ -217,14 +217,18 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     expectRefused("beyond all measure");
 }
 
-TEST_F(Archives, ArriveAfterASpellOffline) {
-    exported(design("Cart", {design("Bolt")}));
+TEST_F(Archives, ArriveWithAllPicturesAfterASpellOffline) {
+    // The components of a sample were never saved by a user, so their files hold no picture.
+    const HString drawing = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
+    exported(open(service.references(drawing).at(0).toItemId));
     run("KuCommands.WorkOffline 1");
     EXPECT_TRUE(start({archive}).isOk());
     EXPECT_TRUE(names(inbox.id).empty());
     run("KuCommands.WorkOffline 0");
     waitForUploads();
-    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Cart"));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Desk Lamp", "Lamp Arm", "Lamp Base", "Lamp Shade"));
+    for (const Store::Item& each : service.items(inbox.id))
+        EXPECT_FALSE(service.thumbnail(each.tipVersionId()).empty()) << each.name;
 }
 
 TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
