@@ -471,12 +471,14 @@ private:
 
     /// The window itself gets the mouse only between its panels, where it changes their sizes.
     bool eventFilter(QObject* watched, QEvent* event) override {
-        if (!dialog_ || !dock_)
+        // This sees every event of the program, also those of a panel that is being destroyed.
+        const bool released = event->type() == QEvent::MouseButtonRelease;
+        if ((!released && event->type() != QEvent::KeyPress) || !dialog_ || !dock_)
             return false;
-        if (event->type() == QEvent::MouseButtonRelease && watched == dock_->parentWidget())
+        if (released && watched == dock_->parentWidget())
             heights_[dialog_->command()->commandDefinition()->id()] = dock_->height();
         // From the design, the Tab key leads into the dialog.
-        if (event->type() == QEvent::KeyPress && qobject_cast<GraphicsCanvas*>(watched)) {
+        if (!released && qobject_cast<GraphicsCanvas*>(watched)) {
             const auto* const key = static_cast<QKeyEvent*>(event);
             return key->key() == Qt::Key_Tab && !key->modifiers() && enterDialog();
         }
