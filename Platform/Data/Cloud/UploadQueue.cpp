@@ -305,10 +305,10 @@ bool UploadQueue::canMove() const {
 
 bool UploadQueue::isMoving() const {
     std::lock_guard lock(mutex_);
-    // Later versions of a design wait behind the one that is held back.
+    // Later versions of a design wait behind the one that is held back or refused.
     std::set<HString> held;
     return std::any_of(entries_.begin(), entries_.end(), [&](const auto& entry) {
-        if (entry->heldBack)
+        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
             held.insert(entry->item.lineageUrn);
         return entry->item.state == QueueItem::State::running ||
                (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) &&

@@ -110,6 +110,23 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
 }
 
+TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn, project = service.folder(folder)->projectId;
+    store->stopUploadThreads();
+    save(path, "one");
+    save(path, "two");
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    store->authenticate();
+    Tests::waitUntil([&] { return !store->isUploading(); });
+    EXPECT_EQ(store->numQueuedFiles(), 2);
+
+    ASSERT_TRUE(service.archiveProject(project, false).isOk());
+    store->authenticate();
+    waitForUploads();
+    EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two"}));
+}
+
 TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     const auto path = create(L"Bracket");
     cache->offlineStatus(Ks::OfflineFileCache::offline);
