@@ -236,9 +236,14 @@ void UploadQueue::announceProgress(int arrived) {
     const JSONNode news;
     {
         std::lock_guard lock(mutex_);
-        // A refused upload stays in the queue, but nothing happens to it any more.
-        const auto waiting = std::ranges::count_if(
-            entries_, [](const auto& entry) { return entry->item.state != QueueItem::State::failed; });
+        // A refused upload stays in the queue with the later versions of its design, but nothing happens to
+        // them any more.
+        std::set<HString> refused;
+        const auto waiting = std::ranges::count_if(entries_, [&](const auto& entry) {
+            if (entry->item.state == QueueItem::State::failed)
+                refused.insert(entry->item.lineageUrn);
+            return !refused.contains(entry->item.lineageUrn);
+        });
         arrived_ = waiting ? arrived_ + arrived : 0;
         news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
     }
@@ -752,7 +757,8 @@ void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
     {
         std::lock_guard lock(mutex_);
         // Cancelled, or tried again since, as after a new sign-in: then that attempt has its own outcome.
-        if (std::ranges::find(entries_, entry) == entries_.end())
+        const auto left = asks ? QueueItem::State::running : QueueItem::State::failed;
+        if (std::ranges::find(entries_, entry) == entries_.end() || entry->item.state != left)
             return;
         entry->item.state = QueueItem::State::failed;
         item = entry->item;

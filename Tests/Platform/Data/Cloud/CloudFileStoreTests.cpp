@@ -113,12 +113,20 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
 TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
     const auto path = create(L"Bracket");
     const HString lineage = store->fileByPath(path)->lineageUrn, project = service.folder(folder)->projectId;
+    struct Progress : Ks::JavaScriptEventSite {
+        void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
+            if (event.commandName() == L"jobManager.progressBar")
+                shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
+        }
+        double shown = 0;
+    } progress;
+    Ks::JavaScriptEventSource::get()->subscribe(&progress);
     store->stopUploadThreads();
     save(path, "one");
     save(path, "two");
     ASSERT_TRUE(service.archiveProject(project).isOk());
     store->authenticate();
-    Tests::waitUntil([&] { return !store->isUploading(); });
+    Tests::waitUntil([&] { return !store->isUploading() && progress.shown == 1; });
     EXPECT_EQ(store->numQueuedFiles(), 2);
 
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
