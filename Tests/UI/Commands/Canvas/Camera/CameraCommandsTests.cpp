@@ -119,6 +119,7 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(camera().extentsWidth(), 6);
     for (const wchar_t* line : {L"Camera.ZoomIn 0", L"Camera.ZoomIn nan", L"Camera.ZoomIn close"})
         EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(line).code, 1);
+    EXPECT_EQ(refused(L"Camera.PerspectiveAngle 45"), "The view has no perspective.");
     camera().toggleProjection(Ks::Scene::EProjection::perspective);
     run(L"Camera.PerspectiveAngle 45");
     EXPECT_NEAR(camera().perspectiveAngle(), 0.785398, 1e-5);
