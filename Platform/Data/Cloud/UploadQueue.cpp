@@ -125,10 +125,11 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
     std::vector<std::shared_ptr<Entry>> found;
-    for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
-        found.push_back(entryOf(std::move(item)));
     {
+        // An upload of the session before may end right now: its files are here as a whole or not at all.
         std::lock_guard lock(mutex_);
+        for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
+            found.push_back(entryOf(std::move(item)));
         folder_ = folder;
         userId_ = userId;
         paused_ = false;
@@ -338,9 +339,9 @@ bool UploadQueue::cancel(const HString& id) {
         job = (*found)->job;
         if ((*found)->progress)
             (*found)->progress->cancel();
+        QueuedFiles::remove(item);
         entries_.erase(found);
     }
-    QueuedFiles::remove(item);
     if (!isImport(item))
         list();
     if (job->description().exists("waitReason"))
@@ -456,7 +457,7 @@ void UploadQueue::run(bool imports) {
         if (status.isOk())
             status = imports ? import(*entry, item, userId, versionUrn) : upload(item, versionUrn);
         if (status.isOk())
-            finished(item, versionUrn);
+            finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
             holdBack(item, status);
         else if (imports && endsImport(status))
@@ -623,27 +624,18 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
     return {};
 }
 
-void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
-    QueuedFiles::remove(item);
-    std::shared_ptr<UploadJob> job;
+void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn) {
+    bool isOfThisSession = false;
     {
         std::lock_guard lock(mutex_);
+        QueuedFiles::remove(item);
         const auto found = find(item.id);
-        // Someone else has signed in meanwhile.
-        if (found == entries_.end())
-            return;
-        job = (*found)->job;
-        entries_.erase(found);
+        isOfThisSession = found != entries_.end();
+        if (isOfThisSession) {
+            job = (*found)->job;
+            entries_.erase(found);
+        }
     }
-    changed_.notify_all();
-    if (!isImport(item))
-        list();
-    if (isSavedDesign(item))
-        forgetCancelledSaves(item);
-    if (job->description().exists("waitReason"))
-        UploadNews::waitsNoLonger(item);
-    if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
-        UploadNews::importArrived(item);
     job->update([&](const JSONRef& job) {
         if (job.exists("newDesignFromLocalWithCloud")) {
             job["fileUri"] = item.lineageUrn;
@@ -654,6 +646,17 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         job["canCancel"] = false;
         job["showIndeterminateProgressBar"] = false;
     });
+    if (!isOfThisSession)
+        return;
+    changed_.notify_all();
+    if (!isImport(item))
+        list();
+    if (isSavedDesign(item))
+        forgetCancelledSaves(item);
+    if (job->description().exists("waitReason"))
+        UploadNews::waitsNoLonger(item);
+    if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
+        UploadNews::importArrived(item);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;

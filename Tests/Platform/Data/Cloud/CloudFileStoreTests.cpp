@@ -135,6 +135,27 @@ TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two"}));
 }
 
+TEST_F(CloudFiles, AnUploadThatEndsBetweenTwoSessionsEndsItsJob) {
+    struct SignOut : Ks::LocalServiceEventSite {
+        void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
+            if (event.kind == Ks::LocalServiceEvent::item)
+                CloudFileStore::get()->logOut();
+        }
+    };
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    {
+        SignOut signOut;
+        Ks::LocalServiceEventSource::get()->subscribe(&signOut);
+        save(path, "one");
+        const auto job = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave).back();
+        Tests::waitUntil([&] { return job->complete(); });
+    }
+    store->authenticate();
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});
+}
+
 TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     const auto path = create(L"Bracket");
     cache->offlineStatus(Ks::OfflineFileCache::offline);
