@@ -234,21 +234,19 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
 }
 
 void UploadQueue::announceProgress(int arrived) {
-    const JSONNode news;
-    {
-        std::lock_guard lock(mutex_);
-        // A refused upload stays in the queue with the later versions of its design, but nothing happens to
-        // them any more.
-        std::set<HString> refused;
-        const auto waiting = std::ranges::count_if(entries_, [&](const auto& entry) {
-            if (entry->item.state == QueueItem::State::failed)
-                refused.insert(entry->item.lineageUrn);
-            return !refused.contains(entry->item.lineageUrn);
-        });
-        arrived_ = waiting ? arrived_ + arrived : 0;
-        news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
-    }
-    JobManager::announce(L"jobManager.progressBar", news);
+    // The news of two threads may overtake each other, so each tells how things are when it is delivered.
+    Application::get()->tasks()->add(
+        [this, arrived] {
+            const JSONNode news;
+            {
+                std::lock_guard lock(mutex_);
+                const auto waiting = withoutObstacle().size();
+                arrived_ = waiting ? arrived_ + arrived : 0;
+                news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
+            }
+            JobManager::announce(L"jobManager.progressBar", news);
+        },
+        "Upload progress");
 }
 
 /// The list for those who look at the queue without this program.
@@ -311,15 +309,21 @@ bool UploadQueue::canMove() const {
 
 bool UploadQueue::isMoving() const {
     std::lock_guard lock(mutex_);
-    // Later versions of a design wait behind the one that is held back or refused.
-    std::set<HString> held;
-    return std::any_of(entries_.begin(), entries_.end(), [&](const auto& entry) {
-        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
-            held.insert(entry->item.lineageUrn);
-        return entry->item.state == QueueItem::State::running ||
-               (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) &&
-                canMove());
+    return std::ranges::any_of(withoutObstacle(), [&](const auto& entry) {
+        return entry->item.state == QueueItem::State::running || canMove();
     });
+}
+
+UploadQueue::Entries UploadQueue::withoutObstacle() const {
+    std::set<HString> stopped;
+    Entries others;
+    for (const auto& entry : entries_) {
+        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
+            stopped.insert(entry->item.lineageUrn);
+        if (!stopped.contains(entry->item.lineageUrn))
+            others.push_back(entry);
+    }
+    return others;
 }
 
 UploadQueue::Entries::iterator UploadQueue::find(const HString& id) {
@@ -712,6 +716,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         job["reservedState"] = int(reservedByOther);
         job["waitReason"] = status.toString();
     });
+    announceProgress();
     if (!known)
         UploadNews::waitsForOthers(item, status);
 }

@@ -67,6 +67,8 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
+    /// All but those that are held back or refused, and the later versions of their designs.
+    Entries withoutObstacle() const;
     Entries::iterator find(const HString& id);
     void start(bool imports);
     void run(bool imports);
