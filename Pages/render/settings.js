@@ -113,7 +113,9 @@ function chosen() {
     };
 }
 
-const store = ({ Render, ImageParams } = chosen()) => request("doStoreState", { ...Render, ...ImageParams });
+/** Where only this computer can render, that says nothing about the user's choice. */
+const store = ({ Render, ImageParams } = chosen()) =>
+    request("doStoreState", { ...Render, ...ImageParams, RenderKernel: cloudObstacle ? undefined : Render.RenderKernel });
 
 function update(event) {
     if (event?.target === field.size && field.size.value)

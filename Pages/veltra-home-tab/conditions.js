@@ -63,6 +63,12 @@ function tooltipFor(reason, hindered, { items }) {
 const actionOf = ({ menuItem: { id } }) => (id === "deleteItem" ? "delete" : id);
 const menuOf = (section, item) => app.menus[section].common ?? app.menus[section][item.type.toLowerCase()] ?? [];
 
+/** An entry can end its group early. */
+function parted(group) {
+    const end = group.findIndex(({ divider }) => divider) + 1;
+    return end ? [group.slice(0, end), group.slice(end)] : [group];
+}
+
 /**
  * The groups of a section's menu for some items, with entries `{ id, title, disabled, tooltip }`. An entry is there
  * when the menu of each item shows it, and can be used when none disables it.
@@ -83,7 +89,7 @@ export function entriesFor(section, items, isSearchActive = false) {
         const tooltip = hindered.length ? tooltipFor(reason("disable")(hindered[0]), hindered, situation) : undefined;
         return { id, title, disabled: hindered.length > 0, tooltip };
     };
-    return menuOf(section, items[0]).map((group) => group.flatMap(resolve));
+    return menuOf(section, items[0]).flatMap(parted).map((group) => group.flatMap(resolve));
 }
 
 // ---- the content panel in a browser of its own, whose menus are plain lists

@@ -259,12 +259,28 @@ JSONNode usesOf(const std::vector<HString>& ids) {
     return open;
 }
 
+/// What the question names. Pages need not know more than the ids.
+HString describe(const AggregatorUIHelperInterface::Files& files,
+                 const AggregatorUIHelperInterface::Folders& folders) {
+    const JSONNode items("[]");
+    const auto add = [&](const auto& item, bool isFolder) {
+        const JSONNode row;
+        row["name"] = item->name();
+        row["isFolder"] = isFolder;
+        items.push_back(row);
+    };
+    for (const auto& file : files)
+        add(file, false);
+    for (const auto& folder : folders)
+        add(folder, true);
+    return items.stringify();
+}
+
 /// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessInUse" it only answers
 /// who or what is "using" them, if there is anybody.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
-    JSONNode named("[]");
     std::vector<HString> ids;
     int referenced = 0;
     for (const JSONRef& item : itemsIn(args)) {
@@ -275,7 +291,6 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             referenced += !file->usedBy().empty();
             files.push_back(file);
         }
-        named.push_back(item);
         ids.push_back(id);
     }
     // Such as a design that still waits for its first upload.
@@ -307,7 +322,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     const bool agreed =
         args["confirmed"].asBool() ||
         (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
-                                                 : questions.confirmDelete(named.stringify(), false));
+                                                 : questions.confirmDelete(describe(files, folders), false));
     if (!agreed) {
         deletion.cancel();
         answer["canceled"] = true;

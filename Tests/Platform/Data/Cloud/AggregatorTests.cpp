@@ -90,6 +90,9 @@ TEST_F(AggregatorTest, DeletingAsksFirst) {
         bool confirmMoveToTrash(int, const Files& files, const Folders&) override {
             return files[0]->name() == "old";
         }
+        bool confirmDelete(const HString& items, bool) override {
+            return items == R"([{"name":"Parts","isFolder":true}])";
+        }
     };
     aggregator.setUIHelperInterface(std::make_unique<Helper>());
     const HString root = service.projects(service.hubs()[0].id)[0].rootFolderId;
@@ -98,6 +101,13 @@ TEST_F(AggregatorTest, DeletingAsksFirst) {
     EXPECT_FALSE(ask("delete_items", R"([{"id": ")" + old + R"("}])").failed);
     ASSERT_EQ(service.items(root).size(), 1u);
     EXPECT_EQ(service.items(root)[0].id, kept);
+
+    // The other question gets the names that the page did not send.
+    const HString folder =
+        ask("create_folder", R"({"parentId": ")" + root + R"(", "name": "Parts"})").data["id"].asHString();
+    Utility::DeleteWithReference::enabled.set(false);
+    EXPECT_FALSE(ask("delete_items", R"([{"id": ")" + folder + R"("}])").data.exists("canceled"));
+    Utility::DeleteWithReference::enabled.set(true);
     aggregator.setUIHelperInterface(nullptr);
 }
 

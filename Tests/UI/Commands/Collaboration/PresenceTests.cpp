@@ -486,4 +486,14 @@ TEST_F(WorkingTogether, the_mock_dialog_reserves_and_releases_a_referenced_desig
     ASSERT_TRUE(command->commit());
     EXPECT_FALSE(part->isReadOnly(ROType::reserved));
     EXPECT_EQ(avatarsOn(current()), 0u);
+
+    const auto script = Tests::newFolder() / "script.txt";
+    Ks::FileUtil::writeFile(script,
+                            "Commands.Start CollaborationMockDebugCmd\n"
+                            "Commands.Start CommitCommand\n"
+                            "Commands.Start CollaborationMockDebugCmd\n"
+                            "Commands.SetInput infoRemoveCollabMock true\n"
+                            "Commands.Start CommitCommand\n");
+    run(L"Transcripting.Replay " + Ks::ToIString(script));
+    EXPECT_EQ(avatarsOn(current()), 0u) << "whoever came in has left";
 }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/Support/PageDriver.h"
@@ -20,7 +21,9 @@
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
+#include <QtCore/QPointer>
 #include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QComboBox>
 
@@ -247,15 +250,27 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
         "QTDocExperinceSelctor", [] { run(L"Test.LaunchZeroDocFlow"); },
         [] { QTest::keyClick(openWindow("QTDocExperinceSelctor"), Qt::Key_Return); });
     EXPECT_FALSE(options->notifyPartAssemblyWorkflow());
-    QDialog* selector = nullptr;
-    waitUntil([&] {
-        return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>()) &&
-               selector->isVisible();
-    });
+    QPointer<QDialog> selector;
+    const auto isAsked = [&] {
+        selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>();
+        return selector && selector->isVisible();
+    };
+    waitUntil(isAsked);
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
     comeBack();
-    EXPECT_FALSE(selector->isVisible()) << "it was about the designs of the user who has left";
+    EXPECT_FALSE(selector && selector->isVisible()) << "it was about the designs of the user who has left";
+
+    auto* const kinds = NewDocumentHandler::getInstance();
+    kinds->setShouldShowNonModalPrompt(true);
+    kinds->showNonModalPromptIfNeeded();
+    waitUntil(isAsked);
+    ASSERT_TRUE(selector);
+    for (const char* button : {"sheetMetalPartButton", "saveAsPreference", "OkButton"})
+        selector->findChild<QAbstractButton*>(button)->click();
+    waitUntil([&] { return options->defaultDocumentType() == GeneralOptionGroup::partDesign; });
+    EXPECT_THAT(PartNumbers::versionProperties(*shown()), HasSubstr("sheetMetal"));
+    EXPECT_EQ(documents->documents(), 1);
 
     run(L"Commands.Start CloseAllDocumentsCommand");
     waitUntil([] { return notice(L"FirstTimeZeroDocNotif").has_value(); });

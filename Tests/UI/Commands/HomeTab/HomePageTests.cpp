@@ -171,7 +171,10 @@ TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
     page->expect(names, "Part 9|Part 10");
     page->press(Qt::Key_Return);
     page->expect(names, "Part 9|Part 10|Part never opened");
-    choose("never opened", "Show in location");
+    page->click(".item", "never opened", "contextmenu");
+    if (inOnePage())
+        page->expect("all('.menu [role=group]')[0].textContent", "OpenOpen on the Web");
+    page->click(".menu button", "Show in location");
     page->expect("texts('h1') + texts('[aria-selected=true] .name')",
                  ownProject().name + "Part never opened");
 

@@ -1,5 +1,6 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
 #include "Tests/Support/PageDriver.h"
@@ -53,15 +54,26 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     oldest["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["DesignId"] = bracket;
     EXPECT_EQ(request("doLocalRender", oldest.stringify()), "ok");
 
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     run(L"Commands.Start NimboRenderCommand");
     {
         const PageDriver settings(opened(L"RenderSettings.html"));
+        settings.expect("find('[name=renderer]:checked').value", "local");
+        fill(settings, "quality", "standard");
+        settings.click("button", "Close");
+        waitUntil([] { return !browserOf(L"RenderSettings.html"); });
+    }
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    run(L"Commands.Start NimboRenderCommand");
+    {
+        const PageDriver settings(opened(L"RenderSettings.html"));
+        settings.expect("find('[name=renderer]:checked').value + find('[name=quality]').value",
+                        "cloudstandard");
         fill(settings, "width", "99999");
         settings.click("button", "Render");
         settings.see(".error", "from 1 to 8192");
         fill(settings, "width", "48");
         fill(settings, "height", "32");
-        fill(settings, "quality", "standard");
         settings.click("label", "This computer");
         settings.click("button", "Render");
         waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);

@@ -106,6 +106,8 @@ Result perspectiveAngle(const Parameters& parameters) {
     const double angle = Ks::Types::StringToDouble(parameters[0]);
     if (!(angle > 0 && angle < 180))
         return {1, L"The angle must lie between 0 and 180 degrees."};
+    if (camera->projection() != Ks::Scene::EProjection::perspective)
+        return {1, L"The view has no perspective."};
     camera->perspectiveAngle(angle * degree, parameters.hasFlag("DollyZoom"));
     redraw();
     return {0, L"Change Perspective Angle."};

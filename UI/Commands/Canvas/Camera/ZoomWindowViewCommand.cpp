@@ -73,10 +73,15 @@ void ZoomWindowViewCmd::zoom() {
     if (!view || !view->canvas() || first_.x() == second_.x() || first_.y() == second_.y())
         return;
     const QSize size = view->canvas()->size();
+    const auto middle = SceneEvaluator::get(view->canvas()->mapToGlobal(part.center()));
     changeCamera(*view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
         const Ks::Scene::Projection projection(camera.parameters(), {size.width(), size.height()});
+        // What the rectangle shows may be nearer than the target, and would come out too large.
+        double depth = projection.targetDepth();
+        if (middle)
+            depth = projection.worldToScreen(middle->sceneSelection().hitInfo.worldPoint()).z;
         const auto corner = [&](double x, double y) {
-            return projection.screenToWorld({x, size.height() - y, projection.targetDepth()});
+            return projection.screenToWorld({x, size.height() - y, depth});
         };
         // All four corners, since a rectangle on the screen is none along the axes of the world.
         camera.fit({corner(part.left(), part.top()), corner(part.right(), part.top()),

@@ -156,6 +156,7 @@ public:
     bool updateDocument(const Ks::Document* document, AssetSession*) const override {
         const auto experience = Ks::DesignExperience::create(const_cast<Ks::Document*>(document));
         experience->setDocumentStructureType(kind_.structure);
+        experience->setSubType(partType_ == sheetMetal ? Ks::DesignExperience::sheetMetal : 0);
         return true;
     }
 

@@ -101,6 +101,7 @@ bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const 
     const bool adapted =
         isFresh && kind->getAssetType() == assetType && kind->updateDocument(document, session);
 
+    kind->updatePreferences();
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     kind->setCommandArguments(context);
     if (adapted)

@@ -9,6 +9,8 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <set>
+
 namespace fs = std::filesystem;
 
 namespace Ku::Commands {
@@ -62,7 +64,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
         return {1, L"Please close all open documents before running this text cmd."};
     const bool repair = parameters.hasFlag("repair");
     const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
-    Ks::IString files;
+    std::multiset<Ks::IString> files;
     std::error_code error;
     for (const auto& entry : fs::recursive_directory_iterator(cache, error)) {
         if (!entry.is_regular_file(error) || !boost::icontains(entry.path().extension().string(), "v3d"))
@@ -74,7 +76,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
         const auto damaged = damagedPatterns(*package->getRoot());
         if (damaged.empty())
             continue;
-        files += L"\r\n" + Ks::ToIString(entry.path().filename());
+        files.insert(Ks::ToIString(entry.path().filename()));
         Ks::IString names;
         for (Ks::ZipFolder* folder : damaged) {
             names += Ks::ToIString(folder->getName()) + L", ";
@@ -96,7 +98,10 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
                                          L"save new version. \n Note: Please "
                                          L"recreate required flat pattern."
                                        : L": below documents were corrupt";
-    return {0, L"Flat Pattern data corruption" + outcome + L"\r\n" + files};
+    Ks::IString report = L"Flat Pattern data corruption" + outcome + L"\r\n";
+    for (const Ks::IString& file : files)
+        report += L"\r\n" + file;
+    return {0, report};
 }
 
 const Ks::TextCommandFunction text{

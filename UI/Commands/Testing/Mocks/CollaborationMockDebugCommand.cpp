@@ -1,5 +1,4 @@
 #include "Platform/Base/TextCommand.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/NotificationMsgBoard.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -80,9 +79,10 @@ private:
             remove_->value(!add_->value(), false);
         else if (changed == remove_)
             add_->value(!remove_->value(), false);
+        // A replay offers the same ids: a recording holds only what the user entered.
         if (changed == userId_)
             userIdEdited_ = true;
-        else if (!userIdEdited_ && !lastUserId.empty() && !Ks::TranscriptMgr::get()->replaying())
+        else if (!userIdEdited_ && !lastUserId.empty())
             userId_->value(remove_->value() ? lastUserId : defaultUserId(), false);
         updateInputStates();
     }

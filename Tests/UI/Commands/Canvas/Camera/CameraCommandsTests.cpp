@@ -53,13 +53,29 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
             drag(from, to, Qt::LeftButton);
         }
         EXPECT_EQ(runningId(), L"SelectCommand");
-        EXPECT_LT(camera().target().distanceTo({4, 2.5, 0}), 0.05);
+        EXPECT_LT(camera().target().distanceTo({4, 2.5, 1}), 0.05) << "on the plate";
         EXPECT_NEAR(camera().extentsWidth(),
                     20.0 / std::max(canvas->width() / 2.0 / canvas->height(), 1.0) / 10, 1);
         camera().position({0, 0, 50});
         camera().target({0, 0, 0});
         camera().extentsWidth(20);
         camera().extentsHeight(20);
+    }
+
+    // In perspective too, though the plate is much nearer than the target.
+    camera().toggleProjection(Ks::Scene::EProjection::perspective);
+    camera().target({0, 0, -100});
+    const Ks::Scene::Projection before(camera().parameters(), {canvas->width(), canvas->height()});
+    const auto onPlate = [&](double x, double y) {
+        const auto place = before.worldToScreen({x, y, 1});
+        return QPoint(int(place.x), int(canvas->height() - place.y));
+    };
+    start(L"ZoomWindowViewCommand");
+    drag(onPlate(-3, 2), onPlate(3, -2), Qt::LeftButton);
+    const Ks::Scene::Projection after(camera().parameters(), {canvas->width(), canvas->height()});
+    for (const DrGePoint3d& corner : {DrGePoint3d{-3, 2, 1}, DrGePoint3d{3, -2, 1}}) {
+        const auto place = after.worldToScreen(corner);
+        EXPECT_TRUE(QRectF(canvas->rect()).adjusted(-2, -2, 2, 2).contains(place.x, place.y));
     }
 }
 
@@ -119,6 +135,7 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(camera().extentsWidth(), 6);
     for (const wchar_t* line : {L"Camera.ZoomIn 0", L"Camera.ZoomIn nan", L"Camera.ZoomIn close"})
         EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(line).code, 1);
+    EXPECT_EQ(refused(L"Camera.PerspectiveAngle 45"), "The view has no perspective.");
     camera().toggleProjection(Ks::Scene::EProjection::perspective);
     run(L"Camera.PerspectiveAngle 45");
     EXPECT_NEAR(camera().perspectiveAngle(), 0.785398, 1e-5);
