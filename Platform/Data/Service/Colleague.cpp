@@ -128,29 +128,26 @@ Status move(const Item& item, const HString& folderName) {
     return status.isError() ? status : service().moveItem(item.id, created.id);
 }
 
-/// A new version, with the content of the latest one.
-Status save(const Item& item, const HString& description, bool isRevision = false) {
+/// The content of the latest version is the new one's, too.
+Status save(const Item& item, NewVersion version) {
     const HString latest = item.tipVersionId();
-    HString properties = service().version(latest).value_or(Version()).properties;
-    if (isRevision) {
-        const JSONNode marked(properties.empty() ? "{}" : properties);
-        marked["revision"] = item.tipVersion + 1;
-        properties = marked.stringify();
-    }
+    version.itemId = item.id;
+    if (version.properties.empty())
+        version.properties = service().version(latest).value_or(Version()).properties;
+    version.file = service().content(latest);
+    version.shareFile = true;
+    version.thumbnail = service().thumbnail(latest);
+    version.references = service().references(latest);
     Version created;
-    return service().addVersion({.itemId = item.id,
-                                 .description = description,
-                                 .properties = properties,
-                                 .file = service().content(latest),
-                                 .shareFile = true,
-                                 .thumbnail = service().thumbnail(latest),
-                                 .references = service().references(latest)},
-                                created);
+    return service().addVersion(version, created);
 }
 
 /// A revision is a milestone on a new version of its own.
 Status revise(const Item& item, const HString& name) {
-    const Status status = save(item, name, true);
+    const HString properties = service().version(item.tipVersionId()).value_or(Version()).properties;
+    const JSONNode marked(properties.empty() ? "{}" : properties);
+    marked["revision"] = item.tipVersion + 1;
+    const Status status = save(item, {.description = name, .properties = marked.stringify()});
     return status.isError() ? status
                             : service().setMilestone(versionId(item.id, item.tipVersion + 1), name, {});
 }
@@ -222,7 +219,9 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     if (what == "close")
         return close(*item);
     if (what == "save")
-        return save(*item, text);
+        return save(*item, {.description = text});
+    if (what == "type")
+        return save(*item, {.mimeType = text});
     if (what == "milestone")
         return service().setMilestone(item->tipVersionId(), text, {});
     if (what == "revision")
@@ -248,7 +247,7 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return hers ? service().removeComment(hers->id) : noComment();
     }
     return StatusCode::makeError(
-        L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
+        L"invite, share, dismiss, accept, decline, open, close, reserve, save, type, release, lock, "
         L"unlock, milestone, revision, convert, rename, move, trash, role, folderRole, comment, reply or "
         L"uncomment");
 }
@@ -256,14 +255,13 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
-    "project with you; "
-    "answers your invitation; opens, closes, "
-    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
-    "replies to its newest comment or deletes her own last one; makes it a milestone, a revision or a "
-    "configured design; or "
-    "changes your role in its project or folder: none, reader, editor or administrator.",
+    "project with you; answers your invitation; opens, closes, reserves, saves, releases, locks, unlocks, "
+    "renames, moves, trashes or comments on a file of yours; replies to its newest comment or deletes her "
+    "own last one; makes it a milestone, a revision or a configured design, or a file of another system, "
+    "like application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, "
+    "editor or administrator.",
     "Store.Colleague invite [project] | dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
+    "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
     "folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(

@@ -237,6 +237,9 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     EXPECT_TRUE(service.reserve(item, "").matchingError("RESERVED"));
     Tests::run(L"Store.Colleague comment Bracket \"thinner?\"");
     EXPECT_EQ(service.comments(item).at(0).text, "thinner?");
+    Tests::run(L"Store.Colleague type Bracket application/vnd.varnholt.step");
+    EXPECT_EQ(service.item(item)->mimeType, "application/vnd.varnholt.step");
+    EXPECT_EQ(service.item(item)->extension, "v3d");
 }
 
 TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {

@@ -42,6 +42,18 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
         if (file)
             add(Ks::ToIString(file->name()));
     };
+    if (parameters.hasFlag("kind")) {
+        name(helper.selectFile(L"Select a File", Ks::ToHString(parameters[1]), {},
+                               parameters.parameterAsInt(0)));
+        return {0, answer};
+    }
+    if (parameters.hasFlag("category")) {
+        const auto category = AggregatorUIHelperInterface::DocumentCategory(parameters.parameterAsInt(0));
+        bool isLocal = false;
+        Ks::HString projectId;
+        name(helper.selectFileInProject(0, L"Open", "*", {}, isLocal, projectId, {}, category));
+        return {0, answer};
+    }
     if (parameters.parameters() == 0) {
         bool isLocal = false, wantsCopy = false;
         name(helper.selectFileWithCopyOption(L"Select a File", "*", {}, isLocal, wantsCopy));
@@ -58,9 +70,12 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
 const Ks::TextCommandFunction addInText{
     "Store", "PickerAddIn",
     "[button] Plays another add-in that lets the user choose files for a button of its own, or else one file "
-    "that it may copy. /insert brings the chosen designs to this computer. /leave asks whether the active "
-    "design may be left, /team for the address and region of the user's team.",
-    "%s", play};
+    "that it may copy. /insert brings the chosen designs to this computer. /kind asks for one file to open "
+    "(0), an image (1), a document (4) or an item to insert (7), with the extensions that count; /category "
+    "for a design of electronics (1) or mechanics (2). /leave asks whether the active design may be left, "
+    "/team for the address and region of the user's team.",
+    "Store.PickerAddIn [button] | /kind <number> [extensions] | /category <number> | /insert|leave|team",
+    play};
 
 }  // namespace
 }  // namespace Ku::Commands
