@@ -258,7 +258,7 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     if (box.show() == saveAs) {
         Ks::Status status;
         auto* documents = Ks::DocumentMgr::get();
-        Ks::Document* document = documents->document(design.designFilePath());
+        Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());
         if (!document)
             document = documents->open(design.designFilePath(), true, true, status, nullptr);
         if (!document || status.isError())
@@ -269,7 +269,10 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         context.addArgument("CyclonItemName", design.name());
         context.addArgument("isForceSave", 1);
         context.addArgument("DocumentId", Ks::ToIString(boost::uuids::to_string(document->identifier())));
-        if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
+        const Ks::IString former = document->path();
+        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
+        // A design that may not be saved as another one gives only a warning.
+        if (document->path() != former)
             return true;
     }
     openLocally(design.designFilePath());
