@@ -259,7 +259,8 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         Ks::Status status;
         auto* documents = Ks::DocumentMgr::get();
         Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());
-        if (!document)
+        const bool wasOpen(document);
+        if (!wasOpen)
             document = documents->open(design.designFilePath(), true, true, status, nullptr);
         if (!document || status.isError())
             return false;
@@ -272,7 +273,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         const Ks::IString former = document->path();
         CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
         // A design that may not be saved as another one gives only a warning.
-        if (document->path() != former)
+        const bool isSaved = document->path() != former;
+        // Nothing could show it while it is open without a window.
+        if (!wasOpen)
+            document->close();
+        if (isSaved)
             return true;
     }
     openLocally(design.designFilePath());

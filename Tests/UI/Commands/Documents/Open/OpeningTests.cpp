@@ -274,17 +274,21 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
 }
 
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
-    const auto saveElsewhere = [&](const Document* design) {
+    const auto saveElsewhere = [&](const IString& path) {
         run("Test.Answer \"Save As\"");
         return CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
-            {design->documentName(), L"Gears", {}, design->path()});
+            {L"Refused", L"Gears", {}, path});
     };
     Document* const pin = design("Pin");
+    const IString path = pin->path();
     const HString holder = ToHString(design("Holder", {pin})->lineageId());
+    closeAll();
     run("Test.Dialog editName Mine");
     click({L"SaveButton"});
-    EXPECT_TRUE(saveElsewhere(pin));
-    EXPECT_THAT(names(home), testing::Contains("Mine"));
+    EXPECT_TRUE(saveElsewhere(path));
+    waitForUploads();
+    EXPECT_EQ(open(item("Mine", home).id), shown());
+    EXPECT_EQ(shown()->documentName(), L"Mine");
 
     closeAll();
     Store::Hub team;
@@ -293,7 +297,7 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     ASSERT_TRUE(service.createProject(team.id, "Elsewhere", elsewhere).isOk());
     ASSERT_TRUE(service.moveItem(item("Pin", home).id, elsewhere.rootFolderId).isOk());
     ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
-    EXPECT_FALSE(saveElsewhere(open(holder)));
+    EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
 }
 
