@@ -12,6 +12,8 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <future>
+
 namespace {
 
 using Ks::HString;
@@ -242,6 +244,26 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
     store->downloadLatest("urn:varn.local:lineage:unknown", status);
     EXPECT_EQ(status, CloudFileStore::noContent);
+}
+
+TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
+    const auto path = create(L"Crank"), other = create(L"Other crank");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Crank");
+    service.answers("slow", 60000, "download");
+    auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
+    // By then the download waits for the service.
+    save(other, "other");
+    waitForUploads();
+    save(path, "mine");
+    service.answers("good");
+    EXPECT_TRUE(kept.get());
+    waitForUploads();
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
+    EXPECT_EQ(stored(lineage).back(), "mine");
+    EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
 }
 
 TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
