@@ -203,7 +203,7 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
         const bool isNew = !document->isOnDisk();
         return DocumentUtils::saveDocument(document, status, fileName, false, Ks::ToHString(document->path()),
                                            &description, nullptr, false, {}, isNew ? &folderId : nullptr,
-                                           nullptr, false, !isNew) == Ks::IDocMgmtHandler::done;
+                                           false, !isNew) == Ks::IDocMgmtHandler::done;
     });
 }
 
