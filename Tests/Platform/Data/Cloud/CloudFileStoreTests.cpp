@@ -12,6 +12,8 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <future>
+
 namespace {
 
 using Ks::HString;
@@ -69,6 +71,16 @@ protected:
     bool stillUploading = false;
 };
 
+/// Of the uploads, as the data panel shows it.
+struct ProgressBar : Ks::JavaScriptEventSite {
+    ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
+    void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
+        if (event.commandName() == L"jobManager.progressBar")
+            shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
+    }
+    double shown = 0;
+};
+
 TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     const auto path = create(L"Bracket");
     EXPECT_EQ(path.parent_path().parent_path(), store->cacheDirectory());
@@ -94,6 +106,16 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "one");
+    // The clock was an hour fast then.
+    const auto first = store->getAllQueuedFiles().at(0);
+    const auto folderOfFirst = first.uploadPath.parent_path();
+    const std::int64_t late = first.queuedTime + 3'600'000;
+    JSONNode record = Ks::readJSONFile(folderOfFirst / "entry.json");
+    record["queuedTime"] = late;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(folderOfFirst / "entry.json", record.stringify()).isOk());
+    std::filesystem::rename(folderOfFirst,
+                            folderOfFirst.parent_path() / ("0" + std::to_string(late) + "-0001-a"));
+    store->authenticate();
     save(path, "two");
     save(path, "three");
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
@@ -113,26 +135,57 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
 TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
     const auto path = create(L"Bracket");
     const HString lineage = store->fileByPath(path)->lineageUrn, project = service.folder(folder)->projectId;
-    struct Progress : Ks::JavaScriptEventSite {
-        void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
-            if (event.commandName() == L"jobManager.progressBar")
-                shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
-        }
-        double shown = 0;
-    } progress;
-    Ks::JavaScriptEventSource::get()->subscribe(&progress);
+    ProgressBar bar;
     store->stopUploadThreads();
     save(path, "one");
     save(path, "two");
     ASSERT_TRUE(service.archiveProject(project).isOk());
     store->authenticate();
-    Tests::waitUntil([&] { return !store->isUploading() && progress.shown == 1; });
+    Tests::waitUntil([&] { return !store->isUploading() && bar.shown == 1; });
     EXPECT_EQ(store->numQueuedFiles(), 2);
 
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     store->authenticate();
     waitForUploads();
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two"}));
+}
+
+TEST_F(CloudFiles, SavesOfADesignThatAColleagueHasReservedArriveAfterItsRelease) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague reserve Lever");
+    ProgressBar bar;
+    save(path, "two");
+    save(path, "three");
+    Tests::waitUntil([&] { return !store->isUploading() && bar.shown == 1; });
+    EXPECT_EQ(store->numQueuedFiles(), 2);
+
+    Tests::run(L"Store.Colleague release Lever");
+    waitForUploads();
+    EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
+}
+
+TEST_F(CloudFiles, AnUploadThatEndsBetweenTwoSessionsEndsItsJob) {
+    struct SignOut : Ks::LocalServiceEventSite {
+        void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
+            if (event.kind == Ks::LocalServiceEvent::item)
+                CloudFileStore::get()->logOut();
+        }
+    };
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    {
+        SignOut signOut;
+        Ks::LocalServiceEventSource::get()->subscribe(&signOut);
+        save(path, "one");
+        const auto job = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave).back();
+        Tests::waitUntil([&] { return job->complete(); });
+    }
+    store->authenticate();
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});
 }
 
 TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
@@ -201,6 +254,26 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
     store->downloadLatest("urn:varn.local:lineage:unknown", status);
     EXPECT_EQ(status, CloudFileStore::noContent);
+}
+
+TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
+    const auto path = create(L"Crank"), other = create(L"Other crank");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Crank");
+    service.answers("slow", 60000, "download");
+    auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
+    // By then the download waits for the service.
+    save(other, "other");
+    waitForUploads();
+    save(path, "mine");
+    service.answers("good");
+    EXPECT_TRUE(kept.get());
+    waitForUploads();
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
+    EXPECT_EQ(stored(lineage).back(), "mine");
+    EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
 }
 
 TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
