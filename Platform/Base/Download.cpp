@@ -20,19 +20,19 @@ int reportProgress(void* self, curl_off_t total, curl_off_t done, curl_off_t, cu
 }  // namespace
 
 Status Download::run() const {
-    constexpr long patience = 30, proxyAuthenticationRequired = 407;  // seconds; a status of HTTP
+    constexpr long proxyAuthenticationRequired = 407;
     const std::unique_ptr<CURL, void (*)(CURL*)> curl(curl_easy_init(), curl_easy_cleanup);
     const auto set = [&curl](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
     set(CURLOPT_URL, url.c_str());
-    set(CURLOPT_PROTOCOLS_STR, "http,https,file");
+    set(CURLOPT_PROTOCOLS_STR, "http,https,ftp,file");
     set(CURLOPT_REDIR_PROTOCOLS_STR, url.starts_with("https:") ? "https" : "http,https");
     set(CURLOPT_FOLLOWLOCATION, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_FAILONERROR, 1L);
-    set(CURLOPT_CONNECTTIMEOUT, patience);
+    set(CURLOPT_CONNECTTIMEOUT, long(patience));
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    set(CURLOPT_LOW_SPEED_TIME, patience);
+    set(CURLOPT_LOW_SPEED_TIME, long(patience));
     set(CURLOPT_WRITEFUNCTION, &receiveBytes);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_XFERINFOFUNCTION, &reportProgress);

@@ -13,6 +13,8 @@ struct Download {
     static constexpr const char* proxyAsks = "PROXY_LOGIN";
 
     HString url;
+    /// How long the server may be silent, in seconds.
+    int patience = 30;
     HString proxyUser, proxyPassword;
     /// Takes the next bytes. False ends the download with an error.
     std::function<bool(std::string_view)> receive;

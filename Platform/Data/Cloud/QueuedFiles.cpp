@@ -140,8 +140,11 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChang
     }
     if (status.isOk() && !imports)
         status = FileUtil::flush(queue);
-    if (status.isError())
+    // Left behind, it would arrive after the next sign-in and cover what was saved since.
+    if (status.isError()) {
         fs::remove_all(fresh, error);
+        fs::remove_all(folder, error);
+    }
     item.uploadPath = folder / item.uploadPath.filename();
     return status;
 }

@@ -125,10 +125,11 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
     std::vector<std::shared_ptr<Entry>> found;
-    for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
-        found.push_back(entryOf(std::move(item)));
     {
+        // An upload of the session before may end right now: its files are here as a whole or not at all.
         std::lock_guard lock(mutex_);
+        for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
+            found.push_back(entryOf(std::move(item)));
         folder_ = folder;
         userId_ = userId;
         paused_ = false;
@@ -233,21 +234,19 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
 }
 
 void UploadQueue::announceProgress(int arrived) {
-    const JSONNode news;
-    {
-        std::lock_guard lock(mutex_);
-        // A refused upload stays in the queue with the later versions of its design, but nothing happens to
-        // them any more.
-        std::set<HString> refused;
-        const auto waiting = std::ranges::count_if(entries_, [&](const auto& entry) {
-            if (entry->item.state == QueueItem::State::failed)
-                refused.insert(entry->item.lineageUrn);
-            return !refused.contains(entry->item.lineageUrn);
-        });
-        arrived_ = waiting ? arrived_ + arrived : 0;
-        news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
-    }
-    JobManager::announce(L"jobManager.progressBar", news);
+    // The news of two threads may overtake each other, so each tells how things are when it is delivered.
+    Application::get()->tasks()->add(
+        [this, arrived] {
+            const JSONNode news;
+            {
+                std::lock_guard lock(mutex_);
+                const auto waiting = withoutObstacle().size();
+                arrived_ = waiting ? arrived_ + arrived : 0;
+                news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
+            }
+            JobManager::announce(L"jobManager.progressBar", news);
+        },
+        "Upload progress");
 }
 
 /// The list for those who look at the queue without this program.
@@ -310,15 +309,21 @@ bool UploadQueue::canMove() const {
 
 bool UploadQueue::isMoving() const {
     std::lock_guard lock(mutex_);
-    // Later versions of a design wait behind the one that is held back or refused.
-    std::set<HString> held;
-    return std::any_of(entries_.begin(), entries_.end(), [&](const auto& entry) {
-        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
-            held.insert(entry->item.lineageUrn);
-        return entry->item.state == QueueItem::State::running ||
-               (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) &&
-                canMove());
+    return std::ranges::any_of(withoutObstacle(), [&](const auto& entry) {
+        return entry->item.state == QueueItem::State::running || canMove();
     });
+}
+
+UploadQueue::Entries UploadQueue::withoutObstacle() const {
+    std::set<HString> stopped;
+    Entries others;
+    for (const auto& entry : entries_) {
+        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
+            stopped.insert(entry->item.lineageUrn);
+        if (!stopped.contains(entry->item.lineageUrn))
+            others.push_back(entry);
+    }
+    return others;
 }
 
 UploadQueue::Entries::iterator UploadQueue::find(const HString& id) {
@@ -338,9 +343,9 @@ bool UploadQueue::cancel(const HString& id) {
         job = (*found)->job;
         if ((*found)->progress)
             (*found)->progress->cancel();
+        QueuedFiles::remove(item);
         entries_.erase(found);
     }
-    QueuedFiles::remove(item);
     if (!isImport(item))
         list();
     if (job->description().exists("waitReason"))
@@ -456,7 +461,7 @@ void UploadQueue::run(bool imports) {
         if (status.isOk())
             status = imports ? import(*entry, item, userId, versionUrn) : upload(item, versionUrn);
         if (status.isOk())
-            finished(item, versionUrn);
+            finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
             holdBack(item, status);
         else if (imports && endsImport(status))
@@ -623,27 +628,18 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
     return {};
 }
 
-void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
-    QueuedFiles::remove(item);
-    std::shared_ptr<UploadJob> job;
+void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn) {
+    bool isOfThisSession = false;
     {
         std::lock_guard lock(mutex_);
+        QueuedFiles::remove(item);
         const auto found = find(item.id);
-        // Someone else has signed in meanwhile.
-        if (found == entries_.end())
-            return;
-        job = (*found)->job;
-        entries_.erase(found);
+        isOfThisSession = found != entries_.end();
+        if (isOfThisSession) {
+            job = (*found)->job;
+            entries_.erase(found);
+        }
     }
-    changed_.notify_all();
-    if (!isImport(item))
-        list();
-    if (isSavedDesign(item))
-        forgetCancelledSaves(item);
-    if (job->description().exists("waitReason"))
-        UploadNews::waitsNoLonger(item);
-    if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
-        UploadNews::importArrived(item);
     job->update([&](const JSONRef& job) {
         if (job.exists("newDesignFromLocalWithCloud")) {
             job["fileUri"] = item.lineageUrn;
@@ -654,6 +650,17 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         job["canCancel"] = false;
         job["showIndeterminateProgressBar"] = false;
     });
+    if (!isOfThisSession)
+        return;
+    changed_.notify_all();
+    if (!isImport(item))
+        list();
+    if (isSavedDesign(item))
+        forgetCancelledSaves(item);
+    if (job->description().exists("waitReason"))
+        UploadNews::waitsNoLonger(item);
+    if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
+        UploadNews::importArrived(item);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
@@ -709,6 +716,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         job["reservedState"] = int(reservedByOther);
         job["waitReason"] = status.toString();
     });
+    announceProgress();
     if (!known)
         UploadNews::waitsForOthers(item, status);
 }

@@ -67,6 +67,8 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
+    /// All but those that are held back or refused, and the later versions of their designs.
+    Entries withoutObstacle() const;
     Entries::iterator find(const HString& id);
     void start(bool imports);
     void run(bool imports);
@@ -76,7 +78,7 @@ private:
     Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
     void giveUp(const QueueItem& item, const Status& status);
     Status upload(const QueueItem& item, HString& versionUrn);
-    void finished(const QueueItem& item, const HString& versionUrn);
+    void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
     void holdBack(const QueueItem& item, const Status& status);
     void refused(const QueueItem& item, const Status& status);
     /// What becomes of a refused design. The user decides when a missing permission is the reason.

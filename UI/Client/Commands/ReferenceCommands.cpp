@@ -2,12 +2,14 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
@@ -230,13 +232,40 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
     MissingXRefDIUtil::showWarningForMissingXRefs(document);
 }
 
-/// Notes that the design shows its components in the versions that they have now, and has drawing views and
-/// derived components follow their sources.
+/// Others may have saved components since they were opened here. Returns whether they have; versions that the
+/// user chose stay.
+bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
+    bool anyNews = false;
+    Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
+    for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
+        if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
+            !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+            continue;
+        anyNews = true;
+        const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
+        const Ks::IString component = link->toDocument()->displayName();
+        const Ks::Status shown =
+            item ? Ks::EarlierVersions::show(document, *link, item->tipVersionId()) : Ks::Status();
+        if (shown.isError())
+            status.addError(component + L": " + shown.toString());
+    }
+    step.commit();
+    return anyNews;
+}
+
+/// Brings components up to date, notes the versions that they have now, and has drawing views and derived
+/// components follow their sources.
 void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)
         return;
+    const Ks::StrongRef<Ks::Document> kept = asset->document();
     bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
+    // A design that is just being opened got the newest ones that can be had.
+    if (!context.hasArgument("OpenAsLatestBUCompute"))
+        anyNews |= showNewestComponents(*kept, status);
+    if (!kept->isOpen())
+        return;
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();
         if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||

@@ -69,6 +69,16 @@ protected:
     bool stillUploading = false;
 };
 
+/// Of the uploads, as the data panel shows it.
+struct ProgressBar : Ks::JavaScriptEventSite {
+    ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
+    void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
+        if (event.commandName() == L"jobManager.progressBar")
+            shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
+    }
+    double shown = 0;
+};
+
 TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     const auto path = create(L"Bracket");
     EXPECT_EQ(path.parent_path().parent_path(), store->cacheDirectory());
@@ -113,26 +123,57 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
 TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
     const auto path = create(L"Bracket");
     const HString lineage = store->fileByPath(path)->lineageUrn, project = service.folder(folder)->projectId;
-    struct Progress : Ks::JavaScriptEventSite {
-        void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
-            if (event.commandName() == L"jobManager.progressBar")
-                shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
-        }
-        double shown = 0;
-    } progress;
-    Ks::JavaScriptEventSource::get()->subscribe(&progress);
+    ProgressBar bar;
     store->stopUploadThreads();
     save(path, "one");
     save(path, "two");
     ASSERT_TRUE(service.archiveProject(project).isOk());
     store->authenticate();
-    Tests::waitUntil([&] { return !store->isUploading() && progress.shown == 1; });
+    Tests::waitUntil([&] { return !store->isUploading() && bar.shown == 1; });
     EXPECT_EQ(store->numQueuedFiles(), 2);
 
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     store->authenticate();
     waitForUploads();
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two"}));
+}
+
+TEST_F(CloudFiles, SavesOfADesignThatAColleagueHasReservedArriveAfterItsRelease) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague reserve Lever");
+    ProgressBar bar;
+    save(path, "two");
+    save(path, "three");
+    Tests::waitUntil([&] { return !store->isUploading() && bar.shown == 1; });
+    EXPECT_EQ(store->numQueuedFiles(), 2);
+
+    Tests::run(L"Store.Colleague release Lever");
+    waitForUploads();
+    EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
+}
+
+TEST_F(CloudFiles, AnUploadThatEndsBetweenTwoSessionsEndsItsJob) {
+    struct SignOut : Ks::LocalServiceEventSite {
+        void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
+            if (event.kind == Ks::LocalServiceEvent::item)
+                CloudFileStore::get()->logOut();
+        }
+    };
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    {
+        SignOut signOut;
+        Ks::LocalServiceEventSource::get()->subscribe(&signOut);
+        save(path, "one");
+        const auto job = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave).back();
+        Tests::waitUntil([&] { return job->complete(); });
+    }
+    store->authenticate();
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});
 }
 
 TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {

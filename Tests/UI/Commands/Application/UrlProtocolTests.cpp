@@ -94,6 +94,40 @@ TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
     EXPECT_TRUE(shows(Store::lineageOfVersion(version))) << "the user has the original";
 }
 
+TEST_F(UrlProtocol, DownloadsFromAnFtpServer) {
+    const Document* const lever = design("Lever");
+    const HString content = *FileUtil::readTextFile(ToHString(lever->path()));
+    closeAll();
+    QTcpServer control, data;
+    ASSERT_TRUE(control.listen(QHostAddress::LocalHost) && data.listen(QHostAddress::LocalHost));
+    const std::map<QByteArray, QByteArray> answers{
+        {"USER", "230 Welcome"},
+        {"PWD", "257 \"/\""},
+        {"EPSV", "229 Passive (|||" + QByteArray::number(data.serverPort()) + "|)"},
+        {"SIZE", "213 " + QByteArray::number(qsizetype(content.size()))},
+        {"RETR", "150 Here it comes"}};
+    QObject::connect(&control, &QTcpServer::newConnection, [&] {
+        QTcpSocket* const client = control.nextPendingConnection();
+        client->write("220 Ready\r\n");
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            while (client->canReadLine()) {
+                const QByteArray verb = client->readLine().trimmed().split(' ').front();
+                const auto answer = answers.find(verb);
+                client->write((answer != answers.end() ? answer->second : "200 OK") + "\r\n");
+                if (verb != "RETR")
+                    continue;
+                QTcpSocket* const file = data.nextPendingConnection();
+                file->write(content.data(), qsizetype(content.size()));
+                file->disconnectFromHost();
+                client->write("226 Done\r\n");
+            }
+        });
+    });
+    follow("command=open&file=ftp://127.0.0.1:" + std::to_string(control.serverPort()) + "/a.v3d",
+           L"Download");
+    EXPECT_TRUE(shown());
+}
+
 TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
     const HString pin = ToHString(design("Pin")->lineageId()),
                   other = ToHString(design("Other")->lineageId());

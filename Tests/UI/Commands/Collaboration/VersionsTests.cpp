@@ -192,6 +192,23 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
 }
 
+TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const assembly = open(frame);
+    const auto shownVersion = [&] { return inserted(assembly)->linkInfo()->toDocument()->url(); };
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    EXPECT_EQ(shownVersion(), ToIString(urn(5)));
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(), ToIString(urn(6)));
+    EXPECT_TRUE(assembly->isDirty());
+
+    choose(2);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(insertedBodies(assembly), 2);
+}
+
 TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
     Document* const assembly = design("Frame", {bracket});
     choose(2);

@@ -1,3 +1,4 @@
+#include "Platform/Base/Download.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
@@ -14,11 +15,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtCore/QEventLoop>
 #include <QtCore/QSaveFile>
-#include <QtCore/QTimer>
-#include <QtNetwork/QNetworkAccessManager>
-#include <QtNetwork/QNetworkReply>
 
 namespace fs = std::filesystem;
 
@@ -76,30 +73,18 @@ void tellFailure(const Ks::Status& status) {
 /// On a worker. The file is written piece by piece, and is there only when it is whole.
 bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
     constexpr qint64 largest = qint64(4) << 30;
-    constexpr int patience = 300'000, lookEvery = 100;
+    constexpr int patience = 300;
     QSaveFile file(Ks::toQString(target.string()));
-    if (!file.open(QIODevice::WriteOnly))
-        return false;
-    QNetworkAccessManager network;
-    network.setTransferTimeout(patience);
-    QNetworkReply* const reply = network.get(QNetworkRequest(url));
-    QEventLoop loop;
-    QTimer watch;
-    QObject::connect(reply, &QNetworkReply::readyRead, &loop, [&] {
-        if (file.write(reply->readAll()) < 0 || file.pos() > largest)
-            reply->abort();
-    });
-    QObject::connect(reply, &QNetworkReply::downloadProgress, &loop, [&](qint64 done, qint64 all) {
-        progress.report(all > 0 ? double(done) / double(all) : 0);
-    });
-    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
-    watch.callOnTimeout([&] {
-        if (progress.isCancelled())
-            reply->abort();
-    });
-    watch.start(lookEvery);
-    loop.exec();
-    return reply->error() == QNetworkReply::NoError && file.commit();
+    const Ks::Download download{.url = url.toEncoded().toStdString(),
+                                .patience = patience,
+                                .receive =
+                                    [&](std::string_view piece) {
+                                        return file.write(piece.data(), qint64(piece.size())) >= 0 &&
+                                               file.pos() <= largest;
+                                    },
+                                .progress = [&](double done) { progress.report(done); },
+                                .isCancelled = [&] { return progress.isCancelled(); }};
+    return file.open(QIODevice::WriteOnly) && download.run().isOk() && file.commit();
 }
 
 /// A folder for one download. It outlives the program, since an upload may still need the file.

@@ -234,7 +234,7 @@ Result checkUpload(const Design& design, const OfflineMode* mode) {
     design->markDirty(true);
     // The user may have gone to another tab meanwhile.
     const IString name =
-        QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss").toStdWString();
+        QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss-zzz").toStdWString();
     const bool saved = activeDocument() == design.get() &&
                        Ks::TranscriptMgr::runStep(L"Dashboard.SaveCmd \"Saved offline\" " +
                                                   Ks::Strings::quote(before ? L"" : name))
