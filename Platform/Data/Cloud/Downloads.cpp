@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -122,6 +123,10 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             "NO_PERMISSION");
     const auto working = cache.byId(item.id);
     std::error_code error;
+    const auto savedAt = [&] {
+        return working ? fs::last_write_time(working->localPath, error) : fs::file_time_type();
+    };
+    const auto savedBefore = savedAt();
     if (working && fs::exists(working->localPath, error)) {
         follow(*working, item);
         if (working->versionUrn == file.versionUrn || (newest && isAhead())) {
@@ -156,7 +161,18 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
             "NOT_FOUND");
-    Status status = copyFile(content, file.localPath);
+    // The user can go on meanwhile, and what is saved here by now is newer.
+    bool isOvertaken = false;
+    Status status = FileUtil::writeFile(file.localPath, [&](const Path& beside) {
+        const Status copied = copyFile(content, beside);
+        isOvertaken =
+            working && working->localPath == file.localPath && (isAhead() || savedAt() != savedBefore);
+        return isOvertaken ? interrupted() : copied;
+    });
+    if (isOvertaken) {
+        path = file.localPath;
+        return {};
+    }
     if (const Path picture = service->thumbnail(file.versionUrn); status.isOk() && !picture.empty())
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     if (status.isOk())

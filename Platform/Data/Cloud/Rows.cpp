@@ -40,7 +40,10 @@ Membership::Membership(const Store::Project& project) {
     const bool isMember = std::ranges::any_of(service.members(project.id), [&](const Store::Member& member) {
         return member.userId == service.currentUserId() && member.status == "ACTIVE";
     });
-    projectType = project.kind == "controlled" ? "CONTROLLED" : project.kind == "legacy" ? "CLOSED" : "OPEN";
+    projectType = project.kind == "controlled" ? "CONTROLLED"
+                  : project.kind == "legacy"   ? "CLOSED"
+                  : project.kind == "secret"   ? "SECRET"
+                                               : "OPEN";
     status = isMember ? "SUCCESSFUL" : "NONE";
     permissionType = project.isSample() ? "ALL_USERS" : isMember ? "MEMBERS" : "CORP_ADMINS";
 }

@@ -58,7 +58,7 @@ void list(const JSONRef& place, const Records& records, Write&& write) {
 struct Membership {
     explicit Membership(const Store::Project& project);
 
-    /// "CONTROLLED", "CLOSED" or "OPEN".
+    /// "CONTROLLED", "CLOSED", "SECRET" or "OPEN".
     HString projectType;
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;

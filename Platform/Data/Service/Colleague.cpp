@@ -185,10 +185,13 @@ std::optional<Comment> lastOwnComment(const Item& item) {
 }
 
 /// She makes a project in your team, and you its second administrator.
-Status share(const HString& name) {
+Status share(const HString& name, const HString& kind) {
+    static const std::set<HString> kinds{"controlled", "legacy", "secret", "demo", "library"};
+    if (!kind.empty() && !kinds.contains(kind))
+        return StatusCode::makeError(L"controlled, legacy, secret, demo or library");
     Project project;
-    const Status status =
-        service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project);
+    const Status status = service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project,
+                                                  kind.empty() ? "controlled" : kind);
     return status.isOk() ? service().setMember(project.id, {service().localUserId(), Role::administrator})
                          : status;
 }
@@ -207,7 +210,7 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     if (what == "invite")
         return invite(hub, itemName);
     if (what == "share")
-        return share(itemName);
+        return share(itemName, text);
     if (what == "dismiss")
         return service().removeMember(hub.id, service().localUserId());
     if (!item)
@@ -255,12 +258,13 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
-    "project with you; answers your invitation; opens, closes, reserves, saves, releases, locks, unlocks, "
+    "project with you, which may be a legacy, secret, demo or library one; answers your invitation; opens, "
+    "closes, reserves, saves, releases, locks, unlocks, "
     "renames, moves, trashes or comments on a file of yours; replies to its newest comment or deletes her "
     "own last one; makes it a milestone, a revision or a configured design, or a file of another system, "
     "like application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, "
     "editor or administrator.",
-    "Store.Colleague invite [project] | dismiss|accept|decline | share <project> | "
+    "Store.Colleague invite [project] | dismiss|accept|decline | share <project> [kind] | "
     "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
     "folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {

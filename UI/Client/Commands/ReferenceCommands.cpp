@@ -186,6 +186,8 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         if (!file)
             return CommandTranscript::drop();
         design = Ks::ToIString(file->id());
+        CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
+        CommandTranscript::addArgument("ReplaceAllInstances", all ? L"1" : L"0");
     }
     Ks::Document* const other = openComponent(design, asset->document(), status);
     if (!other)

@@ -141,6 +141,11 @@ public:
             adopt(new JavaScriptObject(identifier));
     }
 
+    /// Only pages of ours can talk to the application.
+    void openChannel(const QUrl& url) {
+        setWebChannel(object && FrameworkJavaScriptHandler::get()->isAllowed(url) ? &channel : nullptr);
+    }
+
     QPointer<JavaScriptObject> object;
     /// Known as one that the object may talk to, since looking at its path again for each event takes long.
     QUrl allowedUrl;
@@ -165,7 +170,7 @@ protected:
         if (isMainFrame && browser_) {
             if (port)
                 port->disconnectPage();
-            setWebChannel(object && FrameworkJavaScriptHandler::get()->isAllowed(url) ? &channel : nullptr);
+            openChannel(url);
         }
         return browser_ != nullptr;
     }
@@ -333,6 +338,9 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
         url.setPath(QDir::cleanPath(url.path()));
     if (address.empty() || !url.isValid() || !view_)
         return 0;
+    // The process of the new page may be there before acceptNavigationRequest opens the channel.
+    if (!page_->url().isEmpty() && !page_->webChannel())
+        page_->openChannel(url);
     view_->load(url);
     return ++lastNumber;
 }

@@ -12,6 +12,8 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <future>
+
 namespace {
 
 using Ks::HString;
@@ -104,6 +106,16 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "one");
+    // The clock was an hour fast then.
+    const auto first = store->getAllQueuedFiles().at(0);
+    const auto folderOfFirst = first.uploadPath.parent_path();
+    const std::int64_t late = first.queuedTime + 3'600'000;
+    JSONNode record = Ks::readJSONFile(folderOfFirst / "entry.json");
+    record["queuedTime"] = late;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(folderOfFirst / "entry.json", record.stringify()).isOk());
+    std::filesystem::rename(folderOfFirst,
+                            folderOfFirst.parent_path() / ("0" + std::to_string(late) + "-0001-a"));
+    store->authenticate();
     save(path, "two");
     save(path, "three");
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
@@ -242,6 +254,26 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
     store->downloadLatest("urn:varn.local:lineage:unknown", status);
     EXPECT_EQ(status, CloudFileStore::noContent);
+}
+
+TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
+    const auto path = create(L"Crank"), other = create(L"Other crank");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Crank");
+    service.answers("slow", 60000, "download");
+    auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
+    // By then the download waits for the service.
+    save(other, "other");
+    waitForUploads();
+    save(path, "mine");
+    service.answers("good");
+    EXPECT_TRUE(kept.get());
+    waitForUploads();
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
+    EXPECT_EQ(stored(lineage).back(), "mine");
+    EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
 }
 
 TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {

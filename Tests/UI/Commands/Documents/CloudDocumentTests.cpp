@@ -269,6 +269,10 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     Tests::run(L"Commands.Start CyclonSaveCommand");
     Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
     const auto first = current()->lineageUrl();
+    save(L"Second \"\" \"Rev A\" true");
+    for (const wchar_t* line : {L"Test.Dialog milestone true", L"Test.Dialog milestoneName \"Rev B\"",
+                                L"Test.Dialog save click", L"Commands.Start CyclonSaveCommand"})
+        Tests::run(line);
     Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
     transcripts->endRecording();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
@@ -282,6 +286,9 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     EXPECT_EQ(current()->documentName(), L"Holder");
     EXPECT_FALSE(current()->lineageUrl().empty());
     EXPECT_NE(current()->lineageUrl(), first);
+    Tests::waitUntil([this] { return versions(current()->lineageUrl()).size() == 3; });
+    EXPECT_EQ(versions(current()->lineageUrl())[0].milestone, "Rev B");
+    EXPECT_EQ(versions(current()->lineageUrl())[1].milestone, "Rev A");
 }
 
 TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {

@@ -115,7 +115,7 @@ TEST_F(Guide, shows_its_error_and_offline_pages_and_finds_back) {
     page.see("h2", "Looks like you're offline.");
     workOffline(false);
     page.see("article");
-    run(L"VeltraGuide.LoadUrl file:///no/such/page.html");
+    run(L"VeltraGuide.LoadUrl http://127.0.0.1:1/");
     page.see("h2", "Something went wrong on our end.");
 }
 

@@ -181,6 +181,12 @@ TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
     EXPECT_EQ(membership(), "NONE");
     EXPECT_FALSE(service.project(project.id)->archived);
 
+    Tests::run(L"Store.Colleague share Vault secret");
+    const auto projects = service.projects(hub);
+    const HString vault = std::ranges::find(projects, "Vault", &Store::Project::name)->id;
+    EXPECT_EQ(page->call("getProjectOtherInfo", object({{"projectId", vault}}))["communityType"].asHString(),
+              "SECRET");
+
     page->call("leaveProject", R"({"projectID": "unknown"})");
     EXPECT_TRUE(page->take("leaveProject")["failed"].asBool());
 

@@ -258,8 +258,9 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     if (box.show() == saveAs) {
         Ks::Status status;
         auto* documents = Ks::DocumentMgr::get();
-        Ks::Document* document = documents->document(design.designFilePath());
-        if (!document)
+        Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());
+        const bool wasOpen(document);
+        if (!wasOpen)
             document = documents->open(design.designFilePath(), true, true, status, nullptr);
         if (!document || status.isError())
             return false;
@@ -269,7 +270,14 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         context.addArgument("CyclonItemName", design.name());
         context.addArgument("isForceSave", 1);
         context.addArgument("DocumentId", Ks::ToIString(boost::uuids::to_string(document->identifier())));
-        if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
+        const Ks::IString former = document->path();
+        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
+        // A design that may not be saved as another one gives only a warning.
+        const bool isSaved = document->path() != former;
+        // Nothing could show it while it is open without a window.
+        if (!wasOpen)
+            document->close();
+        if (isSaved)
             return true;
     }
     openLocally(design.designFilePath());

@@ -1,8 +1,11 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -255,6 +258,47 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     EXPECT_THAT(names(home), testing::IsSupersetOf({"Pin", "Short", "Long", "Longer"}));
     EXPECT_EQ(service.versions(ToHString(pin->lineageId())).size(), 1u);
     EXPECT_EQ(shown(), holder);
+
+    const auto script = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    run("Test.Dialog folderTable Pin");
+    click({L"SaveButton"});
+    run("Commands.Start ReplaceComponentCommand");
+    TranscriptMgr::get()->endRecording();
+    EXPECT_EQ(shownIn(1), L"Pin");
+    run("Commands.Start UndoCommand");
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_EQ(shownIn(1), L"Pin") << *FileUtil::readTextFile(script);
+}
+
+TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
+    const auto saveElsewhere = [&](const IString& path) {
+        run("Test.Answer \"Save As\"");
+        return CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+            {L"Refused", L"Gears", {}, path});
+    };
+    Document* const pin = design("Pin");
+    const IString path = pin->path();
+    const HString holder = ToHString(design("Holder", {pin})->lineageId());
+    closeAll();
+    run("Test.Dialog editName Mine");
+    click({L"SaveButton"});
+    EXPECT_TRUE(saveElsewhere(path));
+    waitForUploads();
+    EXPECT_EQ(open(item("Mine", home).id), shown());
+    EXPECT_EQ(shown()->documentName(), L"Mine");
+
+    closeAll();
+    Store::Hub team;
+    Store::Project elsewhere;
+    ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Elsewhere", elsewhere).isOk());
+    ASSERT_TRUE(service.moveItem(item("Pin", home).id, elsewhere.rootFolderId).isOk());
+    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    EXPECT_FALSE(saveElsewhere(open(holder)->path()));
+    EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
 }
 
 TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {

@@ -157,6 +157,7 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     run("AutoSave.Recovery");
     const Document* const back = shown();
     ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the component's copy is left";
+    EXPECT_TRUE(command(L"NotifyAutoSaveFilesCommand")->isApplicable());
     run("AutoSave.Recovery");
     for (const Document* design : {meanwhile, back}) {
         ASSERT_TRUE(pinOf(design) && pinOf(design)->isOpen());
