@@ -122,7 +122,8 @@ Status keepImport(const QueueItem& item) {
 }  // namespace
 
 Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChangedInPlace) {
-    item.queuedTime = Store::now();
+    // Later than the last one also when the clock was set back: else the older save would arrive last.
+    item.queuedTime = std::max(Store::now(), item.queuedTime + 1);
     item.id = newId(item.queuedTime);
     const fs::path fresh = queue / (item.id + ".new"), folder = queue / item.id;
     const HString extension = item.extension.empty() ? "" : "." + item.extension;

@@ -7,7 +7,8 @@
 /// unless that is an import.
 namespace Ks::CloudService::QueuedFiles {
 
-/// Gives the item its id and its folder in `queue`. Without an error it outlives a power cut.
+/// Gives the item its id and its folder in `queue`. Without an error it outlives a power cut. `queuedTime`
+/// comes as that of the last item in the queue.
 Status keep(QueueItem& item, const std::filesystem::path& queue, bool neverChangedInPlace);
 
 /// What an earlier session left, in the order of queueing. Files without a usable record are put where the

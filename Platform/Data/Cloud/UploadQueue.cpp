@@ -188,6 +188,8 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     {
         std::lock_guard lock(mutex_);
         folder = folder_;
+        if (!entries_.empty())
+            item.queuedTime = entries_.back()->item.queuedTime;
     }
     if (folder.empty())
         return StatusCode::makeError(

@@ -63,7 +63,9 @@ Result openConfig(const TextCommandParameters&) {
     const std::filesystem::path file = Ks::toPath(CDEMgr::get().getLocalCacheFile());
     if (!std::filesystem::exists(file))
         return {0, L"\nCDE config not saved yet, use cde.saveConfig to save it.\n"};
-    return {Ks::OS::openFile(file) ? 0 : 1};
+    if (!Ks::OS::openFile(file))
+        return {1, L"No program could open " + CDEMgr::get().getLocalCacheFile()};
+    return {};
 }
 
 Result saveConfig(const TextCommandParameters&) {

@@ -106,6 +106,16 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "one");
+    // The clock was an hour fast then.
+    const auto first = store->getAllQueuedFiles().at(0);
+    const auto folderOfFirst = first.uploadPath.parent_path();
+    const std::int64_t late = first.queuedTime + 3'600'000;
+    JSONNode record = Ks::readJSONFile(folderOfFirst / "entry.json");
+    record["queuedTime"] = late;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(folderOfFirst / "entry.json", record.stringify()).isOk());
+    std::filesystem::rename(folderOfFirst,
+                            folderOfFirst.parent_path() / ("0" + std::to_string(late) + "-0001-a"));
+    store->authenticate();
     save(path, "two");
     save(path, "three");
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());

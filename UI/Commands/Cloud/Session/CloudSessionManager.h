@@ -71,6 +71,8 @@ public:
     bool showDialogs() const;
     /// Whether the sign-in page may be shown now.
     bool showLoginDialog() const;
+    /// Says why nobody can sign in while there is no connection.
+    void showNoConnection() const;
     /// Says in the window what goes on while it shows its title picture.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 

@@ -90,6 +90,10 @@ void CloudSessionManager::showErrorMsg(int code) const {
         Ks::Analytics::trackEvent(Ks::Analytics::Report(L"NimboLogin Cancelled OK Clicked", L"Spawned"));
 }
 
+void CloudSessionManager::showNoConnection() const {
+    showErrorMsg(noConnection);
+}
+
 std::set<Ks::IString> CloudSessionManager::setFullPathOfFilesThatAreStillInTheQueueToUpload() const {
     std::set<Ks::IString> paths;
     const auto* store = Ks::CloudService::CloudFileStore::get();

@@ -116,7 +116,7 @@ bool CloudSessionManager::reportFailedLogin(bool& retry) const {
         return false;
     trackCancelledLogin();
     retry = Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected;
-    showErrorMsg(retry ? 2 : 1);
+    retry ? showErrorMsg(2) : showNoConnection();
     if (!retry)
         Ks::Application::get()->exit();
     return false;

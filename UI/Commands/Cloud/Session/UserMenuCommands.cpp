@@ -48,8 +48,11 @@ void ShareCmdDef::updateInfo(const Ks::IString& userName) {
 void ShareCmdDef::onClicked() {
     if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return;
+    auto* const session = CloudSessionManager::get();
+    if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
+        return session->showNoConnection();
     Ks::BaseAuth::globalInstance()->canShowLoginPage(true);
-    CloudSessionManager::get()->ensureSessionAndActivateUI();
+    session->ensureSessionAndActivateUI();
 }
 
 /// The control with the user's name. A click offers the account and to sign out, or to sign in.

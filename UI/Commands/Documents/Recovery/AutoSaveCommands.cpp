@@ -28,11 +28,14 @@ using Ks::LogType;
 
 namespace {
 
-/// Copies that a crash has left, of designs that are not open.
+/// Copies that a crash has left, of designs that are not open. A component is: its design shows it without
+/// the changes that the copy has.
 std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     auto files = Ks::AutoSaveController::get()->getAllRecoverFiles();
-    std::erase_if(files,
-                  [](const auto& file) { return Ks::DocumentMgr::get()->document(file.oriSourceFile); });
+    std::erase_if(files, [](const auto& file) {
+        const Ks::Document* const open = Ks::DocumentMgr::get()->document(file.oriSourceFile);
+        return open && !open->openedForReference();
+    });
     return files;
 }
 

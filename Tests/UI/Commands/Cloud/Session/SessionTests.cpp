@@ -77,6 +77,13 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     Ks::TextCommandMgr::get()->executeCommand(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:any");
     EXPECT_EQ(errors(), 1u) << "nobody is signed in";
 
+    Tests::run(L"Service.Cable out");
+    answer(L"OK");
+    Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
+    Ks::IString left;
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "Sign In says that there is no connection";
+    Tests::run(L"Service.Cable in");
+
     ASSERT_TRUE(session->startSessionUntilHubReady());
     ASSERT_TRUE(isSignedIn());
     finishTasks();

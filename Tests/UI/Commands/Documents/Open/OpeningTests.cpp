@@ -18,6 +18,9 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
 #include <fcntl.h>
 #include <sys/file.h>
 
@@ -158,6 +161,23 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
     Tests::waitUntil([] { return shown() != nullptr; });
     ASSERT_TRUE(shown());
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
+TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    moveOutOfReach("Pin");
+    bool wasShown = false;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        if (dialog && dialog->objectName() == "QTSimpleSharingDlg")
+            wasShown = dialog->close();
+    });
+    watch.start(50);
+    click({L"joinProjBtn"});
+    run("Commands.Start SimpleSharingPublicLinkCommand isOpenedDoc string::false versionUrn string::" +
+        Store::versionId(holder, 1));
+    EXPECT_TRUE(wasShown);
 }
 
 TEST_F(Opening, TellsOfDeletedProjects) {

@@ -87,6 +87,15 @@ TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
     EXPECT_EQ(document->description(), L"Longer arm");
 }
 
+TEST_F(UnsavedChanges, AreSavedWithAWarningWhileTheChosenMaterialIsOnItsWay) {
+    Tests::run(L"Service.Materials 1 /default");
+    Ks::IString name, description = DocumentUtils::defaultDescription;
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, {}, &description), OpCode::done);
+    std::vector<Ks::Notification*> notices;
+    Ks::OldNotificationCenter::get()->notificationsByClientID(L"DownloadDefaultMaterialSaveUserID", notices);
+    EXPECT_EQ(notices.size(), 1u);
+}
+
 TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->lineageUrl(L"urn:varn.local:lineage:a");
     document->url(L"urn:varn.local:file:vf.a?version=3");
