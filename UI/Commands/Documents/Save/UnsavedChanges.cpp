@@ -235,7 +235,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         return askAboutReadOnly(document);
 
     MessageBox box;
-    box.title(document->isRecoveredFile()
+    const bool isSeveral = document->isOnDisk() && savable.size() + unsavable.size() > 1;
+    box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
     box.text(unsavedChangesText(document, savable, unsavable, text));
