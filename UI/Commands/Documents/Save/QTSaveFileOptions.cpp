@@ -212,9 +212,9 @@ void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
     QStringList types;
     for (int i = 0; m_comboType && i < m_comboType->count(); ++i)
         types += m_comboType->itemText(i);
-    if (!FileDialog::getFilenameForSave(types.join(";;").toStdWString(), path, m_labelLocalSavePath->text().toStdWString(),
-                                        localizedString("dlgSaveFileOptions_Title", "Select Location"),
-                                        &fileType))
+    if (!FileDialog::getFilenameForSave(
+            types.join(";;").toStdWString(), path, m_labelLocalSavePath->text().toStdWString(),
+            localizedString("dlgSaveFileOptions_Title", "Select Location"), &fileType))
         return;
     const std::filesystem::path file(Ks::toPath(path));
     m_agreedPath = file;
