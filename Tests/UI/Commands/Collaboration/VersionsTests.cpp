@@ -159,6 +159,22 @@ TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
     EXPECT_TRUE(fifth->isReadOnly());
 }
 
+TEST_F(Versions, AnEarlierVersionLeavesTheUnsavedLatestAloneOffline) {
+    open(urn(1))->close();
+    addBody(bracket, L"Unsaved", 3);
+    run("Service.Cable out");
+    EXPECT_EQ(bodies(open(urn(1))), 1);
+    EXPECT_FALSE(open(urn(2))) << "it was never on this computer";
+    EXPECT_FALSE(bracket->isReadOnlyOnDisk());
+    run("Service.Cable in");
+}
+
+TEST_F(Versions, TheNameLeavesOutTheVersionOnRequest) {
+    run("Dashboard.OpenAttachmentCmd /o hideVersionInfo string::true fileUri string::" + urn(1));
+    EXPECT_EQ(tabs().back(), L"Bracket");
+    EXPECT_EQ(bodies(shown()), 1);
+}
+
 TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());
