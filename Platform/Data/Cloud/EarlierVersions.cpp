@@ -124,6 +124,11 @@ bool isEarlierVersion(const Document& document) {
     return file && file->versionNumber < tipOf(file->lineageUrn);
 }
 
+bool isBesideWorkingCopy(const fs::path& path) {
+    const auto file = CloudFileStore::get()->fileByPath(path);
+    return file && !isWorkingCopy(*file);
+}
+
 fs::path apartFromWorkingCopy(const fs::path& cached) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
     const bool isOvertaken =

@@ -263,10 +263,21 @@ TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
     Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
     EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
     Tests::run(L"Document.CloseAll");
-    Tests::run(L"Dashboard.OpenAttachmentCmd " +
-               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1));
+    const auto openFirst =
+        L"Dashboard.OpenAttachmentCmd " + Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1);
+    Tests::run(openFirst);
     EXPECT_EQ(partsOfArm(), 0u);
     EXPECT_THAT(Tests::run(L"Document.DumpOODReferences"), HasSubstr("[XREF] => [Lamp v1 >> Arm"));
+    Tests::run(L"Document.CloseAll");
+
+    Tests::run(L"Store.Answers 503 0 upload");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
+    change(L"Switch");
+    Tests::run(L"Dashboard.SaveCmd Third");
+    Tests::run(L"Document.CloseAll");
+    Ku::ScriptedAnswers::get()->add(L"Yes");
+    Tests::run(openFirst);
+    EXPECT_EQ(partsOfArm(), 1u) << "the version that waits for its upload was opened in its place";
 }
 
 TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {

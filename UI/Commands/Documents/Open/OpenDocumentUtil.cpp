@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
@@ -263,6 +264,16 @@ Message makeOpenFailureMessage(const Ks::Status& status) {
                          status.isError() ? MessageBox::errorIcon : MessageBox::warningIcon, title);
 }
 
+/// What the report about the opening should say of the design.
+void noteProperties(const OpenDocumentParams& params) {
+    auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
+    if (!missingLinks(*params.document).empty())
+        tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
+    // Designs that came with an archive remember who they were before.
+    if (!params.document->getCustomFlag("OldVersionUris").empty())
+        tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
+}
+
 void announce(const OpenDocumentParams& params) {
     Ks::DocumentEvent event(params.document, Ks::Event::after, params.requestInfo);
     event.relationshipGraph(params.relationshipGraph);
@@ -378,6 +389,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
+    noteProperties(params);
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);

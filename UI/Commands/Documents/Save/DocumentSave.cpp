@@ -17,7 +17,6 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
-#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -200,11 +199,7 @@ void reportFailedItem(const Ks::Document* document) {
 
 OpCode saveInPlace(Save save) {
     Ks::Document* const document = save.document;
-    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-    CommandBase* const command = manager ? manager->activeCommand() : nullptr;
-    CommandContext* const context = save.context ? save.context
-                                    : command    ? &command->commandContext()
-                                                 : nullptr;
+    CommandContext* const context = save.context;
     if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
         const auto take = [](auto& into, const auto& value) {
             if (!value.empty())
@@ -222,7 +217,7 @@ OpCode saveInPlace(Save save) {
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true, context);
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
         return OpCode::keepOpen;

@@ -235,7 +235,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         return askAboutReadOnly(document);
 
     MessageBox box;
-    box.title(document->isRecoveredFile()
+    const bool isSeveral = document->isOnDisk() && savable.size() + unsavable.size() > 1;
+    box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
     box.text(unsavedChangesText(document, savable, unsavable, text));
@@ -282,13 +283,14 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
 OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true);
+    CommandContext context(CommandContext::programCode);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true, &context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     Ks::Status status;
     Ks::IString fileName;
-    const OpCode result =
-        DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr, true);
+    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr,
+                                                      true, {}, nullptr, false, true, &context);
     if (status.isError())
         return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::keepOpen;
     return result;

@@ -161,9 +161,14 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         const Configurations configurations(one.state);
         if (one.answer)
             Ku::ScriptedAnswers::get()->add(one.answer);
-        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts);
+        Ku::CommandContext context(Ku::CommandContext::programCode);
+        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
         EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
         EXPECT_EQ(answer.action, one.action) << "case " << &one - cases;
+        if (answer.action == SaveAction::save) {
+            const auto again = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
+            EXPECT_EQ(again.state, one.result) << "the same run does not ask twice, case " << &one - cases;
+        }
         Ku::ScriptedAnswers::get()->clear();
     }
 }
