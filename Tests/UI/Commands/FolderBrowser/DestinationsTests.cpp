@@ -174,6 +174,26 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
     dialog->doModal();
 }
 
+TEST_F(Destinations, AProjectForTryingOutReplacesNoOtherPlace) {
+    Store::Project trial;
+    ASSERT_TRUE(service.createProject(service.hubs()[0].id, "Trial", trial, "demo").isOk());
+    CloudBrowser::Browser::get()->setLastUsedProjectId(trial.id);
+    for (const HString& begin : {inner, HString()}) {
+        const auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+        dialog->setFolderUrn(begin);
+        Application::get()->tasks()->add(LambdaTask::make([&] {
+            if (!dialog->getFolder())
+                return false;
+            EXPECT_EQ(dialog->findChild<QTPathControl*>("breadcrumbBar")->labels().join(" > ").toStdString(),
+                      begin.empty() ? "Trial" : "Gearbox > Housing");
+            dialog->reject();
+            return true;
+        }));
+        script({{L"nothing", L"click"}});
+        dialog->doModal();
+    }
+}
+
 TEST_F(Destinations, ACopyOfASampleIsOfferedAPlace) {
     CloudBrowser::Browser::get()->setLastUsedProjectId(project);
     script({{L"SaveButton", L"click"}});

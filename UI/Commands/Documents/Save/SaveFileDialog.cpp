@@ -145,6 +145,8 @@ int askOffline(SaveQuestion& question) {
     if (dialog.doModal() == 0)
         return dialog.isCancelled() || !question.offerDontSave ? SaveFileDialog::cancelled
                                                                : SaveFileDialog::dontSave;
+    // The dialog didn't ask about them.
+    question.includeDrawings.reset();
     SaveFileDialogCloud& cloud = question.cloud;
     cloud.accepted = cloud.chosen = true;
     // The time that stands in for a name holds these.
