@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -27,6 +28,7 @@ using namespace Ks;
 using namespace Ku;
 using namespace Ku::Commands;
 using Tests::waitUntil;
+using namespace std::string_literals;
 
 namespace {
 
@@ -223,6 +225,60 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(insertedBodies(assembly), 2);
+}
+
+TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const component = inserted(open(frame))->linkInfo()->toDocument();
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(component, L"Unsaved", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    attempt("Commands.Start XRefsBUComputeCmd");
+    EXPECT_TRUE(component->isOpen() && component->isDirty());
+}
+
+TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
+    const TemporaryFile file("v3d");
+    std::filesystem::copy_file(service.content(urn(1)), file.path());
+    const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
+    (*request)["CyclonItemId"] = lineage;
+    Status status;
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(file.path(), request, {}, status));
+    waitForUploads();
+    ASSERT_EQ(tip(), 6);
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    addBody(bracket, L"Rib", 2);
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0) << "nobody has agreed to pass that version";
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    save(bracket);
+    waitUntil([&] { return bracket->isCloudTipVersion(); });
+    EXPECT_EQ(tip(), 7);
+}
+
+TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString pin = ToHString(design("Pin")->lineageId());
+    for (const HString& command : {"CyclonRefreshDocumentCommand"s, "VeltraComputeUnresolvedCommand"s,
+                                   "VeltraImportCommand DashboardImportFile string::" + pin}) {
+        closeAll();
+        open(frame);
+        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [&] {
+                run("Commands.Start CloseDocumentCommand");
+                EXPECT_TRUE(service.answers("good").isOk());
+            },
+            "A click");
+        attempt("Commands.Start " + command);
+        EXPECT_EQ(documents->documents(), 0) << command;
+    }
 }
 
 TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
