@@ -27,7 +27,8 @@ function teamButton() {
     };
     const hide = () => call("hideCustomToolTip");
     const onclick = () => hide().then(() => call("displayTeamHubPromo"));
-    return make("button", { id: "team", onclick, onpointerenter: explain, onpointerleave: hide }, icon("people"), text("Work in Team"));
+    // Elements get no pointerleave when the pointer leaves the whole page.
+    return make("button", { id: "team", onclick, onmouseenter: explain, onmouseleave: hide }, icon("people"), text("Work in Team"));
 }
 
 /** The application shows it only the first time. The panel may be closed or behind the home tab while its page loads. */

@@ -14,7 +14,7 @@ QString textOf(const std::filesystem::path& path) {
 /// What Store.Tree has printed, without the ids and times.
 QStringList namesAndVersions(const std::string& output) {
     return QString::fromStdString(output).split('\n').filter(
-        QRegularExpression("\"(name|number|description)\":"));
+        QRegularExpression("\"(name|number|description|milestone)\":"));
 }
 
 TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_another_data_folder) {
@@ -53,7 +53,8 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         // Nobody answers this question, so it is no step of the recording.
         QStringList{"Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
                     "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
-                    "Test.Dialog save click", "Commands.Start CloseDocumentCommand"} +
+                    "Test.Dialog milestone true", "Test.Dialog save click",
+                    "Commands.Start CloseDocumentCommand"} +
         newDesign + newDesign +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
         QStringList{"Commands.Start CloseDocumentCommand",

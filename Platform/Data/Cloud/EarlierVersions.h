@@ -8,6 +8,8 @@ namespace Ks::EarlierVersions {
 
 /// Whether the document is a read-only copy of a version that has later ones.
 bool isEarlierVersion(const Document& document);
+/// Whether the file lies beside the working copy of its design.
+bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// The file to show a cached version from. The working copy changes with every save and download, so a
 /// version in it that has later ones gets a copy of its own. Empty when that can't be written.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DefaultMaterial.h"
 
 namespace Ks {
 
@@ -41,6 +42,8 @@ void ExchangeMaterialManager::downloadNext() {
             return;
         --waiting_;
         ++downloaded_;
+        if (waiting_ == 0)
+            DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial(false);
         downloadNext();
     };
     CloudBrowser::Browser::get()->laterOnline(
@@ -48,9 +51,13 @@ void ExchangeMaterialManager::downloadNext() {
 }
 
 static const TextCommandFunction materials(
-    "Service", "Materials", "The service offers new materials. Tells how their downloads stand.",
-    "Service.Materials [count]", [](const TextCommandParameters& parameters) {
+    "Service", "Materials",
+    "The service offers new materials; with /default, the user's choice for new bodies is among them. Tells "
+    "how their downloads stand.",
+    "Service.Materials [count] [/default]", [](const TextCommandParameters& parameters) {
         auto* const manager = ExchangeMaterialManager::GetInstance();
+        if (parameters.hasFlag("default") && parameters.parameterAsInt(0) > 0)
+            DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial(true);
         if (parameters.parameters() > 0)
             manager->offer(std::clamp(parameters.parameterAsInt(0), 0, 10'000));
         return TextCommandResult(0, ToIString(manager->state()));

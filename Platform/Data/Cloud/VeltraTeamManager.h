@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Text.h"
+
 #include <atomic>
 
 namespace Ks {
@@ -8,6 +10,10 @@ namespace Ks {
 class VeltraTeamManager {
 public:
     static VeltraTeamManager* get();
+
+    /// Where the gateway before the service answers, with a slash at the end. Without one, the service itself
+    /// does.
+    static HString gatewayAddress();
 
     /// Whether designs may be shared by public links. Asks the service, which takes its time; without an
     /// answer the last one counts.

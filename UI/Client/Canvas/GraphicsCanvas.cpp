@@ -72,6 +72,13 @@ Ks::Scene::ViewColors themeColors() {
     return Ks::Scene::IEnvironment::surround(colors);
 }
 
+/// Drawings aren't measured, and so have no command that would hide the result.
+bool isMeasured(GraphicsView* view) {
+    const auto* const design = Ks::query<AssetGraphicsView>(view);
+    return design && design->assetSession()->isModelingAsset() &&
+           UIBaseOptionGroup::get()->wantToShowPerformanceOverlay();
+}
+
 }  // namespace
 
 GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
@@ -246,7 +253,7 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
         overlay(painter, *this);
         painter.restore();
     }
-    if (view_ && UIBaseOptionGroup::get()->wantToShowPerformanceOverlay())
+    if (isMeasured(view_.get()))
         paintPerformance(painter);
     const SplitViewMgr* views = SplitViewMgr::get();
     if (views && views->activeCanvas() == this && allCanvases().size() > 1) {
@@ -259,7 +266,9 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
 void GraphicsCanvas::paintPerformance(QPainter& painter) const {
     const double time = std::max(0.01, drawing_->milliseconds);
     const QString text = tr("%1 ms, %2 pictures a second").arg(time, 0, 'f', 1).arg(int(1000 / time));
-    const QRect place(QPoint(12, 12), fontMetrics().size(0, text) + QSize(16, 8));
+    QRect place(QPoint(12, 0), fontMetrics().size(0, text) + QSize(16, 8));
+    // Banners are at the top.
+    place.moveBottom(height() - 12);
     painter.setPen(Qt::NoPen);
     painter.setBrush(Theme::get()->color("raised"));
     painter.drawRoundedRect(place, 4, 4);

@@ -54,8 +54,12 @@ void CloudStatusCmdDef::onClicked() {
     const QAction* change =
         menu.addAction(Ks::toQString(online ? ClientCommands::text("WorkOffline", "Work Offline")
                                             : ClientCommands::text("GoOnline", "Go Online")));
-    if (Menus::showBelowButton(&menu) == change)
-        CommandMgr::get()->executeCommand(L"WorkOfflineCommand", CommandContext(CommandContext::menu));
+    if (Menus::showBelowButton(&menu) != change)
+        return;
+    // The command would otherwise toggle, and the state may have changed while the menu was open.
+    CommandContext context(CommandContext::menu);
+    context.addArgument("goOffline", int(online));
+    CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
 }
 
 std::unique_ptr<CommandBase> CloudStatusCmdDef::onCreateCommand(const CommandContext&) {

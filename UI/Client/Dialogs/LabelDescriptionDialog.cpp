@@ -184,19 +184,4 @@ bool LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
     return true;
 }
 
-bool LabelDescriptionDialog::showSaveDialogCCY(Ks::Document* document, const Ks::IString& message,
-                                               bool asLatest) {
-    Ks::IString description, milestone;
-    bool isMilestone = false, isDefaultName = false;
-    std::map<Ks::IString, bool> marked;
-    if (!getDescriptionAndMilestoneForLabel(document, description, milestone, isMilestone, isDefaultName,
-                                            marked, Ks::Document::defaultDescription(), message, asLatest))
-        return false;
-    for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document, asLatest)) {
-        saved->description(description);
-        saved->milestone(marked[saved->lineageId()] ? milestone : L"");
-    }
-    return true;
-}
-
 }  // namespace Ku

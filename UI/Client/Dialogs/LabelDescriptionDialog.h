@@ -33,8 +33,6 @@ public:
                                                    std::map<Ks::IString, bool>& milestoneDocuments,
                                                    const Ks::IString& defaultDescription,
                                                    const Ks::IString& message, bool asLatest);
-    /// The same. The answers become description and milestone of the designs that are saved.
-    static bool showSaveDialogCCY(Ks::Document* document, const Ks::IString& message, bool asLatest);
 
 private:
     LabelDescriptionDialog(const Ks::IString& title, const Ks::IString& description,

@@ -1,6 +1,5 @@
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
@@ -12,6 +11,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/VeltraTeamManager.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -34,7 +34,7 @@ namespace {
 
 /// Empty when the installation names no service.
 HString hubsAddress(bool gateway) {
-    const HString service = gateway ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint()
+    const HString service = gateway ? Ks::VeltraTeamManager::gatewayAddress()
                                     : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
     return service.empty() ? service : service + (gateway ? "login/v2/hubs" : "/api/hubs");
 }
@@ -203,7 +203,7 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
         const bool isNew = !document->isOnDisk();
         return DocumentUtils::saveDocument(document, status, fileName, false, Ks::ToHString(document->path()),
                                            &description, nullptr, false, {}, isNew ? &folderId : nullptr,
-                                           nullptr, false, !isNew) == Ks::IDocMgmtHandler::done;
+                                           false, !isNew) == Ks::IDocMgmtHandler::done;
     });
 }
 

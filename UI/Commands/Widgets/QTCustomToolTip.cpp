@@ -2,7 +2,6 @@
 
 #include <QtCore/QTimer>
 #include <QtGui/QPainter>
-#include <QtGui/QPainterPath>
 
 namespace Ku {
 
@@ -51,13 +50,16 @@ void QTCustomToolTip::showAt(const QPoint& anchor, int side, float ratio, int de
         corner_ = QRect(point(first ? margin : length + margin, margin),
                         point(margin + length / 2, margin + (across ? size_.height() : size_.width()) / 2))
                       .normalized();
+    // Where nothing composes the windows, what is translucent would be black.
+    QPainterPathStroker edge;
+    edge.setWidth(4);
+    const QPainterPath shape = bubble();
+    setMask(QRegion(shape.united(edge.createStroke(shape)).toFillPolygon().toPolygon()));
     move(anchor - point(tip, 0));
     QTimer::singleShot(delayMilliseconds, this, [this] { show(); });
 }
 
-void QTCustomToolTip::paintEvent(QPaintEvent*) {
-    QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
+QPainterPath QTCustomToolTip::bubble() const {
     QPainterPath bubble;
     bubble.addRoundedRect(QRectF(QPointF(margin, margin), size_), radius, radius);
     for (const QPolygonF& part : {arrow_, QPolygonF(QRectF(corner_))}) {
@@ -66,9 +68,15 @@ void QTCustomToolTip::paintEvent(QPaintEvent*) {
         path.closeSubpath();
         bubble = bubble.united(path);
     }
+    return bubble;
+}
+
+void QTCustomToolTip::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(QColor(239, 239, 239), 2));
-    painter.fillPath(bubble, fill_);
-    painter.drawPath(bubble);
+    painter.fillPath(bubble(), fill_);
+    painter.drawPath(bubble());
 }
 
 }  // namespace Ku

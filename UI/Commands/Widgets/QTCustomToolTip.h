@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QtGui/QPainterPath>
 #include <QtWidgets/QWidget>
 
 namespace Ku {
@@ -32,6 +33,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    QPainterPath bubble() const;
+
     const QColor fill_;
     const QSize size_;
     QPolygonF arrow_;

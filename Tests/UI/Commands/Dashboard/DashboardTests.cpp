@@ -1,6 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
@@ -143,7 +144,7 @@ TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
     Document* const design = open(bracket);
     EXPECT_TRUE(PushNotificationManager::get()->isSubscribed(bracket));
     goOnline(false);
-    EXPECT_EQ(run(L"Service.Materials 2"), "off: 0 downloaded, 2 waiting");
+    EXPECT_EQ(run(L"Service.Materials 2 /default"), "off: 0 downloaded, 2 waiting");
     run(L"Store.Colleague invite");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     waitFor([] { return false; }, 200);
@@ -154,6 +155,7 @@ TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
     waitUntil([&] { return design->documentName() == L"Lever" && !notices(L"HUB-INVITATION-").empty(); });
     EXPECT_THAT(notices(L"HUB-INVITATION-"), ElementsAre(L"You’ve been invited to Berg Design hub."));
     waitUntil([] { return run(L"Service.Materials") == "on: 2 downloaded, 0 waiting"; });
+    EXPECT_FALSE(DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial());
     design->close();
     EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(bracket));
 }

@@ -216,6 +216,16 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     Ku::CloudSessionManager::get()->setHubAndSendEvent(
         CloudBrowser::Browser::get()->getTenantByHubId(personal.id), {});
     page->expect("texts('#switcher, .item .name')", "Private|My Recent Data|Sketches");
+    const auto hasToolTip = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* widget) {
+            return widget->objectName() == "customToolTip" && widget->isVisible();
+        });
+    };
+    page->click("#team", {}, "mouseenter");
+    waitUntil(hasToolTip);
+    // The only event of these that also comes when the pointer leaves the page.
+    page->click("#team", {}, "mouseleave");
+    waitUntil([&] { return !hasToolTip(); });
     const Tests::LoggedLines log;
     page->click("#team");
     waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });

@@ -137,7 +137,10 @@ TEST_F(PanelScripting, GoesToTheAutomationHubAndItsSamples) {
 
     run(L"CloudBrowser.SwitchToAutomationTeamHub");
     EXPECT_EQ(run(L"CloudBrowser.GetActiveHubType"), "Team Veltra Automation");
-    EXPECT_THAT(run(L"Dashboard.GetUsersHubs"), HasSubstr("Veltra Automation\n"));
+    for (const wchar_t* const gateway : {L"on", L"off"}) {
+        run(std::wstring(L"Test.Switch isVeltraTeamGatewayAPIsEnabled ") + gateway);
+        EXPECT_THAT(run(L"Dashboard.GetUsersHubs"), HasSubstr("Veltra Automation\n"));
+    }
     EXPECT_EQ(outcome("Dashboard.ActivateProject Workshop"), "1 No such project Workshop.");
     EXPECT_THAT(run(L"CloudBrowser.SwitchToNonAutomationHub Default"), HasSubstr("has been retired"));
     EXPECT_EQ(run(L"CloudBrowser.GetActiveHubType"), first);

@@ -253,10 +253,21 @@ TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
     Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
     EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
     Tests::run(L"Document.CloseAll");
-    Tests::run(L"Dashboard.OpenAttachmentCmd " +
-               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1));
+    const auto openFirst =
+        L"Dashboard.OpenAttachmentCmd " + Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1);
+    Tests::run(openFirst);
     EXPECT_EQ(partsOfArm(), 0u);
     EXPECT_THAT(Tests::run(L"Document.DumpOODReferences"), HasSubstr("[XREF] => [Lamp v1 >> Arm"));
+    Tests::run(L"Document.CloseAll");
+
+    Tests::run(L"Store.Answers 503 0 upload");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
+    change(L"Switch");
+    Tests::run(L"Dashboard.SaveCmd Third");
+    Tests::run(L"Document.CloseAll");
+    Ku::ScriptedAnswers::get()->add(L"Yes");
+    Tests::run(openFirst);
+    EXPECT_EQ(partsOfArm(), 1u) << "the version that waits for its upload was opened in its place";
 }
 
 TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
@@ -269,6 +280,10 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     Tests::run(L"Commands.Start CyclonSaveCommand");
     Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
     const auto first = current()->lineageUrl();
+    save(L"Second \"\" \"Rev A\" true");
+    for (const wchar_t* line : {L"Test.Dialog milestone true", L"Test.Dialog milestoneName \"Rev B\"",
+                                L"Test.Dialog save click", L"Commands.Start CyclonSaveCommand"})
+        Tests::run(line);
     Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
     transcripts->endRecording();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
@@ -282,6 +297,9 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     EXPECT_EQ(current()->documentName(), L"Holder");
     EXPECT_FALSE(current()->lineageUrl().empty());
     EXPECT_NE(current()->lineageUrl(), first);
+    Tests::waitUntil([this] { return versions(current()->lineageUrl()).size() == 3; });
+    EXPECT_EQ(versions(current()->lineageUrl())[0].milestone, "Rev B");
+    EXPECT_EQ(versions(current()->lineageUrl())[1].milestone, "Rev A");
 }
 
 TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {

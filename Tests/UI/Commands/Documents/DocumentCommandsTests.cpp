@@ -126,8 +126,8 @@ TEST_F(DocumentCommands, are_replayed_for_the_designs_that_the_script_makes) {
     auto* const transcripts = Ks::TranscriptMgr::get();
     const auto script = folder / "steps.txt";
     transcripts->startRecording(script);
-    for (int i = 0; i < 2; ++i)
-        run("KuCommands.NewDocumentCmd");
+    run("Commands.Start NewSingleDocumentCommand");
+    run("KuCommands.NewDocumentCmd");
     ASSERT_TRUE(Ku::Commands::Utils::DocumentUtils::activateDocument(documents->document(0)));
     transcripts->endRecording();
     while (documents->documents() > 0)

@@ -426,7 +426,7 @@ bool canChange(int httpCode) {
 Ks::HString CloudSessionManager::createDefaultSite(int& httpCode,
                                                    const std::shared_ptr<Ks::NWReqInfo>& request) {
     const Ks::HString base = Ks::Utility::isVeltraTeamGatewayAPIsEnabled()
-                                 ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint()
+                                 ? Ks::VeltraTeamManager::gatewayAddress()
                                  : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
     return createDefaultSite(base, !Ks::ApplicationOptions::isTeamHub(), httpCode, request);
 }

@@ -1,12 +1,12 @@
 #include "UI/Commands/Cloud/Teams/TeamHubService.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/VeltraTeamManager.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ku {
@@ -91,7 +91,7 @@ Ks::HString TeamHubService::getRecommendedHubsReq(const Ks::HString& tag) {
         return {};
     const Ks::HString place =
         Ks::Utility::isVeltraTeamGatewayAPIsEnabled()
-            ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint() + "login/v2/hubs/recommendations"
+            ? Ks::VeltraTeamManager::gatewayAddress() + "login/v2/hubs/recommendations"
             : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL()) + "/api/hubs/recommendations";
     auto info = std::make_shared<Ks::NWReqInfo>("getRecommendedHubs_" + tag);
     info->retryIf = [](int code) { return code >= 400 && code < 600; };

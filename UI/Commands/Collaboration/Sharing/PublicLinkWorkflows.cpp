@@ -1,13 +1,13 @@
 #include "UI/Commands/Collaboration/Sharing/PublicLinkWorkflows.h"
 
 #include "Platform/Base/Analytics.h"
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/VeltraTeamManager.h"
 #include "Platform/Data/Service/ServiceServer.h"
 
 #include <QtCore/QUrlQuery>
@@ -136,8 +136,7 @@ HString createShareAPIURL(const HString& hubId) {
     const HString service = Ks::ServiceServer::get()->address() + "/";
     if (!Ks::Utility::isVeltraTeamGatewayAPIsEnabled())
         return service + "shares/api/shares";
-    const HString gateway = Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint();
-    return (gateway.empty() ? service : gateway) + "shares/v2/hubs/" + hubId + "/shares";
+    return Ks::VeltraTeamManager::gatewayAddress() + "shares/v2/hubs/" + hubId + "/shares";
 }
 
 void RegisterWorkFlows() {

@@ -139,11 +139,13 @@ bool mayShare(const File& file, const HString& versionUrn) {
     // The role may have changed while the service looked for the references.
     if (!file.permission(SHARE_ACTION))
         return questions.showFileSharingNotAllowedDialog(), false;
+    if (!blocked.any())
+        return true;
     constexpr int publicShare = 0;
-    if (blocked.any())
-        questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {},
-                                          {}, "ACTUAL");
-    return !blocked.any();
+    questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {}, {},
+                                      "ACTUAL");
+    // The user may have joined the missing projects.
+    return Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isOk() && !blocked.any();
 }
 
 /// Empty for a design that has not arrived in a project.

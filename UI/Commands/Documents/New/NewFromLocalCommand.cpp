@@ -99,6 +99,10 @@ Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& sta
     context.runAPIMode(commandContext().runAPIMode());
     context.addArgument(CommandContext::pathArgumentName(), path);
     context.addArgument("NewFromLocal", 1);
+    int dropsReferences = 0;
+    const auto* const force = Ks::UniqueString::find("ForceRemoveExternalLink", true);
+    if (commandContext().argument(force, CommandContext::intType, dropsReferences))
+        context.addArgument(force, dropsReferences);
     OpenDocumentUtil::OpenDocumentParams params(path, localizedString("lclzDefaultDocumentName", "Untitled"),
                                                 false);
     params.skipRecoveryCheck = true;

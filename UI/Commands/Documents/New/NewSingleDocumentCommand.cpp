@@ -2,8 +2,10 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -23,6 +25,12 @@ void createDocument(const CommandContext& context, Ks::Status& status) {
     CommandEventSource::get()->fireNewDocumentCommandPreCreate(event);
     const Ks::Document* const document = SharedWorkflows::createNewDocument(status, type->identifier(), {});
     CommandEventSource::get()->fireNewDocumentCommandPostCreate(event);
+    if (document) {
+        CommandContext noted = context;
+        SessionTranscriptingHelper::noteNewDocument(noted, document);
+        const auto* const uuid = SessionTranscriptingHelper::uuidArgumentName();
+        CommandTranscript::addArgument(uuid, noted.argumentAsString(uuid));
+    }
     if (DocumentSession* const session = SessionMgr::documentSession(document))
         session->activateDocument();
 }
@@ -34,8 +42,12 @@ bool isOffered() {
 }
 
 void typeArgument(const Ks::TextCommandParameters& parameters, CommandContext& context) {
-    if (parameters.parameters() > 0 && !parameters.hasFlag("o"))
+    if (parameters.hasFlag("o"))
+        return;
+    if (parameters.parameters() > 0)
         context.addArgument(CommandContext::assetTypeArgumentName(), parameters[0]);
+    if (parameters.parameters() > 1)
+        context.addArgument(SessionTranscriptingHelper::uuidArgumentName(), parameters[1]);
 }
 
 Ks::IString plainName() {

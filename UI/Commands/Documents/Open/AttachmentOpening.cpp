@@ -136,7 +136,7 @@ public:
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         connect(this, &QDialog::rejected, [this] {
             cancelled_ = true;
-            CloudFileStore::get()->stopNonUploadingThreads();
+            CloudFileStore::get()->cancelDownload();
         });
         delay_.setSingleShot(true);
         connect(&delay_, &QTimer::timeout, this, &QWidget::show);
@@ -242,8 +242,6 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
     notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning,
            Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
-    Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
-        .setProperty(Ks::ToIString(file.localPath), "warning", L"OpenFileForEdit");
 }
 
 /// Before the download, which may fail: what a crash has left needs no service.
@@ -269,6 +267,8 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     if (file && !opening.readOnly && !Ks::DocumentMgr::get()->document(path)) {
         if (const Ks::Document* open = openForEditing(*file)) {
             tellAlreadyOpen(*open, *file);
+            Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
+                .setProperty(opening.uri, "warning", L"OpenFileForEdit");
             path = open->path();
         }
     }

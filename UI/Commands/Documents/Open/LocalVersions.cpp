@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
@@ -68,9 +69,11 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(path))
         return open;
+    // An earlier version may have been asked for, with the components of then. This is the newest one.
+    const Ks::ContextRGNodeForDocumentOpen newest(nullptr);
     // When it can't be opened, the one that was asked for is.
     Ks::Status attempt;
-    Ks::Document* const document = documents->open(path, attempt, params.relationshipGraph);
+    Ks::Document* const document = documents->open(path, attempt);
     if (document || Ks::LongWork::wasCancelled(attempt))
         status += attempt;
     if (!document)

@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
@@ -143,17 +144,19 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
         KS_BUG("The document has no asset " + Ks::ToHString(name) + type);
 }
 
-/// Earlier versions say which one they are. The newest doesn't: with the next save it would be wrong.
-Ks::IString nameOf(const Ks::CloudService::CloudFile& file) {
+/// Earlier versions say which one they are, unless just the name is wanted. The newest doesn't: with the next
+/// save it would be wrong.
+Ks::IString nameOf(const Ks::CloudService::CloudFile& file, const Ks::IString& wanted) {
     const auto item = Ks::CloudBrowser::Browser::get()->getCachedFileById(file.lineageUrn);
-    return item && file.versionNumber < item->tipVersion() ? file.displayName() : file.name;
+    const bool isEarlier = item && file.versionNumber < item->tipVersion();
+    return isEarlier && wanted != file.name ? file.displayName() : file.name;
 }
 
 void applyNames(const OpenDocumentParams& params) {
     Ks::Document* const document = params.document;
     const auto file = cloudFile(*document);
     if (!params.displayName.empty())
-        document->setDocumentNameSilently(file ? nameOf(*file) : params.displayName);
+        document->setDocumentNameSilently(file ? nameOf(*file, params.displayName) : params.displayName);
     document->isCloud(params.isCloud);
     if (params.isCloud && file && document->url().empty())
         document->url(Ks::ToIString(file->versionUrn));
@@ -261,6 +264,16 @@ Message makeOpenFailureMessage(const Ks::Status& status) {
     const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
     return Message::make(advice.empty() ? text : text + L"<br>" + advice, L"opendoc_outofdateapp",
                          status.isError() ? MessageBox::errorIcon : MessageBox::warningIcon, title);
+}
+
+/// What the report about the opening should say of the design.
+void noteProperties(const OpenDocumentParams& params) {
+    auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
+    if (!missingLinks(*params.document).empty())
+        tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
+    // Designs that came with an archive remember who they were before.
+    if (!params.document->getCustomFlag("OldVersionUris").empty())
+        tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }
 
 void announce(const OpenDocumentParams& params) {
@@ -378,6 +391,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
+    noteProperties(params);
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);

@@ -5,6 +5,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -109,6 +110,10 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
         return open;
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     Ks::CrashRecoveryLinkResolver references(copy.contextFolderName);
+    // An earlier version shows its components as they were then; a working copy follows their newest
+    // versions.
+    const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
+    const Ks::ContextRGNodeForDocumentOpen versions(isEarlier ? params.relationshipGraph : nullptr);
     Ks::Status status;
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {

@@ -2,7 +2,6 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -117,11 +116,8 @@ bool isConfigurationPending(Ks::Document* document) {
 }
 
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
-                                         bool promptsAllowed) {
+                                         bool promptsAllowed, CommandContext* context) {
     const auto* const name = argumentName("ConfigSaveState");
-    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-    CommandBase* const command = manager ? manager->activeCommand() : nullptr;
-    CommandContext* const context = command ? &command->commandContext() : nullptr;
     const bool apiMode = context && context->runAPIMode();
     int given = 0;
     const bool isGiven = context && context->argument(name, CommandContext::intType, given);

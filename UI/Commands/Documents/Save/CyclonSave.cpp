@@ -386,11 +386,10 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const bool isNew = saveAs_ || document->path().empty();
     const bool placeIsRecorded = Ks::TranscriptMgr::get()->replaying() && !name.empty() && !folder.empty();
     const bool dialogs = !context.runBatchMode() && !placeIsRecorded;
-    Ks::IString milestoneWritten;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
-        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, dialogs, &context);
+        requestInfo(), &folder, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
     if (wasRecovered) {
@@ -410,10 +409,6 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
     if (!label.empty())
         context.addArgument(Args::labelArgument(), label);
-    if (!milestoneWritten.empty()) {
-        CommandTranscript::addArgument(Args::isMilestoneChecked(), L"true");
-        CommandTranscript::addArgument(Args::milestoneName(), milestoneWritten);
-    }
     record(document, isNew);
     return true;
 }

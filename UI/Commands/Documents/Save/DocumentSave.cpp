@@ -17,7 +17,6 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
-#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -62,7 +61,6 @@ struct Save {
     bool closing;
     const DocumentUtils::RequestInfo& info;
     const Ks::HString* parentFolder;
-    Ks::IString* milestoneWritten;
     bool asLatest;
     bool dialogs;
     CommandContext* context;
@@ -126,19 +124,14 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
 /// False when the user doesn't want to save after all.
 bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label) {
     const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
-    const bool confirmed =
-        Ks::Utility::isBrightwaterOptInEnabledHub()
-            ? LabelDescriptionDialog::showSaveDialogCCY(save.document, message, save.asLatest)
-            : LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                  save.document, label.description, label.milestoneName, label.isMilestone,
-                  label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest);
-    if (Ks::Utility::isBrightwaterOptInEnabledHub())
-        label.description = save.document->description();
+    const bool confirmed = LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+        save.document, label.description, label.milestoneName, label.isMilestone, label.isDefaultName,
+        label.milestoneDocuments, usual, message, save.asLatest);
     return confirmed || Ks::TranscriptMgr::get()->replaying();
 }
 
 /// The milestone that the running command was given, for the design it names or for all.
-void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::Document* document) {
+void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document) {
     if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
         context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
         return;
@@ -152,11 +145,9 @@ void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::D
         file->openArguments["createVersionAction"] = action.empty() ? document->lineageUrl() : action;
         store->update(*file);
     }
-    if (save.milestoneWritten)
-        *save.milestoneWritten = L"true";
 }
 
-void labelDocuments(const Save& save, const std::vector<Ks::Document*>& documents, const VersionLabel& label,
+void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLabel& label,
                     CommandContext* context) {
     for (Ks::Document* document : documents) {
         document->description(label.description);
@@ -164,11 +155,12 @@ void labelDocuments(const Save& save, const std::vector<Ks::Document*>& document
             document->milestone({});
             continue;
         }
-        const auto chosen = label.milestoneDocuments.find(document->lineageId());
-        if (label.isMilestone && chosen != label.milestoneDocuments.end() && chosen->second)
-            document->milestone(label.milestoneName);
-        else
-            takeMilestoneFromArguments(save, context, document);
+        const auto answer = label.milestoneDocuments.find(document->lineageId());
+        const bool wasAsked = answer != label.milestoneDocuments.end();
+        if (wasAsked)
+            document->milestone(answer->second ? label.milestoneName : L"");
+        if (!wasAsked || !answer->second)
+            takeMilestoneFromArguments(context, document);
     }
     if (!label.isMilestone || !context)
         return;
@@ -207,11 +199,7 @@ void reportFailedItem(const Ks::Document* document) {
 
 OpCode saveInPlace(Save save) {
     Ks::Document* const document = save.document;
-    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-    CommandBase* const command = manager ? manager->activeCommand() : nullptr;
-    CommandContext* const context = save.context ? save.context
-                                    : command    ? &command->commandContext()
-                                                 : nullptr;
+    CommandContext* const context = save.context;
     if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
         const auto take = [](auto& into, const auto& value) {
             if (!value.empty())
@@ -229,7 +217,7 @@ OpCode saveInPlace(Save save) {
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true, context);
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
         return OpCode::keepOpen;
@@ -258,7 +246,7 @@ OpCode saveInPlace(Save save) {
     std::error_code ignored;  // writing the file reports it
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);
-    labelDocuments(save, savable, label, context);
+    labelDocuments(savable, label, context);
 
     const Ks::IString formerPath = document->path();
     const bool wasOnDisk = document->isOnDisk();
@@ -383,16 +371,16 @@ void DocumentIdentity::restore() const {
 OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                    bool saveAs, const fs::path& path, Ks::IString* description,
                                    const Ks::IString* customMessage, bool closing, const RequestInfo& info,
-                                   const Ks::HString* parentFolder, Ks::IString* milestoneWritten,
-                                   bool asLatest, bool dialogs, CommandContext* context) {
+                                   const Ks::HString* parentFolder, bool asLatest, bool dialogs,
+                                   CommandContext* context) {
     if (!document) {
         appLog(Ks::LogType::error, "There is no design to save");
         return OpCode::keepOpen;
     }
     const Save save{
-        document,         status,        fileName, saveAs, path.empty() ? Ks::toPath(document->path()) : path,
-        description,      customMessage, closing,  info,   parentFolder,
-        milestoneWritten, asLatest,      dialogs,  context};
+        document,    status,        fileName, saveAs, path.empty() ? Ks::toPath(document->path()) : path,
+        description, customMessage, closing,  info,   parentFolder,
+        asLatest,    dialogs,       context};
     if (Ks::Strings::equalIgnoringCase(Ks::ToIString(save.target.extension()), L".zip"))
         KS_BUG("A design is saved as a zip archive: " + save.target.string());
     warnOfFormerMaterial();

@@ -41,15 +41,13 @@ public:
 
     /// Saves a design: in place, or as a new item of a project after asking where. `description` is what the
     /// user says about the version; an empty one is asked for and comes back. `parentFolder` is where a new
-    /// design goes when `dialogs` is off. `milestoneWritten` becomes "true" when arguments of the context
-    /// made a milestone. Answers `done`, `keepOpen`, `dontSave`, or `saveFailed` for a confirmed save that
-    /// did not succeed.
+    /// design goes when `dialogs` is off. Answers `done`, `keepOpen`, `dontSave`, or `saveFailed` for a
+    /// confirmed save that did not succeed.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                bool saveAs = false, const std::filesystem::path& path = {},
                                Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,
                                bool closing = false, const RequestInfo& info = {},
-                               const Ks::HString* parentFolder = nullptr,
-                               Ks::IString* milestoneWritten = nullptr, bool asLatest = false,
+                               const Ks::HString* parentFolder = nullptr, bool asLatest = false,
                                bool dialogs = true, CommandContext* context = nullptr);
     /// Makes the design a new item of a folder, without asking. On failure it stays what it was.
     static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,

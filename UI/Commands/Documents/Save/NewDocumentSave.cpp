@@ -99,7 +99,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     const bool interactive =
         save.dialogs && !Ks::Test::TestMgr::testContext() && !Ks::ApplicationOptions::isNoInteractiveUser();
     const SaveConfiguration configuration =
-        querySaveConfiguration(document, save.saveAs, save.offerDontSave, interactive);
+        querySaveConfiguration(document, save.saveAs, save.offerDontSave, interactive, save.context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
 

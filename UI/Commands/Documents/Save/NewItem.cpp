@@ -78,13 +78,10 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
 
     CommandContext context(CommandContext::programCode);
     int number = 0;
-    if (const CommandBase* active = manager->activeCommand()) {
-        const CommandContext& from = active->commandContext();
-        for (const auto* name :
-             {New::isSaveAs(), argumentName("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
-            if (from.argument(name, CommandContext::intType, number))
-                context.addArgument(name, number);
-        }
+    for (const auto* name :
+         {New::isSaveAs(), argumentName("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
+        if (caller && caller->argument(name, CommandContext::intType, number))
+            context.addArgument(name, number);
     }
     if (forceSaveAs)
         context.addArgument(New::isSaveAs(), 1);

@@ -1,8 +1,11 @@
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
@@ -45,6 +48,26 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, Ks::Status& status) 
     return copy;
 }
 
+/// So that a replay has nothing to ask.
+void record(const SaveQuestion& answer) {
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), answer.cloud.name);
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(),
+                                   Ks::ToIString(answer.cloud.folder->id()));
+    CommandTranscript::addArgument("ReplaceAllInstances", *answer.replaceAllInstances ? L"1" : L"0");
+}
+
+bool takeRecorded(const CommandContext& context, SaveQuestion& question) {
+    const Ks::IString name = context.argumentAsString(CyclonNewItemCmdDef::itemName());
+    const auto folder = Ks::CloudBrowser::Browser::get()->getCachedFolderById(
+        Ks::ToHString(context.argumentAsString(CyclonNewItemCmdDef::parentFolder())));
+    if (name.empty() || !folder)
+        return false;
+    question.cloud.name = name;
+    question.cloud.folder = folder;
+    question.replaceAllInstances = context.argumentAsString("ReplaceAllInstances") == L"1";
+    return true;
+}
+
 void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const Ks::Document* const original = selectedDesign(context);
     if (!original)
@@ -55,8 +78,11 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
     question.name = question.cloud.name = original->displayName();
     question.replaceAllInstances = QTFolderBrowser::lastReplaceAllInstances();
-    if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
-        return;
+    if (!takeRecorded(context, question)) {
+        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
+            return CommandTranscript::drop();
+        record(question);
+    }
 
     const auto copy = copyOf(path, status);
     if (!copy)
@@ -82,7 +108,6 @@ struct SaveAsAndReplaceCmdDef : SimpleCommand {
                .name = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace"),
                .icon = Resources::Save(),
                .readonly = false,
-               .scriptable = false,
                .inContextMenu = true,
                .whileEditingInPlace = false,
                .applies = [](const CommandContext& context) { return selectedDesign(context) != nullptr; },

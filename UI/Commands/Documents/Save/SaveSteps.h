@@ -22,8 +22,10 @@ struct SaveConfiguration {
     ConfigurationState state{};
     SaveAction action = SaveAction::save;
 };
+/// An answer that `context` holds is taken, and a new one is left there: for recordings, and for later steps
+/// of the same save. It may be null.
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
-                                         bool promptsAllowed);
+                                         bool promptsAllowed, CommandContext* context);
 /// Whether closing the design needs more than a plain save.
 bool isConfigurationPending(Ks::Document* document);
 /// A configured design may get its milestones only when somebody asks for one, never with a save.

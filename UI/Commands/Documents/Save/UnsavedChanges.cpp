@@ -41,21 +41,16 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
     Ks::IString description, milestoneName;
     bool isMilestone = false, isDefaultName = false;
     std::map<Ks::IString, bool> milestoneDocuments;
-    if (Ks::Utility::isBrightwaterOptInEnabledHub()) {
-        if (!LabelDescriptionDialog::showSaveDialogCCY(document, {}, false))
-            return false;
-        description = document->description();
-    } else if (!LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                   document, description, milestoneName, isMilestone, isDefaultName, milestoneDocuments,
-                   defaultDescriptionText(), {}, false)) {
+    if (!LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+            document, description, milestoneName, isMilestone, isDefaultName, milestoneDocuments,
+            defaultDescriptionText(), {}, false))
         return false;
-    }
     if (description.empty())
         description = defaultDescriptionText();
     for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document)) {
         saved->description(description);
-        if (isMilestone && milestoneDocuments[saved->lineageId()] && takesMilestone(saved))
-            saved->milestone(milestoneName);
+        const bool isMarked = milestoneDocuments[saved->lineageId()] && takesMilestone(saved);
+        saved->milestone(isMarked ? milestoneName : L"");
     }
     return true;
 }
@@ -206,6 +201,10 @@ OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
     const Ks::StrongRef<Ks::Document> alive(document);
     add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
     add(CyclonNewItemCmdDef::labelArgument(), document->description());
+    if (!document->milestone().empty()) {
+        add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
+    }
     const bool isNew = document->path().empty();
     const OpCode result = save(document, session, false);
     if (isNew) {
@@ -236,7 +235,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         return askAboutReadOnly(document);
 
     MessageBox box;
-    box.title(document->isRecoveredFile()
+    const bool isSeveral = document->isOnDisk() && savable.size() + unsavable.size() > 1;
+    box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
     box.text(unsavedChangesText(document, savable, unsavable, text));
@@ -283,13 +283,14 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
 OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true);
+    CommandContext context(CommandContext::programCode);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true, &context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     Ks::Status status;
     Ks::IString fileName;
-    const OpCode result =
-        DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr, true);
+    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr,
+                                                      true, {}, nullptr, false, true, &context);
     if (status.isError())
         return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::keepOpen;
     return result;

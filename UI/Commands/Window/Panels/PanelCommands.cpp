@@ -90,8 +90,9 @@ bool commentsAllowed(const CommandContext& context) {
 }
 
 bool overlaySupported(const CommandContext& context) {
-    static const std::set<std::string_view> without{"VeltraDrawingDocType", "SchematicDocType", "PCBDocType",
-                                                    "PCBDesignDocType", "VoltariLbrDocType"};
+    static const std::set<std::string_view> without{"VeltraDrawingDocType", "VeltraDrawingTemplateDocType",
+                                                    "SchematicDocType",     "PCBDocType",
+                                                    "PCBDesignDocType",     "VoltariLbrDocType"};
     const Ks::DocumentType* type = context.asset() ? context.asset()->document()->documentType() : nullptr;
     return showsDesign(context) && type && !without.contains(type->identifier());
 }

@@ -3,7 +3,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
-#include "Platform/Base/TextCommand.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -105,7 +104,6 @@ GraphicsView* AssetShell::onNextView(GraphicsView* after) const {
 
 void AssetShell::onPreActivate(Shell* previous) {
     cacheName("ASHL");
-    SplitViewEventSource::get()->subscribe(this);
     SceneBasedShell::onPreActivate(previous);
 }
 
@@ -141,20 +139,6 @@ void AssetShell::onPreDeactivate(Shell* next) {
     if (arrangement())
         storeLayout();
     workspaceWindow()->arrangementManager()->remove(arrangement());
-}
-
-void AssetShell::onPostDeactivate() {
-    SceneBasedShell::onPostDeactivate();
-    SplitViewEventSource::get()->unsubscribe(this);
-}
-
-void AssetShell::splitViewActivate(SplitViewEvent& event) {
-    const auto* view = Ks::query<AssetGraphicsView>(event.view());
-    AssetSession* const session = view ? view->assetSession() : nullptr;
-    if (!session || session == current_.get() || session->workspaceIndex() != workspace()->windowIndex())
-        return;
-    setCurrentAssetSession(session);
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"SplitView.CancelCommandInOtherView");
 }
 
 void AssetShell::activatePreferredEnvironment(PreferredEnvironmentEvent& event) {

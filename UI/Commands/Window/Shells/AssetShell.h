@@ -12,7 +12,6 @@ namespace Ku::Commands {
 /// Shows the open designs of a window: one at a time, in one canvas or several.
 class AssetShell : public IAssetShell,
                    public SceneBasedShell,
-                   public SplitViewEventSite,
                    public ISplitViewArrangement,
                    public PreferredEnvironmentEventSite,
                    public Ks::AssetEventSite {
@@ -38,7 +37,6 @@ public:
     void onPreActivate(Shell* previous) override;
     void onPostActivate() override;
     void onPreDeactivate(Shell* next) override;
-    void onPostDeactivate() override;
 
 protected:
     GraphicsView* onView() const override { return onNextView(nullptr); }
@@ -51,7 +49,6 @@ private:
     void splitCanvases(const Ks::IString& id);
     void storeLayout();
 
-    void splitViewActivate(SplitViewEvent& event) override;
     void activatePreferredEnvironment(PreferredEnvironmentEvent& event) override;
     void assetClosing(Ks::AssetEvent& event) override;
     void assetDeleting(Ks::AssetEvent& event) override { assetClosing(event); }

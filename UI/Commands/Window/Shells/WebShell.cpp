@@ -183,12 +183,6 @@ void WebTabEventHandler::onActivate() {
         controller->onActivate();
 }
 
-void WebTabEventHandler::onDeactivate() {
-    const WebShell* shell = WebShell::activeWebShell();
-    if (shell && shell->baseController())
-        shell->baseController()->onDeactivate();
-}
-
 void WebTabEventHandler::onToolTipRequested(const QRect& tab, bool show) {
     if (!show)
         return ToolTip::get()->hide();

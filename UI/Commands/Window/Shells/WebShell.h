@@ -65,7 +65,6 @@ public:
     bool isEqual(const TabEventHandlerBase* other) const override;
     TabEventHandlerBase* clone() const override { return new WebTabEventHandler(*this); }
     void onActivate() override;
-    void onDeactivate();
     bool onCloseRequested() override { return false; }
     void onToolTipRequested(const QRect& tab, bool show) override;
 

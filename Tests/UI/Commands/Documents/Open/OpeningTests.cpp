@@ -18,6 +18,9 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
 #include <fcntl.h>
 #include <sys/file.h>
 
@@ -160,6 +163,23 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
+TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    moveOutOfReach("Pin");
+    bool wasShown = false;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        if (dialog && dialog->objectName() == "QTSimpleSharingDlg")
+            wasShown = dialog->close();
+    });
+    watch.start(50);
+    click({L"joinProjBtn"});
+    run("Commands.Start SimpleSharingPublicLinkCommand isOpenedDoc string::false versionUrn string::" +
+        Store::versionId(holder, 1));
+    EXPECT_TRUE(wasShown);
+}
+
 TEST_F(Opening, TellsOfDeletedProjects) {
     Document* const component = design("Pin");
     const HString pin = ToHString(component->lineageId());
@@ -236,9 +256,12 @@ TEST_F(Designs, KeepTheTypedNameWhenTheirSaveFails) {
 TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin, pin, pin});
-    const auto replace = [&](int instance, const char* name) {
+    const auto select = [&](int instance) {
         Ku::SelectionMgr::activeSessionSelectionSet()->set(
             {LogicalSelection::make(ObjectPath(root(holder)->instances().at(instance)))});
+    };
+    const auto replace = [&](int instance, const char* name) {
+        select(instance);
         run(HString("Test.Dialog editName ") + name);
         click({L"SaveButton"});
         run("Commands.Start SaveAsAndReplaceCommand");
@@ -261,16 +284,22 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
 
     const auto script = Tests::newFolder() / "steps.txt";
     ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    replace(0, "Recorded");
+    select(1);
     run("Test.Dialog folderTable Pin");
     click({L"SaveButton"});
     run("Commands.Start ReplaceComponentCommand");
     TranscriptMgr::get()->endRecording();
-    EXPECT_EQ(shownIn(1), L"Pin");
+    const auto shownNow = [&] { return std::pair(shownIn(0), shownIn(1)); };
+    EXPECT_EQ(shownNow(), std::pair(IString(L"Recorded"), IString(L"Pin")));
     run("Commands.Start UndoCommand");
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(shownNow(), std::pair(IString(L"Short"), IString(L"Longer")));
+    ASSERT_TRUE(service.trashItem(item("Recorded", home).id).isOk());
     Status status;
     TranscriptMgr::get()->replay(script, status);
-    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-    EXPECT_EQ(shownIn(1), L"Pin") << *FileUtil::readTextFile(script);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(script);
+    EXPECT_EQ(shownNow(), std::pair(IString(L"Recorded"), IString(L"Pin")));
 }
 
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {

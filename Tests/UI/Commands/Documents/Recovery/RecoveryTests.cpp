@@ -126,6 +126,26 @@ TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
 }
 
+TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    const HString first = ToHString(holder->url());
+    const IString number = PartNumbers::of(*pin);
+    for (Document* changed : {pin, holder}) {
+        edit(changed, "2");
+        save(changed);
+    }
+    closeAll();
+    edit(open(first), "H-1");
+    crash(shown());
+    run("Test.Answer Yes");
+    run("Test.Answer OK");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
+    ASSERT_TRUE(shown() && shown()->isRecoveredFile());
+    const auto* const component = root(shown())->instances().front()->targetComponent();
+    EXPECT_EQ(PartNumbers::of(*component->asset()->document()), number);
+}
+
 TEST_F(Recovery, ACopyOutlastsLaterWorkOnItsDesign) {
     const HString id = ToHString(design("Lever")->lineageId());
     for (const char* number : {"L-2", "L-3"}) {

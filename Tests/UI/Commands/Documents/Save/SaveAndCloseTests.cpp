@@ -87,6 +87,15 @@ TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
     EXPECT_EQ(document->description(), L"Longer arm");
 }
 
+TEST_F(UnsavedChanges, AreSavedWithAWarningWhileTheChosenMaterialIsOnItsWay) {
+    Tests::run(L"Service.Materials 1 /default");
+    Ks::IString name, description = DocumentUtils::defaultDescription;
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, {}, &description), OpCode::done);
+    std::vector<Ks::Notification*> notices;
+    Ks::OldNotificationCenter::get()->notificationsByClientID(L"DownloadDefaultMaterialSaveUserID", notices);
+    EXPECT_EQ(notices.size(), 1u);
+}
+
 TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->lineageUrl(L"urn:varn.local:lineage:a");
     document->url(L"urn:varn.local:file:vf.a?version=3");
@@ -152,9 +161,14 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         const Configurations configurations(one.state);
         if (one.answer)
             Ku::ScriptedAnswers::get()->add(one.answer);
-        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts);
+        Ku::CommandContext context(Ku::CommandContext::programCode);
+        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
         EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
         EXPECT_EQ(answer.action, one.action) << "case " << &one - cases;
+        if (answer.action == SaveAction::save) {
+            const auto again = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
+            EXPECT_EQ(again.state, one.result) << "the same run does not ask twice, case " << &one - cases;
+        }
         Ku::ScriptedAnswers::get()->clear();
     }
 }

@@ -147,6 +147,19 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
     }
 }
 
+TEST_F(AssetShells, measure_designs_but_no_drawings) {
+    const auto picture = [] { return Ku::GraphicsCanvas::allCanvases().at(0)->picture(); };
+    Tests::run(L"SplitView.NewDoc VeltraDrawingAssetType");
+    const QImage drawing = picture();
+    newDesign(L"Part");
+    const QImage design = picture();
+    Tests::run(L"Commands.Start ShowPerformanceOverlayCommand");
+    EXPECT_NE(picture(), design);
+    Ku::ApplicationBar::get()->requestTabActivate(0);
+    EXPECT_FALSE(isOffered(L"HidePerformanceOverlayCommand"));
+    EXPECT_EQ(picture(), drawing);
+}
+
 TEST_F(AssetShells, accept_a_dialog_with_return_unless_a_field_has_the_focus) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
