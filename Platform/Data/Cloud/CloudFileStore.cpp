@@ -158,6 +158,8 @@ bool CloudFileStore::authenticate() {
 }
 
 bool CloudFileStore::logOut() {
+    // Whoever waits for a download would go on with a file that this session no longer has.
+    stopNonUploadingThreads();
     data_->queue.open({}, {});
     data_->cache.open({});
     return true;
@@ -401,6 +403,10 @@ void CloudFileStore::startUploadThreads() {
 
 void CloudFileStore::stopNonUploadingThreads() {
     ++data_->interruptions;
+}
+
+void CloudFileStore::cancelDownload() {
+    ++data_->cancellations;
 }
 
 void CloudFileStore::fireErrorMessage(const IString& message, bool flag, const IString& title) {

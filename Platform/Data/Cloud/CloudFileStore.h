@@ -112,6 +112,8 @@ public:
     void startUploadThreads();
     /// Downloads and look-ups end; uploads go on.
     void stopNonUploadingThreads();
+    /// Ends the download for which the window waits, and no others.
+    void cancelDownload();
 
     // Downloads. They keep the window alive, can be interrupted, and throw the exceptions above.
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});

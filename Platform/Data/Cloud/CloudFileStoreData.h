@@ -23,8 +23,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     FileCache cache;
     UploadQueue queue{cache};
     std::atomic<int> filesOpening{0};
-    /// Rises when running downloads shall end.
-    std::atomic<int> interruptions{0};
+    /// Each rises when running downloads shall end: all of them, or the one for which the window waits.
+    std::atomic<int> interruptions{0}, cancellations{0};
 };
 
 /// The record of an item as the service knows it; `version` 0 stands for the newest one.

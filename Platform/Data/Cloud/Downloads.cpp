@@ -100,13 +100,16 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         Status status;
     };
     const auto shared = std::make_shared<Shared>();
-    const int start = interruptions;
+    const auto ends = [this, isForWindow = isUIThread()] {
+        return interruptions + (isForWindow ? cancellations.load() : 0);
+    };
+    const int start = ends();
     std::thread([shared, work = std::move(work)] {
         shared->status = work();
         shared->done = true;
     }).detach();
-    const bool ended = waitFor([&] { return shared->done || interruptions != start; }, patience);
-    return ended && shared->done ? shared->status : interrupted();
+    const bool ended = waitFor([&] { return shared->done || ends() != start; }, patience);
+    return ended && ends() == start ? shared->status : interrupted();
 }
 
 /// Brings one version into the cache. On any thread.

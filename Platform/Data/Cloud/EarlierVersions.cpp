@@ -117,6 +117,15 @@ StrongRef<Document> overtakenBy(const HString& versionUrn) {
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
 }
 
+/// False, with the reason, while the user works on an overtaken design.
+bool mayClose(const Document* stale, Status& status) {
+    if (!stale || (!stale->isDirty() && stale->openedForReference()))
+        return true;
+    status.addError(
+        text("OlderStateOpen", "An older state of this design is open for editing. Save or close it first."));
+    return false;
+}
+
 }  // namespace
 
 bool isEarlierVersion(const Document& document) {
@@ -200,17 +209,17 @@ bool isPinned(const LinkInfo& link) {
 
 Document* openForReference(const HString& versionUrn, Status& status) {
     const StrongRef<Document> stale = overtakenBy(versionUrn);
-    if (stale && (stale->isDirty() || !stale->openedForReference())) {
-        status.addError(text("OlderStateOpen",
-                             "An older state of this design is open for editing. Save or close it first."));
+    if (!mayClose(stale.get(), status))
         return nullptr;
-    }
     const fs::path path = fetch(versionUrn);
     if (path.empty()) {
         status.addError(text("VersionDownload",
                              "This version can't be downloaded now. Check the connection and try again."));
         return nullptr;
     }
+    // The user can have begun to work on it meanwhile.
+    if (!mayClose(stale.get(), status))
+        return nullptr;
     auto* const documents = DocumentMgr::get();
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
     if (stale)

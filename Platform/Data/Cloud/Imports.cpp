@@ -127,9 +127,13 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         file.extension = extensionOf(source);
         file.assetType = arguments["CyclonAssetType"].asHString();
     }
-    const auto cached = data_->cache.byId(file.lineageUrn);
-    file.localPath =
-        cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    // There may also be copies of earlier versions, which stay as they are.
+    if (const auto cached = data_->cache.byId(file.lineageUrn);
+        cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
+        file.localPath = cached->localPath;
+        file.keepOffline = cached->keepOffline;
+    }
     const JSONNode version =
         arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
     if (arguments.exists("tempId"))

@@ -66,7 +66,8 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
         }
         case LocalServiceEvent::folder:
             renew(held<Folder>(event.id), service.folder(event.id));
-            if (event.action == LocalServiceEvent::removed)
+            // Moved, or out of the trash.
+            if (event.action == LocalServiceEvent::added)
                 renewWithContent(event.id);
             return forgetContent(event.placeId);
         case LocalServiceEvent::item:

@@ -286,6 +286,19 @@ static void followNewVersion(const Document* component, const std::vector<Docume
     }
 }
 
+/// What was unpacked goes when the program ends.
+static bool keepsItsComponents(Document* document, Status& status) {
+    const auto components = Utility::getTopologicallySortedChildren(document);
+    if (std::ranges::none_of(components, [](const Document* component) {
+            return ArchiveImport::isUnpacked(toPath(component->path()));
+        }))
+        return true;
+    status.addError(text("ComponentsInArchive",
+                         "The saved design would lose its components, which lie in an archive. Use Export "
+                         "Archive to keep your changes, or upload the archive to work on it in a project."));
+    return false;
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
@@ -296,6 +309,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
+    if (!keepsItsComponents(this, status))
+        return false;
     for (Document* document : savable) {
         followNewVersion(document, savable);
         if (document->path_.empty()) {
@@ -330,15 +345,8 @@ bool Document::saveAs(const IString& path, Status& status) {
             return false;
         }
     }
-    for (const Document* component : Utility::getTopologicallySortedChildren(this)) {
-        if (ArchiveImport::isUnpacked(toPath(component->path_))) {
-            status.addError(
-                text("ComponentsInArchive",
-                     "The saved design would lose its components, which lie in an archive. Use Export "
-                     "Archive to keep your changes, or upload the archive to work on it in a project."));
-            return false;
-        }
-    }
+    if (!keepsItsComponents(this, status))
+        return false;
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

@@ -114,15 +114,28 @@ Document* DocumentMgr::create(AssetType* type, const AssetSubType* subType, Stat
     return addNew(document);
 }
 
-Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
-    add(document);
+static Document* announceNew(Document* document) {
     for (int i = 0; i < document->assets(); ++i) {
         AssetEvent event(document->asset(i), Event::after);
         AssetEventSource::get()->fireAssetCreated(event);
     }
-    DocumentEvent event(document.get(), Event::after);
+    DocumentEvent event(document, Event::after);
     DocumentEventSource::get()->fireDocumentCreated(event);
-    return document.get();
+    return document;
+}
+
+Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
+    return announceNew(add(document));
+}
+
+static bool openReferences(Document& document, const IString& path, Status& status) {
+    Status references;
+    document.linkMgr()->resolve(references);
+    // Designs that are small by themselves may multiply each other.
+    if (references.isOk() && document.linkMgr()->numLinks() > 0)
+        references += DesignLimits::check(*document.activeAsset(), path);
+    status += references;
+    return !references.isError();
 }
 
 Document* DocumentMgr::create(const IString& templatePath, Status& status) {
@@ -130,10 +143,16 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
     if (!document)
         return nullptr;
     document->renewIdentity();
-    document->clearPath();
     document->setDocumentNameSilently(L"Untitled");
     document->markDirty(false);
-    return addNew(document);
+    Document* const created = add(document);
+    if (!openReferences(*created, templatePath, status)) {
+        remove(created);
+        return nullptr;
+    }
+    // Not before: what it refers to may lie beside the template.
+    created->clearPath();
+    return announceNew(created);
 }
 
 /// A damaged copy in the cache is no reason to give up while its project has a good one.
@@ -165,13 +184,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    Status references;
-    opened->linkMgr()->resolve(references);
-    // Designs that are small by themselves may multiply each other.
-    if (references.isOk() && opened->linkMgr()->numLinks() > 0)
-        references += DesignLimits::check(*opened->activeAsset(), path);
-    status += references;
-    if (references.isError()) {
+    if (!openReferences(*opened, path, status)) {
         remove(opened);
         return nullptr;
     }

@@ -64,6 +64,9 @@ public:
     }
 
     ssize_t write(const char* source, std::size_t size) override {
+        // A large file may take longer, as long as it moves.
+        if (admitted_)
+            deadline_.setRemainingTime(timeForRequest);
         for (std::size_t done = 0; done < size;) {
             const ssize_t sent =
                 isReady(POLLOUT) ? ::send(socket_, source + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT)

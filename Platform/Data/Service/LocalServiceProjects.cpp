@@ -38,11 +38,12 @@ Store::Folder newFolder(const Change& change, const HString& projectId, const HS
     return {newFolderId(), projectId, parentId, name, change.userId, change.time, change.time, false};
 }
 
-/// The folder and all below it that are in the same state.
-constexpr const char* subtree =
-    "WITH RECURSIVE tree(id) AS (VALUES(?) UNION SELECT folders.id FROM folders JOIN tree ON parent = "
-    "tree.id "
-    "WHERE trashed = ?) ";
+/// The folder and all below it for which `condition` holds.
+HString subtree(const HString& condition = "") {
+    return "WITH RECURSIVE tree(id) AS (VALUES(?) UNION SELECT folders.id FROM folders JOIN tree ON parent = "
+           "tree.id " +
+           condition + ") SELECT id FROM tree";
+}
 
 }  // namespace
 
@@ -84,7 +85,8 @@ Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) 
     const Role ofHub = member(project->hubId);
     if (project->isSample() || project->archived)
         return std::min(ofHub, Role::reader);
-    if (ofHub == Role::administrator)
+    // Whoever leaves the team leaves its projects.
+    if (ofHub == Role::none || ofHub == Role::administrator)
         return ofHub;
     const Role ofProject = member(projectId);
     return ofProject == Role::administrator ? ofProject : ofFolder.value_or(ofProject);
@@ -397,7 +399,7 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
         const auto parent = change.need<Store::Folder>(parentId);
         change.allow(id, Role::editor);
         change.allow(parentId, Role::editor);
-        const auto inside = change.db.values<HString>(HString(subtree) + "SELECT id FROM tree", id, 0);
+        const auto inside = change.db.values<HString>(subtree(), id);
         if (folder.parentId.empty() || std::ranges::find(inside, parentId) != inside.end())
             throw Refusal("INVALID_NAME", text("MoveIntoItself",
                                                "A folder can't be moved into itself. Choose another "
@@ -428,7 +430,7 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
         // 1 marks what was thrown away itself, 2 what went with its folder and comes back with it.
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
-        const auto inside = change.db.values<HString>(HString(subtree) + "SELECT id FROM tree", id, from);
+        const auto inside = change.db.values<HString>(subtree("WHERE trashed = ?"), id, from);
         for (const HString& each : inside) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
             change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);

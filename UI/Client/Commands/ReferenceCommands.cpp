@@ -76,11 +76,14 @@ bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<cons
 }
 
 /// Opens a design that `into` is going to show.
-Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* into, Ks::Status& status) {
+Ks::Document* openComponent(const Ks::IString& pathOrUrn, Ks::Document* into, Ks::Status& status) {
+    const Ks::StrongRef<Ks::Document> kept = into;
     const Ks::IString path = localPath(pathOrUrn, status);
+    // The user can have closed it during the download.
+    if (path.empty() || !into->isOpen())
+        return nullptr;
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
-    Ks::Document* const component =
-        path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
+    Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     if (component && !wasOpen)
         component->openedForReference(true);
     // There is one link to each design, and that of derived bodies leads to no component.
@@ -189,8 +192,10 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
         CommandTranscript::addArgument("ReplaceAllInstances", all ? L"1" : L"0");
     }
+    const auto id = instance->id();
     Ks::Document* const other = openComponent(design, asset->document(), status);
-    if (!other)
+    // The component can be gone by now.
+    if (!other || !asset->entities().contains(id))
         return;
     Ks::TransactionScope step(asset->transactionMgr(), text("ReplaceComponent", "Replace Component"),
                               L"ReplaceComponentCommand");
@@ -226,12 +231,14 @@ void fetchReferences(const Ks::Document& document) {
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
-    Ks::Document* const document = context.asset()->document();
+    const Ks::StrongRef<Ks::Document> document = context.asset()->document();
     fetchReferences(*document);
+    if (!document->isOpen())
+        return;
     document->linkMgr()->resolve(status);
     Ks::AssetEvent event(context.asset(), Ks::Event::after);
     Ks::AssetEventSource::get()->fireAssetRefAdded(event);
-    MissingXRefDIUtil::showWarningForMissingXRefs(document);
+    MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
 /// Others may have saved components since they were opened here. Returns whether they have; versions that the

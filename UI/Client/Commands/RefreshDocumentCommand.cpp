@@ -51,9 +51,15 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::IString lineage = lineageOf(session);
     if (lineage.empty() || !open || !close)
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
-    if (auto outcome = CloudFileStore::cloudError; !download(lineage, outcome)) {
+    const Ks::StrongRef<Ks::Document> document = session->document();
+    auto outcome = CloudFileStore::cloudError;
+    const bool isHere = download(lineage, outcome);
+    // The user can have closed it meanwhile.
+    if (!document->isOpen())
+        return;
+    if (!isHere) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
-            return reloadWhatIsAvailable(*session->document(), *open, status);
+            return reloadWhatIsAvailable(*document, *open, status);
         return status.addError(
             text("RefreshDownload",
                  "The newest version can't be downloaded now. Check the connection and try again."));

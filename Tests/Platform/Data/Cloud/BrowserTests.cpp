@@ -78,6 +78,18 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     EXPECT_EQ(names(root), std::vector<HString>{"renamed"});
     ASSERT_TRUE(service.trashItem(file->id()).isOk());
     EXPECT_TRUE(root->files().empty());
+
+    // A folder that comes back out of the trash can be in another project by then.
+    Store::Folder outer, inner;
+    Store::Project other;
+    ASSERT_TRUE(service.createFolder(root->id(), "outer", outer).isOk());
+    ASSERT_TRUE(service.createFolder(outer.id, "inner", inner).isOk());
+    ASSERT_TRUE(service.createProject(hub->id(), "Other", other).isOk());
+    const auto deep = browser.getFileById(add("deep", inner.id));
+    ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    ASSERT_TRUE(service.moveFolder(outer.id, other.rootFolderId).isOk());
+    ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
+    EXPECT_EQ(deep->projectId(), other.id);
 }
 
 TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {

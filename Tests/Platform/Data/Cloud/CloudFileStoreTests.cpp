@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
@@ -293,6 +294,47 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     ASSERT_TRUE(store->importDocument(file, request, {}, status));
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
+
+    // The copy of an earlier version stays what it is.
+    ASSERT_TRUE(store->clearCache().isOk());
+    auto content = CloudFileStore::cloudError;
+    const auto first = store->downloadVersion(Ks::Store::versionId(item->id, 1), content);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan C").isOk());
+    ASSERT_TRUE(store->importDocument(file, request, {}, status));
+    waitForUploads();
+    EXPECT_EQ(stored(item->id).back(), "plan C");
+    EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
+}
+
+TEST_F(CloudFiles, CancellingADownloadLeavesThoseInTheBackground) {
+    const auto path = create(L"Spring");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    ASSERT_TRUE(store->clearCache().isOk());
+    service.answers("slow", 60000, "download");
+    auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
+    Ks::Application::get()->tasks()->add([&] { store->cancelDownload(); }, "Cancel");
+    auto content = CloudFileStore::contentReady;
+    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+    service.answers("good");
+    EXPECT_TRUE(kept.get());
+}
+
+TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    ASSERT_TRUE(store->clearCache().isOk());
+    Ks::Application::get()->tasks()->add(
+        [&] {
+            Tests::waitUntil(
+                [&] { return store->fileById(lineage)->isReady() && std::filesystem::exists(path); });
+            Ks::BaseAuth::globalInstance()->logOut();
+        },
+        "Sign out");
+    EXPECT_FALSE(Ks::RelationshipGraphMgr::get()->create(lineage, {}).first);
 }
 
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {

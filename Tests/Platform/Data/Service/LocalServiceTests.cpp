@@ -156,6 +156,16 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     ASSERT_EQ(service.items(inner.id).size(), 1u);
     EXPECT_EQ(service.items(inner.id)[0].id, kept.itemId);
     EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());
+
+    // What is thrown away inside goes along to another project, and comes back there.
+    Store::Project other;
+    ASSERT_TRUE(service.createProject(hub.id, "Other", other).isOk());
+    ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    ASSERT_TRUE(service.moveFolder(outer.id, other.rootFolderId).isOk());
+    EXPECT_TRUE(service.trashedFolders(project.id).empty());
+    ASSERT_EQ(service.trashedFolders(other.id).size(), 1u);
+    ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
+    EXPECT_EQ(service.item(kept.itemId)->projectId, other.id);
 }
 
 TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
@@ -232,7 +242,12 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     Tests::run(L"Store.Colleague dismiss");
     Tests::run(L"Store.Colleague invite \"Shared Parts\"");
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
-    EXPECT_EQ(service.role(service.hubs()[1].id), Store::Role::reader) << "a guest of the team";
+    const HString berg = service.hubs()[1].id;
+    EXPECT_EQ(service.role(berg), Store::Role::reader) << "a guest of the team";
+    const HString shared = service.projects(berg).at(0).id;
+    EXPECT_EQ(service.role(shared), Store::Role::editor);
+    Tests::run(L"Store.Colleague dismiss");
+    EXPECT_EQ(service.role(shared), Store::Role::none);
     Tests::run(L"Store.Colleague reserve Bracket \"for the fair\"");
     EXPECT_TRUE(service.reserve(item, "").matchingError("RESERVED"));
     Tests::run(L"Store.Colleague comment Bracket \"thinner?\"");

@@ -59,13 +59,18 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
 }
 
 TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
-    const Document* const lever = design("Lever");
-    const HString file = ToHString(lever->path()), version = ToHString(lever->url());
+    Document* const lever = design("Lever");
+    const HString file = ToHString(lever->path()), version = ToHString(lever->url()),
+                  frame = ToHString(design("Frame", {lever})->path());
     const HString content = *FileUtil::readTextFile(file);
     closeAll();
     follow("command=open&file=" + Uri::urlencode(file) + "&properties=PartName%3DNut");
     ASSERT_TRUE(shown() && shown()->isDirty() && shown()->path().empty() && !shown()->isCloud());
     EXPECT_EQ(shown()->displayName(), L"Nut");
+    closeAll();
+    follow("command=open&file=" + Uri::urlencode(frame));
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
     closeAll();
 
     QTcpServer server;

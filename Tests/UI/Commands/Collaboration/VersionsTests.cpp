@@ -27,6 +27,7 @@ using namespace Ks;
 using namespace Ku;
 using namespace Ku::Commands;
 using Tests::waitUntil;
+using namespace std::string_literals;
 
 namespace {
 
@@ -159,6 +160,22 @@ TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
     EXPECT_TRUE(fifth->isReadOnly());
 }
 
+TEST_F(Versions, AnEarlierVersionLeavesTheUnsavedLatestAloneOffline) {
+    open(urn(1))->close();
+    addBody(bracket, L"Unsaved", 3);
+    run("Service.Cable out");
+    EXPECT_EQ(bodies(open(urn(1))), 1);
+    EXPECT_FALSE(open(urn(2))) << "it was never on this computer";
+    EXPECT_FALSE(bracket->isReadOnlyOnDisk());
+    run("Service.Cable in");
+}
+
+TEST_F(Versions, TheNameLeavesOutTheVersionOnRequest) {
+    run("Dashboard.OpenAttachmentCmd /o hideVersionInfo string::true fileUri string::" + urn(1));
+    EXPECT_EQ(tabs().back(), L"Bracket");
+    EXPECT_EQ(bodies(shown()), 1);
+}
+
 TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());
@@ -207,6 +224,42 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(insertedBodies(assembly), 2);
+}
+
+TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const component = inserted(open(frame))->linkInfo()->toDocument();
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(component, L"Unsaved", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    attempt("Commands.Start XRefsBUComputeCmd");
+    EXPECT_TRUE(component->isOpen() && component->isDirty());
+}
+
+TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString pin = ToHString(design("Pin")->lineageId());
+    for (const HString& command : {"CyclonRefreshDocumentCommand"s, "VeltraComputeUnresolvedCommand"s,
+                                   "VeltraImportCommand DashboardImportFile string::" + pin}) {
+        closeAll();
+        open(frame);
+        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [&] {
+                run("Commands.Start CloseDocumentCommand");
+                EXPECT_TRUE(service.answers("good").isOk());
+            },
+            "A click");
+        attempt("Commands.Start " + command);
+        EXPECT_EQ(documents->documents(), 0) << command;
+    }
 }
 
 TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {

@@ -3,6 +3,7 @@
 #include "Tests/Support/RenderJobs.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Render/Capture/QTSaveAsImageOptionsDlg.h"
 #include "UI/Commands/Render/Capture/SnapshotEvents.h"
@@ -132,6 +133,13 @@ protected:
 TEST_F(InCanvasRender, StopsAtTheChosenQualityAndStartsAgainOnlyForAnotherPicture) {
     EXPECT_EQ(finish(), fromTheStart);
     EXPECT_EQ(canvas->photo()->width(), int(canvas->width() * 0.2f));
+    auto& transparent =
+        UIInternalOptionGroup::get()->option<bool>("QTSaveAsImageOptionsDlg_transBackgroundCheck", false);
+    transparent(true);
+    SaveAsImageOptions captured;
+    { const QTSaveAsImageOptionsDlg dialog(&captured); }
+    EXPECT_FALSE(captured.transparentBackground);
+    EXPECT_TRUE(transparent()) << "the choice for other pictures stays";
     EXPECT_FALSE(isOffered(L"GroundPlaneOffsetCommand"));
     click(at(4, 0));
     canvas->picture();

@@ -42,6 +42,8 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
         return;
     const Ks::HString wanted = Ks::ToHString(this->uri);
     version = Ks::LinkUtility::isVersionURI(wanted) ? file->versions().find(wanted) : file->latestVersion();
+    // In place of an earlier version nothing else will do. The newest may be open with unsaved changes.
+    openVersion = openVersion || isEarlierVersion();
     // Whoever can't change the design sees its newest state, whichever version that is.
     if (file->isReadOnly())
         readOnly = hideVersionInfo = true;

@@ -136,7 +136,7 @@ public:
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         connect(this, &QDialog::rejected, [this] {
             cancelled_ = true;
-            CloudFileStore::get()->stopNonUploadingThreads();
+            CloudFileStore::get()->cancelDownload();
         });
         delay_.setSingleShot(true);
         connect(&delay_, &QTimer::timeout, this, &QWidget::show);

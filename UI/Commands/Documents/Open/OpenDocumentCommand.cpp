@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -29,6 +30,12 @@ bool localFilesAllowed() {
     return Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() || Ks::Test::TestMgr::testing() ||
            UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
            Ks::AutoSaveController::get()->inFileRecoveryProcess();
+}
+
+/// Where the files of the running script are expected.
+Ks::IString dataSetPath() {
+    const auto script = Ks::Test::TestMgr::get()->getCurrentRuuningCase();
+    return Ks::ToIString(script.empty() ? Ks::PathInfo::testSampleDirectory() : script.parent_path());
 }
 
 }  // namespace
@@ -131,7 +138,13 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         return;
     std::error_code ignored;
     if (!std::filesystem::exists(Ks::toPath(path), ignored)) {
-        status.addError(localizedString("OpenDocumentError", "The file path is not existed!") + L"\n" + path);
+        if (Ks::Test::TestMgr::testing())
+            status.addError(L"The specified file: \n " + path +
+                            L" does not exist. \n Please make sure the path is a valid one under:\n " +
+                            dataSetPath());
+        else
+            status.addError(localizedString("OpenDocumentError", "The file path is not existed!") + L"\n" +
+                            path);
         return;
     }
 

@@ -144,17 +144,19 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
         KS_BUG("The document has no asset " + Ks::ToHString(name) + type);
 }
 
-/// Earlier versions say which one they are. The newest doesn't: with the next save it would be wrong.
-Ks::IString nameOf(const Ks::CloudService::CloudFile& file) {
+/// Earlier versions say which one they are, unless just the name is wanted. The newest doesn't: with the next
+/// save it would be wrong.
+Ks::IString nameOf(const Ks::CloudService::CloudFile& file, const Ks::IString& wanted) {
     const auto item = Ks::CloudBrowser::Browser::get()->getCachedFileById(file.lineageUrn);
-    return item && file.versionNumber < item->tipVersion() ? file.displayName() : file.name;
+    const bool isEarlier = item && file.versionNumber < item->tipVersion();
+    return isEarlier && wanted != file.name ? file.displayName() : file.name;
 }
 
 void applyNames(const OpenDocumentParams& params) {
     Ks::Document* const document = params.document;
     const auto file = cloudFile(*document);
     if (!params.displayName.empty())
-        document->setDocumentNameSilently(file ? nameOf(*file) : params.displayName);
+        document->setDocumentNameSilently(file ? nameOf(*file, params.displayName) : params.displayName);
     document->isCloud(params.isCloud);
     if (params.isCloud && file && document->url().empty())
         document->url(Ks::ToIString(file->versionUrn));

@@ -126,12 +126,7 @@ void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
 void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& file,
                                             CommandContext& context) {
     if (file.isReady()) {
-        const auto* const address = CyclonOpenAttachmentCmdDef::fileUri();
-        // What was made here was never opened from its project, and has only the arguments that made it.
-        if (!file.openArguments[address->name()].asHString().empty())
-            context.argumentsFromJSON(file.openArguments);
-        else
-            context.addArgument(address, Ks::ToIString(file.lineageUrn));
+        context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), Ks::ToIString(file.lineageUrn));
         context.addArgument("extUrn", Ks::ToIString(file.lineageUrn));
         CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
         return;

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -34,8 +35,8 @@ Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     }
     Ks::Document* document = Ks::DocumentMgr::get()->bestDocument(parameters[1]);
     if (!document)
-        document =
-            Ks::DocumentMgr::get()->documentBySessionWideId(std::uint32_t(parameters.parameterAsInt(1)));
+        document = Ks::Utility::getDocumentFromSessionWideId(parameters, 1, error);
+    error.clear();
     if (!document)
         error = L"No document matches the specified path or session index";
     else if (!SessionMgr::documentSession(document))

@@ -124,6 +124,9 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
 }
 
 QTSaveAsImageOptionsDlg::~QTSaveAsImageOptionsDlg() {
+    // A ray-traced picture left nothing to choose.
+    if (sizes_->count() == 1)
+        return;
     forEachOption([](auto& option, const auto& value) { option(value); });
 }
 

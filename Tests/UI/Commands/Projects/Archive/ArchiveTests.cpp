@@ -244,6 +244,9 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
     Status status;
     EXPECT_FALSE(shown()->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
+    run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"));
+    EXPECT_TRUE(shown()->path().empty());
 }
 
 TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
