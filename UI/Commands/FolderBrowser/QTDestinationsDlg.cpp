@@ -209,7 +209,7 @@ bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
 }
 
 void QTDestinationsDlg::hideInfoOverlay() {
-    // The known projects come first, and the service's answer later: by then the user may be typing a name.
+    // A later answer must not take the keyboard away from what the user is typing.
     if (m_pages->currentIndex() == 1)
         return;
     m_pages->setCurrentIndex(1);

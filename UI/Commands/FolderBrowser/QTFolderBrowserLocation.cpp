@@ -77,10 +77,14 @@ void QTFolderBrowser::selectLastUsedProject() {
     if (m_activeProjectId == localFile)
         return;
     const FolderPath path = getCurrentDatapanelPath();
-    if (!path.empty())
-        setPath(path, false);
-    else if (m_path.empty())
-        changeSelection(Browser::get()->getLastUsedProjectId());
+    if (!path.empty()) {
+        openPath(path, false);
+    } else if (m_path.empty()) {
+        const Ks::HString preferred = m_activeProjectId;
+        clearActiveProjectId();
+        if (!changeSelection(preferred))
+            changeSelection(Browser::get()->getLastUsedProjectId());
+    }
 }
 
 bool QTFolderBrowser::isValidFolder(std::shared_ptr<Folder> folder, Ks::IString& error) const {

@@ -142,7 +142,7 @@ void QTPathControl::paintEvent(QPaintEvent*) {
 
     // A path that is still too long fades out.
     if (textMargin > borderWidth && left > frame.width() - textMargin) {
-        const QRect end(QPoint(frame.width() - 2 * textMargin - 1, 0),
+        const QRect end(QPoint(frame.width() - 2 * std::max(textMargin, 2 * gap) - 1, 0),
                         QPoint(frame.width() - borderWidth, frame.height()));
         QLinearGradient fade(end.topLeft(), QPoint(frame.width(), 0));
         fade.setColorAt(0, Qt::transparent);

@@ -126,6 +126,16 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
     Ku::ToolTip::get()->hide();
 }
 
+TEST_F(CloudDocuments, are_made_by_a_script_in_the_last_project) {
+    for (const auto& [arguments, name] :
+         {std::pair(L"Hinge 1 2 3 VeltraAssetType", L"Hinge"), {L"", L"Untitled"}}) {
+        Tests::run(Ks::IString(L"Dashboard.NewItemCmd ") + arguments);
+        Tests::waitUntil([this] { return !current()->lineageUrl().empty(); });
+        EXPECT_EQ(current()->documentName(), name);
+        EXPECT_EQ(current()->projectId(), Ks::ToIString(project.id));
+    }
+}
+
 TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_again) {
     save(L"First Bracket");
     Tests::run(L"KuCommands.NewDocumentCmd");

@@ -181,6 +181,10 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
         const QModelIndex samples = tree->model()->index(1, 0);
         Tests::waitUntil(
             [&] { return tree->currentIndex().isValid() && tree->model()->rowCount(samples) == 1; });
+        auto* const table = dialog->findChild<QWidget*>("folderTable");
+        table->setFocus();
+        QMetaObject::invokeMethod(dialog.get(), "fillDataFromAsyncFirstRun");
+        EXPECT_EQ(dialog->focusWidget(), table) << "a later answer must not end the typing of a name";
         dialog->reject();
     });
     dialog->doModal();
@@ -212,6 +216,26 @@ TEST_F(Destinations, AProjectListThatComesLateLeavesTheNameThatIsBeingTyped) {
     script({{L"nothing", L"click"}});
     picker.doModal();
     EXPECT_TRUE(isStillTyped);
+}
+
+TEST_F(Destinations, AProjectForTryingOutReplacesNoOtherPlace) {
+    Store::Project trial;
+    ASSERT_TRUE(service.createProject(service.hubs()[0].id, "Trial", trial, "demo").isOk());
+    CloudBrowser::Browser::get()->setLastUsedProjectId(trial.id);
+    for (const HString& begin : {inner, HString()}) {
+        const auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+        dialog->setFolderUrn(begin);
+        Application::get()->tasks()->add(LambdaTask::make([&] {
+            if (!dialog->getFolder())
+                return false;
+            EXPECT_EQ(dialog->findChild<QTPathControl*>("breadcrumbBar")->labels().join(" > ").toStdString(),
+                      begin.empty() ? "Trial" : "Gearbox > Housing");
+            dialog->reject();
+            return true;
+        }));
+        script({{L"nothing", L"click"}});
+        dialog->doModal();
+    }
 }
 
 TEST_F(Destinations, ACopyOfASampleIsOfferedAPlace) {

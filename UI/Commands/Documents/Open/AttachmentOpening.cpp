@@ -260,9 +260,23 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     return document;
 }
 
+/// A design that shows this one may have opened it before others saved. That state would come up in place of
+/// the newest.
+void renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
+    const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file.localPath));
+    if (!open || !open->openedForReference() || open->isDirty() ||
+        open->url() == Ks::ToIString(file.versionUrn) || !opening.file ||
+        opening.file->tipVersionUrn() != file.versionUrn)
+        return;
+    Ks::Status ignored;  // opening it again says what is wrong
+    Ks::EarlierVersions::openForReference(file.versionUrn, ignored);
+}
+
 Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     auto* store = CloudFileStore::get();
     const auto file = opening.isNewDesign ? nullptr : store->fileByPath(opening.path);
+    if (file)
+        renewReference(opening, *file);
     Ks::IString path = Ks::ToIString(opening.path);
     if (file && !opening.readOnly && !Ks::DocumentMgr::get()->document(path)) {
         if (const Ks::Document* open = openForEditing(*file)) {

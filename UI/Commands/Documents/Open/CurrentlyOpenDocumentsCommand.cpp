@@ -29,7 +29,9 @@ protected:
             Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
         if (session) {
             SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
-            definition_->cacheCommandResult(session);
+            // It would keep the design in memory after it was closed.
+            if (context.runAPIMode())
+                definition_->cacheCommandResult(session);
         }
         definition_->updateListControl(context);
         if (session && context.hasArgument("IsPushDerive")) {

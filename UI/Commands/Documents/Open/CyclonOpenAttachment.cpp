@@ -204,7 +204,8 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     if (opened_ && arguments["composition"].asHString() == "latest")
         status += Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->executeBUComputeOnOAL(
             opened_->activeAsset());
-    if (opened_)
+    // Only for those who take it: what is kept here stays in memory after the design was closed.
+    if (opened_ && (context.runAPIMode() || context.hasArgument(argumentName("IsPullDerive"))))
         commandDefinition()->cacheCommandResult(opened_.get());
     commandDefinition()->cacheCommandStatus(status);
 }

@@ -48,17 +48,6 @@ Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
                : info.docHubName;
 }
 
-/// Returns how many were opened.
-std::size_t openAll(const std::vector<Ks::AutoSavedFileInfo>& copies) {
-    auto& isRecovering = Ks::AutoSaveController::get()->inFileRecoveryProcess;
-    isRecovering(true);
-    const auto guard = qScopeGuard([&] { isRecovering(false); });
-    return std::size_t(std::ranges::count_if(copies, [](const Ks::AutoSavedFileInfo& copy) {
-        Ks::Status status;
-        return OpenDocumentUtil::openRecoveryFile(copy, status) != nullptr;
-    }));
-}
-
 }  // namespace
 
 QTFileRecovery::QTFileRecovery(QWidget* parent)
@@ -248,7 +237,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
     Ks::Application::get()->tasks()->add(
         [copies, hub] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
-                openAll(copies);
+                OpenDocumentUtil::openRecoveryFiles(copies);
             else
                 Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch Failed");
         },
@@ -264,7 +253,7 @@ void QTFileRecovery::openFile() {
         return switchToDocumentHub(selected);
     std::vector<Ks::AutoSavedFileInfo> copies;
     std::ranges::transform(selected, std::back_inserter(copies), &Row::info);
-    if (openAll(copies) == copies.size())
+    if (OpenDocumentUtil::openRecoveryFiles(copies) == copies.size())
         accept();
     else
         onUpdateList();

@@ -12,16 +12,13 @@ using Text = Ks::TextCommandFunction;
 
 /// [count]: opens the copies that a crash has left, or so many of them.
 Result recover(const Parameters& parameters) {
-    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     if (copies.empty())
         return {};
-    int left = parameters.parameters() ? parameters.parameterAsInt(0) : -1;
+    if (parameters.parameters())
+        copies.resize(std::min(copies.size(), std::size_t(parameters.parameterAsInt(0))));
     Ks::Status status;
-    for (const Ks::AutoSavedFileInfo& copy : copies) {
-        if (left-- == 0)
-            break;
-        OpenDocumentUtil::openRecoveryFile(copy, status);
-    }
+    OpenDocumentUtil::openRecoveryFiles(copies, &status);
     return status.isError() ? Result(status)
                             : Result(0, L"Do recovery process of auto-saved files successfully");
 }

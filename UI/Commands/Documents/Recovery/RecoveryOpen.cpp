@@ -241,13 +241,31 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString original = originalOf(copy);
     const Ks::StrongRef<Ks::Document> open =
         original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
-    if (open && !resolveConflictWithOpenDocument(open.get()))
+    if (open && !resolveConflictWithOpenDocument(open.get())) {
+        status += Ks::LongWork::cancelled();
         return nullptr;
+    }
     OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
     Ks::Document* const recovered = recover(copy, params, status);
     if (open)
         Ku::Commands::Utils::reopenForHolders(open.get(), open->lineageId());
     return recovered;
+}
+
+std::size_t openRecoveryFiles(const std::vector<Ks::AutoSavedFileInfo>& copies, Ks::Status* status) {
+    auto& isRecovering = Ks::AutoSaveController::get()->inFileRecoveryProcess;
+    isRecovering(true);
+    const auto guard = qScopeGuard([&] { isRecovering(false); });
+    std::size_t opened = 0;
+    for (const Ks::AutoSavedFileInfo& copy : copies) {
+        Ks::Status outcome;
+        opened += openRecoveryFile(copy, outcome) != nullptr;
+        if (status)
+            *status += outcome;
+        if (Ks::LongWork::wasCancelled(outcome))
+            break;
+    }
+    return opened;
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -207,10 +208,15 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         return false;
     }
 
-    const Ks::IString itemName = context.argumentAsString(Args::itemName());
+    Ks::IString itemName = context.argumentAsString(Args::itemName());
+    if (itemName.empty())
+        itemName = L"Untitled";
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
-    localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder),
-                                  Ks::ToHString(context.argumentAsString(Args::projectId())),
+    Ks::HString projectId = Ks::ToHString(context.argumentAsString(Args::projectId()));
+    // The text command may name neither.
+    if (projectId.empty() && parentFolder.empty())
+        projectId = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
+    localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,
                                   itemArguments(context), requestInfo, status);
     const auto record = localPath.empty() ? nullptr : store->fileByPath(localPath);
     if (!record) {

@@ -82,9 +82,7 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
     if (question.callback)
         question.callback->setQTSaveFileOptions(this);
 
-    const QString name = Ks::toQString(question.name);
-    m_editName->setText(isFileOfOthers() ? asFileName(name) : name);
-    m_editName->selectAll();
+    proposeName(question.name);
     if (!m_comboType)
         m_editName->setPlaceholderText(nameFromTime());
     connectEvents();
@@ -211,9 +209,12 @@ std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
 
 void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
     Ks::IString path = Ks::ToIString(getLocalSavePath()), fileType = getFileType().toStdWString();
-    if (!FileDialog::getFilenameForSave(m_question.filters, path, m_labelLocalSavePath->text().toStdWString(),
-                                        localizedString("dlgSaveFileOptions_Title", "Select Location"),
-                                        &fileType))
+    QStringList types;
+    for (int i = 0; m_comboType && i < m_comboType->count(); ++i)
+        types += m_comboType->itemText(i);
+    if (!FileDialog::getFilenameForSave(
+            types.join(";;").toStdWString(), path, m_labelLocalSavePath->text().toStdWString(),
+            localizedString("dlgSaveFileOptions_Title", "Select Location"), &fileType))
         return;
     const std::filesystem::path file(Ks::toPath(path));
     m_agreedPath = file;
@@ -230,6 +231,12 @@ void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
 }
 
 // The name.
+
+void QTSaveFileOptions::proposeName(const Ks::IString& name) {
+    const QString text = Ks::toQString(name);
+    m_editName->setText(isFileOfOthers() ? asFileName(text) : text);
+    m_editName->selectAll();
+}
 
 QString QTSaveFileOptions::getEditedName() const {
     QString name = m_editName->text();
@@ -364,9 +371,8 @@ void QTSaveFileOptions::configIndexChanged(int index) {
     ConfigExport& options = m_question.configExport;
     options.type = ConfigExport::Type(m_configExportType->itemData(index).toInt());
     m_configExportType->setToolTip(m_configExportType->itemData(index, Qt::ToolTipRole).toString());
-    m_editName->setText(Ks::toQString(options.type == ConfigExport::activeConfiguration
-                                          ? options.activeConfigurationName
-                                          : m_question.name));
+    proposeName(options.type == ConfigExport::activeConfiguration ? options.activeConfigurationName
+                                                                  : m_question.name);
     if (m_comboType)
         fillFileTypes();
 }

@@ -96,6 +96,7 @@ private:
     QLabel* addHint(const char* objectName, const char* look);
     static void showHint(QLabel* label, const QString& text);
 
+    void proposeName(const Ks::IString& name);
     void fillFileTypes();
     void updateExportAsConfiguredDesigns(const QString& fileType);
     void askCallback();

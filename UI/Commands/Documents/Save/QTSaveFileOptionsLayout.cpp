@@ -210,6 +210,8 @@ void QTSaveFileOptions::buildLocation() {
         ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 8,
         placeHeight);
     m_pahSaveIn->setPathLabel(localizedQString("QTDestinationsDlg_ReceivingData", "Receiving data..."));
+    connect(m_pahSaveIn, &QTPathControl::pathItemClicked, this,
+            &QTSaveFileOptions::on_breadcrumb_pathItemClicked);
     m_ExpandButton = new ElideLabel(this);
     m_ExpandButton->setObjectName("ExpandButton");
     m_ExpandButton->setFocusPolicy(Qt::StrongFocus);

@@ -28,10 +28,13 @@ bool checkIfFileIsPresent(const CloudPlace& place, const std::filesystem::path& 
            });
 }
 
-/// Without `show` it is the place where the dialog would open.
+/// Without `show` it is the place where the dialog would open, and the name is the file's own.
 bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const IString& title, bool show) {
     const IString stem = Ks::ToIString(file.stem());
-    place = {.title = title, .name = stem, .show = show, .assetType = Ks::ToIString(Ks::nonCadAssetType)};
+    place = {.title = title,
+             .name = show ? L"Untitled" : stem,
+             .show = show,
+             .assetType = Ks::ToIString(Ks::nonCadAssetType)};
     const bool confirmed = SaveFileDialog::getFileNameAndProject(place) == SaveFileDialog::confirmed;
     if (!show)
         place.name = stem;

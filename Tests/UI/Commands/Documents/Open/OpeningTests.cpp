@@ -17,6 +17,7 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
@@ -75,7 +76,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Opening, OffersThePreviousVersionWhileTheNewestIsNotYetAvailable) {
+TEST_F(Opening, GoesBackToAnEarlierVersionWhileTheNewestCantBeHad) {
     const HString lever = ToHString(design("Lever")->lineageId());
     run("Store.Colleague save Lever");
     run("Store.Processing Lever");
@@ -93,6 +94,22 @@ TEST_F(Opening, OffersThePreviousVersionWhileTheNewestIsNotYetAvailable) {
     EXPECT_EQ(ToHString(previous->url()), Store::versionId(lever, 1));
     EXPECT_FALSE(previous->isCloudTipVersion());
     closeAll();
+
+    for (const bool hasGraph : {false, true}) {
+        Utility::openWithRGEnabled.set(hasGraph);
+        run("Store.Answers 429 0 download");
+        ASSERT_TRUE(open(lever));
+        EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 1));
+        EXPECT_THAT(notices(), HasSubstr("due to heavy system load. Opening a cached"));
+        NotificationStore::get()->deleteNotification(L"OpeningCachedDesign");
+        closeAll();
+        run("Store.Answers 424 0 download");
+        if (hasGraph)
+            run("Test.Answer OK");
+        EXPECT_FALSE(open(lever));
+        EXPECT_TRUE(allAnswered());
+    }
+    run("Store.Answers good");
 
     run("Store.Processing Lever /done");
     EXPECT_EQ(ToHString(open(lever)->url()), Store::versionId(lever, 2));
@@ -115,6 +132,34 @@ TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
     attempt("Commands.Start CyclonOpenAttachmentCommand CancelOpenAttachmentCmd string::1 extUrn string::" +
             lever);
     EXPECT_EQ(file->status(), CloudBrowser::File::complete);
+}
+
+TEST_F(Opening, ADesignLeavesTheMemoryWhenItIsClosed) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    closeAll();
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + lever);
+    ASSERT_TRUE(shown());
+    const PassiveRef<Document> document(shown());
+    const PassiveRef<Asset> asset(shown()->activeAsset());
+    Ku::Commands::Utils::DocumentUtils::activateDocument(shown());
+    shown()->close();
+    Ks::waitFor([&] { return !document && !asset; }, 2000);
+    EXPECT_FALSE(document);
+    EXPECT_FALSE(asset);
+}
+
+TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    const HString frame = ToHString(design("Frame", {shown()})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    Comp::ComponentInstance* const component = root(assembly)->instances().at(0);
+    run("Store.Colleague save Lever");
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(component))});
+    run("Commands.Start CyclonOpenAttachmentCommand");
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 2));
+    EXPECT_TRUE(shown()->isCloudTipVersion());
+    EXPECT_EQ(component->linkInfo()->toDocument(), shown());
 }
 
 TEST_F(Opening, TellsDamagedFilesFromLockedOnes) {

@@ -236,6 +236,22 @@ TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
 }
 
+TEST_F(Recovery, EndsWhenTheUserKeepsAnOpenDesign) {
+    const HString ids[] = {ToHString(design("Lever")->lineageId()), ToHString(design("Pin")->lineageId())};
+    for (const HString& id : ids) {
+        edit(open(id), "2");
+        crash(shown());
+    }
+    for (const HString& id : ids)
+        open(id);
+    for (const wchar_t* answer : {L"Cancel", L"Recover"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    EXPECT_NE(attempt("AutoSave.Recovery").code, 0);
+    IString left;
+    EXPECT_TRUE(Ku::ScriptedAnswers::get()->take(left)) << "he was asked about the next one";
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 2u);
+}
+
 TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     Document* const loose = newDesign(L"Loose");
     edit(loose, "1");

@@ -158,13 +158,16 @@ TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfigu
     question.isExport = true;
     ConfigExport& options = question.configExport;
     options.isConfiguredDesign = options.isConfigurableAssembly = options.offerConfiguredDesigns = true;
-    options.activeConfigurationName = L"Long";
+    options.activeConfigurationName = L"M8:20";
+    question.name = L"Screw/Bolt";
+    question.cloud.assetType = ToIString(nonCadAssetType);
     const auto panel = QTSaveFileOptions::create(question);
     panel->show();
     auto* kind = panel->findChild<QComboBox*>("configExportType");
     const auto* types = panel->findChild<QComboBox*>("comboType");
     const auto* nested = panel->findChild<QCheckBox*>("ExportAsConfiguredDesignsButton");
     const auto* name = panel->findChild<QLineEdit*>("editName");
+    EXPECT_EQ(name->text(), "Screw_Bolt");
     EXPECT_EQ(types->count(), 1);
     EXPECT_THAT(types->currentText().toStdString(), ::testing::EndsWith("(*.v3z)"));
     EXPECT_TRUE(nested->isVisible() && nested->isChecked() && !nested->isEnabled());
@@ -172,7 +175,7 @@ TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfigu
     kind->setCurrentIndex(1);
     EXPECT_EQ(options.type, ConfigExport::activeConfiguration);
     EXPECT_EQ(types->count(), 2);
-    EXPECT_EQ(name->text(), "Long");
+    EXPECT_EQ(name->text(), "M8_20");
     EXPECT_FALSE(nested->isVisible());
     EXPECT_THAT(kind->toolTip().toStdString(), ::testing::HasSubstr("Active Configuration"));
 }

@@ -317,6 +317,7 @@ TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
     CloudBrowser::Browser::get()->setCurrentFolderPath({home, inbox.id});
     const HString line = "KuCommands.CyclonSaveNonVeltraFileCmd " + (local / "Plan.pdf").string();
     EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("Invalid file Path"));
+    Ku::DialogScript::get()->add(L"editName", L"Plan");
     for (const auto& [content, button] : {std::pair("one", L"SaveButton"), {"two", L"save"}}) {
         file("Plan.pdf", content);
         click({button});
