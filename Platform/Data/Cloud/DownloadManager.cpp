@@ -55,14 +55,6 @@ bool hasRoomFor(const Download& download) {
            std::uintmax_t(download.size) + reserve;
 }
 
-bool fetch(const Download& download) {
-    try {
-        return CloudFileStore::get()->makeAvailableOffline(download.lineageUrn).isOk();
-    } catch (const std::runtime_error&) {
-        return false;
-    }
-}
-
 const Initializer registerTickets([] {
     const auto add = [](const char* name, std::function<void(DownloadManager&, const JSONRef&)> work) {
         const auto ticket = [work](const JSONRef& arguments, const JSONRef&) {
@@ -154,8 +146,8 @@ void DownloadManager::downloadNext() {
         downloadNext();
     };
     ThreadPool::sharedThreadPool()->push([download, finish] {
-        Application::get()->tasks()->add([finish, arrived = fetch(download)] { finish(arrived); },
-                                         "Downloaded");
+        const bool arrived = CloudFileStore::get()->makeAvailableOffline(download.lineageUrn).isOk();
+        Application::get()->tasks()->add([finish, arrived] { finish(arrived); }, "Downloaded");
     });
 }
 

@@ -27,6 +27,23 @@ Status interrupted() {
         "CANCELLED");
 }
 
+/// What a refusal means for a download.
+Status refusal(const Status& answer) {
+    const auto because = [](const char* key, const char* english, const char* id) {
+        return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english), id);
+    };
+    switch (LocalService::get()->answerCode("download")) {
+        case 429:
+            return because("DownloadBusy", "The service has too much to do. Try again in a few minutes.",
+                           "RATE_LIMITED");
+        case 424:
+            return because("DownloadReference", "A design that this one refers to can't be found.",
+                           "MISSING_REFERENCES");
+        default:
+            return answer;
+    }
+}
+
 /// The answers of a service that needs time, as exceptions where callers expect them.
 [[noreturn]] void throwAs(const Status& status) {
     const std::string text = ToHString(status.toString());
@@ -147,8 +164,8 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         path = older->localPath;
         return {};
     }
-    if (Status status = service->answer("download"); status.isError())
-        return status;
+    if (const Status status = service->answer("download"); status.isError())
+        return refusal(status);
     if (service->role(item.folderId) == Store::Role::none)
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NoReadAccess",
@@ -287,7 +304,12 @@ bool CloudFileStore::fetchAgain(const Path& file) {
 
 Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     eDownloadContentStatus downloaded = contentReady;
-    const Path path = downloadLatest(lineageUrn, downloaded);
+    Path path;
+    try {
+        path = downloadLatest(lineageUrn, downloaded);
+    } catch (const std::runtime_error& refused) {
+        return StatusCode::makeError(ToIString(refused.what()));
+    }
     if (path.empty())
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "CannotKeepOffline",

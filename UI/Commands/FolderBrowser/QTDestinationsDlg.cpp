@@ -204,6 +204,9 @@ bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
 }
 
 void QTDestinationsDlg::hideInfoOverlay() {
+    // A later answer must not take the keyboard away from what the user is typing.
+    if (m_pages->currentIndex() == 1)
+        return;
     m_pages->setCurrentIndex(1);
     m_projectTree->setFocus();
 }

@@ -67,7 +67,7 @@ void QTFolderBrowser::fillDataFromAsync() {
 void QTFolderBrowser::fillDataFromAsyncFirstRun() {
     fillProjects(false);
     // The known projects are shown first, and the service's answer later: it must not undo the user's choice.
-    if (m_bUserNavigated)
+    if (m_bUserNavigated || m_activeProjectId == localFile)
         return hideInfoOverlay();
     if (const auto project = Browser::get()->getDemoProject())
         setActiveProjectId(project->id());
@@ -117,13 +117,12 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         onProjectSelected(nullptr, 0);
     if (selectLastUsed)
         selectLastUsedProject();
-    changeSelection(m_activeProjectId);
-    selectActiveProjectInTable(true);
-    if (m_bShowLocal && !m_bShowSamples) {
-        setActiveProjectId(localFile);
+    // The service's answer comes later, and must not undo what the user has opened meanwhile.
+    if (m_bShowLocal && !m_bShowSamples && m_localPath.empty() && !m_bUserNavigated)
+        changeSelection(localFile);
+    else if (m_activeProjectId != localFile)
         changeSelection(m_activeProjectId);
-        selectActiveProjectInTable(true);
-    }
+    selectActiveProjectInTable(true);
 }
 
 // Folders.

@@ -165,6 +165,10 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
         const QModelIndex samples = tree->model()->index(1, 0);
         Tests::waitUntil(
             [&] { return tree->currentIndex().isValid() && tree->model()->rowCount(samples) == 1; });
+        auto* const table = dialog->findChild<QWidget*>("folderTable");
+        table->setFocus();
+        QMetaObject::invokeMethod(dialog.get(), "fillDataFromAsyncFirstRun");
+        EXPECT_EQ(dialog->focusWidget(), table) << "a later answer must not end the typing of a name";
         dialog->reject();
     });
     dialog->doModal();

@@ -72,6 +72,7 @@ public:
     void onFileSelected(const Files& files) override { selected = files; }
     Files selected;
 
+    using QTFolderBrowser::fillDataFromAsyncFirstRun;
     using QTFolderBrowser::getFolderHierarchyFromUrn;
     using QTFolderBrowser::justCreatingProjectOrFolder;
     using QTFolderBrowser::m_breadcrumbBar;
@@ -199,8 +200,14 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     EXPECT_EQ(picker.crumbs(), root.stem().string() + " > sub");
+    // Projects that the service names later change nothing of that.
+    picker.fillDataFromAsyncFirstRun();
+    EXPECT_EQ(picker.rows(), Names{"deeper"});
     Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
     EXPECT_EQ(picker.rows().size(), 2u);
+    picker.click("Bridge");
+    picker.fillDataFromAsyncFirstRun();
+    EXPECT_EQ(picker.crumbs(), "Bridge");
 }
 
 TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {

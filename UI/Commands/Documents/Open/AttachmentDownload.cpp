@@ -133,6 +133,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
             "The referenced design can't be found at this time. \nIf this problem persists, please "
             "contact %1% support.",
             Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
+        hideProgress();
         MessageBox::error(message);
         status.addError(message);
         status.reported(true);
@@ -311,7 +312,11 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         status.addError(Ks::ToIString(thrown.what()));
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
+        requestInfo->rateLimited(true, 0.0);
+        // Any version that is here will do.
+        openVersion = false;
         useCachedDesign();
+        version = nullptr;
     }
     return eDownloadStatus(content);
 }

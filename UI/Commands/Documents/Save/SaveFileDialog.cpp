@@ -104,16 +104,39 @@ void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
         question.local.path = Ks::ToIString(panel.getLocalSavePath());
 }
 
-void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) {
+void reportExport(const SaveQuestion& question) {
+    const bool isLocal = question.local.enabled();
+    const std::filesystem::path file = Ks::toPath(question.local.path);
     Ks::Analytics::Report report(L"ExportCommand");
-    report.addAttribute(L"fileExt", QTSaveFileOptions::extensionOf(panel.getFileType()).toStdWString());
-    report.addAttribute(L"filename", panel.getEditedName().toStdWString());
+    report.addAttribute(L"fileExt", isLocal && file.has_extension()
+                                        ? Ks::ToIString(file.extension()).substr(1)
+                                        : question.cloud.type);
+    report.addAttribute(L"filename", isLocal ? Ks::ToIString(file.stem()) : question.cloud.name);
     if (question.configExport.type != ConfigExport::none)
         report.addAttribute(L"SubTypes",
                             Ks::ToIString(question.configExport.type == ConfigExport::configuredDesign
                                               ? Ks::CloudFileUtility::ConfiguredDesignSubType
                                               : Ks::CloudFileUtility::ConfigurationSubType));
     Ks::Analytics::trackEvent(report);
+}
+
+/// Finds out what the script has left open.
+int completeScriptedTarget(SaveQuestion& question) {
+    SaveFileDialogCloud& cloud = question.cloud;
+    if (!cloud.accepted || !cloud.chosen)
+        return SaveFileDialog::confirmed;
+    if (cloud.folder) {
+        // The script may have named the type too.
+        if (cloud.type.empty())
+            takeType(question, *QTSaveFileOptions::create(question));
+        else
+            cloud.itemId = existingItem(cloud);
+        return SaveFileDialog::confirmed;
+    }
+    // The script names a folder that doesn't exist here.
+    cloud.accepted = false;
+    SaveFileDialog::showErrorMessage();
+    return SaveFileDialog::notPossible;
 }
 
 int askOffline(SaveQuestion& question) {
@@ -142,20 +165,10 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
         local.intent = Intent::notOffered;
     }
     if (takeScriptedTarget(question)) {
-        if (!cloud.accepted || !cloud.chosen)
-            return SaveFileDialog::confirmed;
-        if (cloud.folder) {
-            // The script may have named the type too.
-            if (cloud.type.empty())
-                takeType(question, *QTSaveFileOptions::create(question));
-            else
-                cloud.itemId = existingItem(cloud);
-            return SaveFileDialog::confirmed;
-        }
-        // The script names a folder that doesn't exist here.
-        cloud.accepted = false;
-        SaveFileDialog::showErrorMessage();
-        return SaveFileDialog::notPossible;
+        const int result = completeScriptedTarget(question);
+        if (question.isExport && result == SaveFileDialog::confirmed)
+            reportExport(question);
+        return result;
     }
     if (!question.show) {
         const auto panel = QTSaveFileOptions::create(question);
@@ -184,7 +197,7 @@ int onFileExport(SaveQuestion& question, QTSaveFileOptions& panel, int result) {
     if (question.context && Ks::TranscriptMgr::get()->recording() && question.local.enabled())
         question.context->addArgument(CommandContext::pathArgumentName(), question.local.path);
     if (question.isExport)
-        reportExport(question, panel);
+        reportExport(question);
     return SaveFileDialog::confirmed;
 }
 

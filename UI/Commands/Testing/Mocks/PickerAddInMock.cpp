@@ -47,13 +47,18 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
                                parameters.parameterAsInt(0)));
         return {0, answer};
     }
-    if (parameters.hasFlag("category")) {
-        const auto category = AggregatorUIHelperInterface::DocumentCategory(parameters.parameterAsInt(0));
+    const auto open = [&](int kind, const AggregatorUIHelperInterface::QTFolderBrowserInfo& folder,
+                          int category) {
         bool isLocal = false;
         Ks::HString projectId;
-        name(helper.selectFileInProject(0, L"Open", "*", {}, isLocal, projectId, {}, category));
-        return {0, answer};
-    }
+        name(helper.selectFileInProject(kind, L"Open", "*", {}, isLocal, projectId, folder,
+                                        AggregatorUIHelperInterface::DocumentCategory(category)));
+        return Ks::TextCommandResult(0, answer);
+    };
+    if (parameters.hasFlag("category"))
+        return open(0, {}, parameters.parameterAsInt(0));
+    if (parameters.hasFlag("folder"))
+        return open(2, {parameters[0], L"My Designs"}, 0);
     if (parameters.parameters() == 0) {
         bool isLocal = false, wantsCopy = false;
         name(helper.selectFileWithCopyOption(L"Select a File", "*", {}, isLocal, wantsCopy));
@@ -72,9 +77,10 @@ const Ks::TextCommandFunction addInText{
     "[button] Plays another add-in that lets the user choose files for a button of its own, or else one file "
     "that it may copy. /insert brings the chosen designs to this computer. /kind asks for one file to open "
     "(0), an image (1), a document (4) or an item to insert (7), with the extensions that count; /category "
-    "for a design of electronics (1) or mechanics (2). /leave asks whether the active design may be left, "
-    "/team for the address and region of the user's team.",
-    "Store.PickerAddIn [button] | /kind <number> [extensions] | /category <number> | /insert|leave|team",
+    "for a design of electronics (1) or mechanics (2); /folder for a file of this folder or of a project. "
+    "/leave asks whether the active design may be left, /team for the address and region of the user's team.",
+    "Store.PickerAddIn [button] | /kind <number> [extensions] | /category <number> | "
+    "/folder <path> | /insert|leave|team",
     play};
 
 }  // namespace

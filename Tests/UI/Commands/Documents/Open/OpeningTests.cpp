@@ -76,7 +76,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Opening, OffersThePreviousVersionWhileTheNewestIsNotYetAvailable) {
+TEST_F(Opening, GoesBackToAnEarlierVersionWhileTheNewestCantBeHad) {
     const HString lever = ToHString(design("Lever")->lineageId());
     run("Store.Colleague save Lever");
     run("Store.Processing Lever");
@@ -94,6 +94,22 @@ TEST_F(Opening, OffersThePreviousVersionWhileTheNewestIsNotYetAvailable) {
     EXPECT_EQ(ToHString(previous->url()), Store::versionId(lever, 1));
     EXPECT_FALSE(previous->isCloudTipVersion());
     closeAll();
+
+    for (const bool hasGraph : {false, true}) {
+        Utility::openWithRGEnabled.set(hasGraph);
+        run("Store.Answers 429 0 download");
+        ASSERT_TRUE(open(lever));
+        EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 1));
+        EXPECT_THAT(notices(), HasSubstr("due to heavy system load. Opening a cached"));
+        NotificationStore::get()->deleteNotification(L"OpeningCachedDesign");
+        closeAll();
+        run("Store.Answers 424 0 download");
+        if (hasGraph)
+            run("Test.Answer OK");
+        EXPECT_FALSE(open(lever));
+        EXPECT_TRUE(allAnswered());
+    }
+    run("Store.Answers good");
 
     run("Store.Processing Lever /done");
     EXPECT_EQ(ToHString(open(lever)->url()), Store::versionId(lever, 2));
