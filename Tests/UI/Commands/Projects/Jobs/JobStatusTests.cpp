@@ -78,9 +78,10 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
 }
 
 TEST(JobRows, NeverTakeNamesForMarkup) {
-    const Job job(Job::cloudSave, "id", Ks::JSONNode(R"({"name":"<b>Arm</b>.zip","status":"cancelled"})"));
-    const JobRow row = JobRow::of(job, true);
+    const Ks::JSONNode json(R"({"name":"<b>Arm</b>.zip","status":"cancelled"})");
+    const JobRow row = JobRow::of(Job(Job::cloudSave, "id", json), true);
     EXPECT_EQ(row.name, L"<b>Arm</b>");
+    EXPECT_EQ(JobRow::of(Job(Job::ProjectTransfer, "id", json), true).name, L"<b>Arm</b>.zip");
     EXPECT_THAT(Ks::ToHString(row.details), HasSubstr("&lt;b&gt;Arm&lt;/b&gt; failed"));
 }
 
