@@ -60,6 +60,9 @@ async function readHubs() {
     draw();
 }
 
+/** Somebody may have renamed the team meanwhile. The content panel hears of it from the application. */
+const followTeam = () => readHubs().then(() => call("HubChangedEvent"));
+
 function drawTeam() {
     const name = app.hub.name ?? "No team";
     const label = make(
@@ -79,7 +82,7 @@ function drawPrimaryActions() {
     const properties = { id: "new", className: "main labelled grow" };
     put(
         primary,
-        choices.length
+        choices.length > 1
             ? menuButton(properties, entries, titles[0], icon("down"))
             : make("button", { ...properties, onclick: () => newDocument() }, icon("add"), titles[0]),
         make("button", { id: "open", className: "grow", onclick: () => run("OpenDesignCommand") }, titles[1]),
@@ -121,8 +124,7 @@ function followContentPanel(element) {
         draw();
     });
     on("modalOpened", (isOpen) => {
-        // The dialog may have renamed the team.
-        if (element.inert && !isOpen) readHubs().then(() => call("HubChangedEvent"));
+        if (element.inert && !isOpen) followTeam();
         element.inert = isOpen;
     });
     on("logSidepanelStore", ({ reason }) => log(`Side panel at "${reason}": ${current}, team ${app.hub.id}, ${hubs.length} teams`));
@@ -150,8 +152,7 @@ export function sidePanel() {
         current = contentType;
         draw();
     });
-    // Somebody may have renamed the team meanwhile.
-    on("UserActive", (isActive) => void (isActive && call("HubChangedEvent")));
+    on("UserActive", (isActive) => void (isActive && followTeam()));
     on("ActivateHomeTab", () => void call("updateQAT"));
     draw();
     readHubs();

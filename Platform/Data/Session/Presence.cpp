@@ -113,7 +113,8 @@ void tellService(const std::vector<OpenDesign>& designs) {
     }
 }
 
-/// Whether somebody else has saved the design since the version that is open.
+/// Whether the design has got a later version that does not come from the open one: from somebody else, or
+/// from a file that the user has uploaded.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
     // What waits for its upload will be the latest version.
@@ -121,7 +122,11 @@ bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
         CloudFileStore::get()->isLineageQueued(design.lineage))
         return false;
     const auto latest = service().version(item.tipVersionId());
-    return latest && latest->createdBy != service().currentUserId();
+    const auto cached = CloudFileStore::get()->fileByPath(toPath(design.document->path()));
+    // A save that has just arrived is known here, and the design hears of it next.
+    const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
+                           cached->versionNumber >= item.tipVersion;
+    return latest && !isOwnSave;
 }
 
 /// A design is active for as long as the user has the right to save it.

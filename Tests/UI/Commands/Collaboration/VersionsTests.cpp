@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -241,6 +242,24 @@ TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
         "A change");
     attempt("Commands.Start XRefsBUComputeCmd");
     EXPECT_TRUE(component->isOpen() && component->isDirty());
+}
+
+TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
+    const TemporaryFile file("v3d");
+    std::filesystem::copy_file(service.content(urn(1)), file.path());
+    const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
+    (*request)["CyclonItemId"] = lineage;
+    Status status;
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(file.path(), request, {}, status));
+    waitForUploads();
+    ASSERT_EQ(tip(), 6);
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    addBody(bracket, L"Rib", 2);
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0) << "nobody has agreed to pass that version";
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    save(bracket);
+    waitUntil([&] { return bracket->isCloudTipVersion(); });
+    EXPECT_EQ(tip(), 7);
 }
 
 TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {

@@ -183,10 +183,12 @@ TEST_F(PanelScripting, ReplaysWorkflowsAndTheChoicesInCopyDialogs) {
         EXPECT_EQ(count(), each.designs) << each.flags;
         EXPECT_EQ(drawings(), each.drawings) << each.flags;
     }
-    Utility::CopyWithExternalComponentsEnabled.set(true);
     const HString folder = "Transcripting.CopyTo \"CBNP:1:F=Gearbox <b>/Copies\"\n";
-    EXPECT_EQ(replay(folder + copy + "/okButton"), "0 Pass! ");
+    EXPECT_EQ(replay(folder + copy + "/skipDrawingsButton"), "0 Pass! ");
     EXPECT_EQ(service.items(copies).size(), 2u);
+    Utility::CopyWithExternalComponentsEnabled.set(true);
+    EXPECT_EQ(replay(folder + copy + "/okButton"), "0 Pass! ");
+    EXPECT_EQ(service.items(copies).size(), 3u);
     run(L"Store.Answers failing 0 copy");
     EXPECT_THAT(replay(copy + "/okButton"), HasSubstr("Failed to copy"));
 }

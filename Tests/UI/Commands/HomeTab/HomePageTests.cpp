@@ -467,6 +467,14 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     answerDialog("Gears & Co");
     side->see("#team", "Gears & Co");
 
+    // Somebody else renames it while the user is away.
+    Store::Hub team = service.hub(ownProject().hubId).value();
+    team.name = "Levers";
+    ASSERT_TRUE(service.saveHub(team).isOk());
+    Ku::ApplicationEvent back;
+    Ku::ApplicationEventSource::get()->fireUserActive(back);
+    side->see("#team", "Levers");
+
     FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
     side->click("#MyVeltra");
     page->click(".welcome button", "Start here");

@@ -38,11 +38,11 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
-/// Where the copy dialog of a replay's next line copies to.
+/// Where a replay's next line copies to.
 std::shared_ptr<Folder> recordedDestination;
 
 const Ks::TextCommandFunction copyTo{
-    "Transcripting", "CopyTo", "<CBNP:1:F=Project/Folder> Choose the folder of the next copy dialog.", "%s",
+    "Transcripting", "CopyTo", "<CBNP:1:F=Project/Folder> Choose the folder of the next copy.", "%s",
     [](const Ks::TextCommandParameters& parameters) {
         Transcript::Object place;
         const Ks::Status status = place.toObject(Ks::ToHString(parameters[0]), place.id, place.type);
@@ -52,30 +52,14 @@ const Ks::TextCommandFunction copyTo{
         return Ks::TextCommandResult(status);
     }};
 
-/// Records the user's choice in a dialog as one line that makes it again.
-class CopyUITranscriptTrigger : public Ks::TranscriptTrigger {
-public:
-    static void record(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
+/// The line that makes the user's choice in a dialog again.
+Ks::IString answerLine(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
                        bool components = false) {
-        if (!Ks::TranscriptMgr::get()->recording())
-            return;
-        CopyUITranscriptTrigger trigger;
-        trigger.line_ =
-            L"Test.CopyUI " +
-            Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
-            (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
-            L" /" + button;
-        trigger.setIgnoreNestedTrigger(false);
-        trigger.writeTranscriptEntry();
-    }
-
-private:
-    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
-        line = line_;
-        return true;
-    }
-    Ks::IString line_;
-};
+    return L"Test.CopyUI " +
+           Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
+           (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
+           L" /" + button;
+}
 
 bool areCopyDependentServicesDown() {
     if (Switches::cwdDependentServicesCheckDisabled())
@@ -219,13 +203,10 @@ private:
             dialog.setDestination(std::exchange(recordedDestination, {}));
         }
         const bool accepted = runDialog(dialog) != 0;
-        if (accepted)
-            CommandTranscript::write(L"Transcripting.CopyTo " +
-                                     Ks::Strings::quote(Transcript::Object::toPath(
-                                         dialog.destination()->id(), Transcript::Object::folder)));
-        CopyUITranscriptTrigger::record(version_, accepted ? L"okButton" : L"cancelButton",
-                                        dialog.isCopyDrawingsCheckBoxChecked(),
-                                        dialog.isChildComponentCheckBoxChecked());
+        const Ks::IString line =
+            answerLine(version_, accepted ? L"okButton" : L"cancelButton",
+                       dialog.isCopyDrawingsCheckBoxChecked(), dialog.isChildComponentCheckBoxChecked());
+        accepted ? recordCopy(dialog.destination()->id(), line) : CommandTranscript::write(line);
     }
 
     bool askAboutDrawings() const {
@@ -259,17 +240,21 @@ private:
                    skips = answer == QTDrawingListDialog::skip;
         if (includes || skips)
             QTFolderBrowser::changeIncludeDrawingsState(includes);
-        CopyUITranscriptTrigger::record(version_, includes ? L"includeDrawingsButton"
-                                                  : skips  ? L"skipDrawingsButton"
-                                                           : L"cancelButton");
-        // The picker that follows needs no line of its own.
-        items_[0]["isRecorded"] = true;
+        const Ks::IString line = answerLine(version_, includes ? L"includeDrawingsButton"
+                                                      : skips  ? L"skipDrawingsButton"
+                                                               : L"cancelButton");
+        // It is written together with the folder that the picker asks for.
+        if (includes || skips)
+            items_[0]["answerLine"] = line;
+        else
+            CommandTranscript::write(line);
         return includes || skips;
     }
 
     void showPicker(const Ks::HString& startFolder) const {
+        const auto recorded = std::exchange(recordedDestination, {});
         helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_CopyTo", "Copy to"), false,
-                                    items_.stringify(), startFolder);
+                                    items_.stringify(), recorded ? recorded->id() : startFolder);
     }
 
     const CommandContext& context_;

@@ -2,7 +2,9 @@
 
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -23,6 +25,13 @@ void reportCopyMove(const Ks::Status& status) {
         MessageBox::information(text);
     else if (status.isError())
         MessageBox::error(text);
+}
+
+void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine) {
+    using Ks::CloudBrowser::Transcript::Object;
+    CommandTranscript::write(L"Transcripting.CopyTo " +
+                             Ks::Strings::quote(Object::toPath(folderId, Object::folder)));
+    CommandTranscript::write(answerLine);
 }
 
 QString drawingLimitText() {

@@ -14,6 +14,9 @@ bool isCopyBlocked(const Ks::JSONRef& design);
 void cancelCopy(const Ks::JSONRef& request);
 /// Says why nothing came of a copy or a move. What the user cancelled is not shown as an error.
 void reportCopyMove(const Ks::Status& status);
+/// Writes the line that gives the same answer in a dialog again, after one that has it copy to the same
+/// folder.
+void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine);
 QString drawingLimitText();
 
 // Samples.

@@ -270,7 +270,9 @@ bool QTCopyDocumentDialog::setDestination(const std::shared_ptr<Ks::CloudBrowser
         return false;
     m_destination = folder;
     const QString path = QTFolderSelectionDlg::displayPath(folder);
-    m_destinationText->setText(path);
+    // There is no room for the project too.
+    const QString belowProject = path.section(" > ", 1);
+    m_destinationText->setText(belowProject.isEmpty() ? path : belowProject);
     m_destinationText->setToolTip(Qt::mightBeRichText(path) ? "<qt>" + path.toHtmlEscaped() : path);
     updateOkButton();
     return true;

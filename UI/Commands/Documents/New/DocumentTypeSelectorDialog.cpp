@@ -18,10 +18,13 @@ namespace {
 
 void showPartAssemblyGuideIfNeeded() {
     auto& wanted = Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow;
-    QWidget* const window = Utility::UI::topLevelWidget();
-    if (!wanted() || !window || !FirstLaunchUtils::isAttended())
+    if (!wanted())
         return;
+    // Scripts use up the one time, too.
     wanted(false);
+    QWidget* const window = Utility::UI::topLevelWidget();
+    if (!window || !FirstLaunchUtils::isAttended())
+        return;
     const QPointer guide(new QTPartAssemblyGuideDlg(window));
     guide->doModal();
     delete guide;

@@ -14,6 +14,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QIcon>
+#include <QtGui/QMouseEvent>
 #include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QButtonGroup>
@@ -235,7 +236,8 @@ void QTDocumentTypeSelectorDialog::selectDocumentType(int documentId) {
 void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
     selectDocumentType(documentId);
     const auto* const transcripts = Ks::TranscriptMgr::get();
-    if (transcripts->recording() && !transcripts->replaying())
+    // A replay shows no dialog beside the user's work, and would take the choice for that of the next one.
+    if (transcripts->recording() && !transcripts->replaying() && !filterInstalled_)
         DocumentTypeRecording::recordChange(documentId);
 }
 
@@ -316,7 +318,8 @@ void QTDocumentTypeSelectorDialog::installClickOutsideFilter() {
 bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::MouseButtonDblClick) {
         const auto tile = std::find(tiles_.begin(), tiles_.end(), watched);
-        if (tile != tiles_.end()) {
+        const bool isLeft = static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
+        if (tile != tiles_.end() && (*tile)->isEnabled() && isLeft) {
             onDynamicButtonDoubleClicked(infos_[std::size_t(tile - tiles_.begin())]->getId());
             return true;
         }

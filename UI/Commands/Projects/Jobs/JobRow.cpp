@@ -27,9 +27,12 @@ constexpr Text failed{"JM failed", "Failed"}, paused{"JobStatusPaused", "Paused"
 Ks::IString nameOf(const Ks::JSONNode& job, int type) {
     static const QRegularExpression version(" v\\d+$");
     QString name = Ks::toQString(job["name"].asIString());
+    // A project's name is no file name.
+    if (type == Job::ProjectTransfer)
+        return name.toStdWString();
     if (type != Job::keepsArchiveName && name.endsWith(".zip") && name.size() > 4)
         name.chop(4);
-    else if (type != Job::ProjectTransfer && Ks::Utility::isVersionRebrandingEnabled())
+    else if (Ks::Utility::isVersionRebrandingEnabled())
         name.remove(version);
     return name.toStdWString();
 }

@@ -156,8 +156,11 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
     const Ks::IString line = CommandTranscript::workflow(moves ? "move" : "copy", step);
     const Ks::Status status =
         Ks::CloudBrowser::Browser::get()->doCopyMove(moves, request.stringify(), destination);
-    if (status.isOk() && !request[0]["isRecorded"].asBool())
+    const Ks::IString answerLine = request[0]["answerLine"].asIString();
+    if (status.isOk() && answerLine.empty())
         CommandTranscript::write(line);
+    else if (status.isOk())
+        Commands::recordCopy(step["folderId"].asHString(), answerLine);
     Commands::reportCopyMove(status);
 }
 

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
@@ -382,6 +383,8 @@ TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
     Utility::CopyWithExternalComponentsEnabled.set(false);
     const HString top = add("Top", "v3d");
     add("Sheet", "v2d", {{{}, top, 1, "DRAWING"}});
+    const auto script = Tests::newFolder() / "copies.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
     const std::pair<const wchar_t*, std::size_t> cases[] = {
         {L"cancelButton", 0}, {L"skipDrawingsButton", 1}, {L"includeDrawingsButton", 2}};
     for (const auto& [button, arrive] : cases) {
@@ -392,6 +395,12 @@ TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
         copyCommand(request(top));
         EXPECT_EQ(names(home).size() - before, arrive) << ToHString(button);
     }
+    TranscriptMgr::get()->endRecording();
+    EXPECT_THAT(*FileUtil::readTextFile(script),
+                testing::MatchesRegex("Test.CopyUI [^\n]* /cancelButton\n"
+                                      "Transcripting.CopyTo [^\n]*\nTest.CopyUI [^\n]* /skipDrawingsButton\n"
+                                      "Transcripting.CopyTo [^\n]*\nTest.CopyUI [^\n]* "
+                                      "/includeDrawingsButton\n"));
     add("Top", "v3d", {}, {}, top);
     CloudBrowser::CopySummary summary(Store::versionId(top, 2));
     summary.generateDrawingCopySummaryData();

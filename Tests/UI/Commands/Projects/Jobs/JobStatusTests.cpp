@@ -78,9 +78,10 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
 }
 
 TEST(JobRows, NeverTakeNamesForMarkup) {
-    const Job job(Job::cloudSave, "id", Ks::JSONNode(R"({"name":"<b>Arm</b>.zip","status":"cancelled"})"));
-    const JobRow row = JobRow::of(job, true);
+    const Ks::JSONNode json(R"({"name":"<b>Arm</b>.zip","status":"cancelled"})");
+    const JobRow row = JobRow::of(Job(Job::cloudSave, "id", json), true);
     EXPECT_EQ(row.name, L"<b>Arm</b>");
+    EXPECT_EQ(JobRow::of(Job(Job::ProjectTransfer, "id", json), true).name, L"<b>Arm</b>.zip");
     EXPECT_THAT(Ks::ToHString(row.details), HasSubstr("&lt;b&gt;Arm&lt;/b&gt; failed"));
 }
 
@@ -89,7 +90,7 @@ protected:
     JobStatus() {
         Ku::MessageBoxEventSource::get()->subscribe(this);
         Ks::OS::opener([this](const Ks::HString& address) { return opened.push_back(address), true; });
-        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()));
     }
     ~JobStatus() override {
         run("Store.Answers good");
@@ -115,7 +116,7 @@ protected:
         store->logOut();
         Manager::get()->logOut();
         store->authenticate();
-        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()));
     }
     void saveChange(Ks::Document* design, const wchar_t* body) {
         activate(design);
