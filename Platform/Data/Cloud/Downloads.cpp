@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
@@ -125,7 +126,7 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    const bool ended = waitFor([&] { return shared->done || ends() != start; }, patience);
+    const bool ended = waitUnlessClosing([&] { return shared->done || ends() != start; }, patience);
     return ended && ends() == start ? shared->status : interrupted();
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -319,6 +320,14 @@ TEST_F(CloudFiles, CancellingADownloadLeavesThoseInTheBackground) {
     EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
     service.answers("good");
     EXPECT_TRUE(kept.get());
+
+    // Nobody waits for it who wants to leave.
+    ASSERT_TRUE(store->clearCache().isOk());
+    service.answers("slow", 60000, "download");
+    std::optional<Ks::OperationContextSetter> closing;
+    Ks::Application::get()->tasks()->add(
+        [&] { closing.emplace(Ks::OperationContext::eApplicationClosing, L"Exit"); }, "Exit");
+    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
 }
 
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
