@@ -50,6 +50,8 @@ export async function saveHere() {
 
 export const upload = () => run("UploadCommand", { folder: folderId() });
 
+/** Drawings and electronics projects get new versions only by being saved. */
+const takesUploads = ({ extension }) => !["v2d", "v2t", "vprj"].includes(extension);
 const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dmsId: id, extUrn: id });
 
 // ---- changing things
@@ -121,7 +123,7 @@ export function itemMenu(items) {
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [
-            one("File") && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),
+            one("File") && takesUploads(item) && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),
             one() && isDesign(item) && entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn),
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),

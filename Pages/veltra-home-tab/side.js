@@ -82,7 +82,7 @@ function drawPrimaryActions() {
     const properties = { id: "new", className: "main labelled grow" };
     put(
         primary,
-        choices.length
+        choices.length > 1
             ? menuButton(properties, entries, titles[0], icon("down"))
             : make("button", { ...properties, onclick: () => newDocument() }, icon("add"), titles[0]),
         make("button", { id: "open", className: "grow", onclick: () => run("OpenDesignCommand") }, titles[1]),

@@ -105,7 +105,9 @@ const Ks::UniqueString* MainDashboardController::jsObjectIdentifier() {
 // ---- the place in the window
 
 bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
-    return name->name() == "MainDashboard" && !HomeTabUtility::isHomeTabDataPanelEnabled();
+    // Where there is no home tab, nobody else fills the panel.
+    return name->name() == "MainDashboard" &&
+           !(HomeTabUtility::isHomeTabDataPanelEnabled() && HomeTabSelectionUtility::isHomeTabEnabled());
 }
 
 WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {

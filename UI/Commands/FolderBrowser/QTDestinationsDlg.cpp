@@ -119,9 +119,10 @@ void QTDestinationsDlg::build() {
         connect(m_refreshButton, &QPushButton::clicked, this, [this] { updateFolder(); });
     }
     setupPathSelector(browser, true);
-    m_projectLabel->setText(m_action == eOpen || m_action == eOpenLocal
-                                ? QString()
-                                : localizedQString("dlgSaveFileOptions_Projects", "Project"));
+    if (m_action != eOpen && m_action != eOpenLocal)
+        m_projectLabel->setText(localizedQString("dlgSaveFileOptions_Projects", "Project"));
+    else if (m_refreshButton)
+        m_projectLabel->setText("Projects");
     connectEvents();
     m_projectTree->installEventFilter(this);
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
@@ -175,6 +176,10 @@ QLayout* QTDestinationsDlg::buildButtons() {
         addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
     m_newProjectButton->setVisible(wantToShowNewProjectBtn());
     m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
+    // Guests of a team make no projects.
+    const auto hub = Browser::get()->currentTenant();
+    m_newProjectButton->setEnabled(!isOffline() && hub && hub->canCreateProjects());
+    updateNewFolderButtonState();
     row->addStretch();
     m_cancelButton = addButton(row, "CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
     m_saveButton =

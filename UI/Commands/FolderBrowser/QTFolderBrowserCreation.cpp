@@ -205,9 +205,10 @@ void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
     }
     ++m_availableProjects;
     item->setData(strProjectId, folderNodeIdRole());
-    // The list that selections are looked up in has to know it too.
-    if (const auto hub = Browser::get()->currentTenant())
-        m_projects = hub->groups();
+    // The list that selections are looked up in has to know it too. A slow service would not tell in time.
+    std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
+    known.push_back(project);
+    m_projects = GroupColl(std::move(known));
     m_projectsItem->sortChildren(0);
     m_projectTree->scrollTo(item->index(), QAbstractItemView::PositionAtBottom);
     // Who makes a project wants to go on in it.

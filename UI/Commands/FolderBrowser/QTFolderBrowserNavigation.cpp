@@ -66,7 +66,7 @@ void QTFolderBrowser::setupPathSelector(QWidget* container, bool withProjects) {
                 unused->hide();
         }
     }
-    m_pathSelectorLayout->addLayout(m_folderColumnLayout);
+    m_pathSelectorLayout->addLayout(m_folderColumnLayout, 1);
 }
 
 void QTFolderBrowser::setupProjectTree() {

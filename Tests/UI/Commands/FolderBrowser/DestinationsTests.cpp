@@ -100,6 +100,22 @@ TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
     EXPECT_EQ(picker->getMergedProjectJson(), LR"({"move":false,"canceled":true})");
 }
 
+TEST_F(Destinations, AGuestOfATeamMakesNoProjects) {
+    const auto offersProjects = [] {
+        const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+        picker->wantToAddProjectAndFolder(true);
+        script({{L"CloseButton", L"click"}});
+        picker->doModal();
+        return picker->findChild<QPushButton*>("NewProjectButton")->isEnabled();
+    };
+    EXPECT_TRUE(offersProjects());
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.setMember(service.hubs()[0].id, {robin.id, Store::Role::reader}).isOk());
+    service.signIn(robin.id);
+    EXPECT_FALSE(offersProjects());
+}
+
 TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {
     const HString id = add("Bracket");
     ASSERT_TRUE(CloudBrowser::Browser::get()->getFileById(id));
@@ -172,6 +188,34 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
         dialog->reject();
     });
     dialog->doModal();
+}
+
+TEST_F(Destinations, AProjectListThatComesLateLeavesTheNameThatIsBeingTyped) {
+    struct Picker : QTDestinationsDlg {
+        Picker() : QTDestinationsDlg(nullptr, eSelect, {}, {}) {}
+        using QTDestinationsDlg::initializeProjectList;
+    } picker;
+    picker.wantToAddProjectAndFolder(true);
+    CloudBrowser::Browser::get()->setLastUsedProjectId(project);
+    QPointer<QLineEdit> name;
+    bool isStillTyped = false;
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (name) {
+            isStillTyped = name->hasFocus();
+            picker.reject();
+            return true;
+        }
+        const auto* const table = picker.findChild<QTableWidget*>("folderTable");
+        if (!table || !table->isVisible())
+            return false;
+        picker.findChild<QPushButton*>("NewFolderButton")->click();
+        name = picker.findChild<QLineEdit*>("controlLineEditFolder");
+        picker.initializeProjectList(true, true);
+        return false;
+    }));
+    script({{L"nothing", L"click"}});
+    picker.doModal();
+    EXPECT_TRUE(isStillTyped);
 }
 
 TEST_F(Destinations, AProjectForTryingOutReplacesNoOtherPlace) {

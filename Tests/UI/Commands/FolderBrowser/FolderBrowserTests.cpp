@@ -161,6 +161,8 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     const int projects = picker.m_projectsItem->rowCount();
     Tests::waitUntil(
         [&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
+    // The list of the service comes later, if at all.
+    ASSERT_TRUE(service.answers("slow", 30'000, "projects").isOk());
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });

@@ -3,6 +3,7 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/HomeTab/PageEvents.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
@@ -206,4 +207,13 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     Tests::waitUntil([&] { return answered; });
     HomeTabSelectionUtility::showHomeTab(false);
     EXPECT_TRUE(inPanel->isLaunched());
+
+    const auto keepsItsOwnPage = [] {
+        return MainDashboardController::get()->canCreateWebControl(nullptr,
+                                                                   UniqueString::find("MainDashboard"));
+    };
+    EXPECT_FALSE(keepsItsOwnPage());
+    qputenv("KORVANE_OFFSCREEN_MODE", "OSMESA");
+    EXPECT_TRUE(keepsItsOwnPage()) << "where there is no home tab";
+    qunsetenv("KORVANE_OFFSCREEN_MODE");
 }

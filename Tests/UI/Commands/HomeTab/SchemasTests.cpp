@@ -1,5 +1,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
 
@@ -112,6 +113,9 @@ TEST(HomeTabSchemas, NewOffersTheDefaultKindFirst) {
     };
     EXPECT_EQ(JSONNode(getNewDocumentTypes())["newFileOptions"].stringify(), "{}");
     AssemblyUtility::assemblyExperienceModeEnabled.set(false);
+    EXPECT_EQ(choices(), "design| ") << "no other kind is installed";
+    const AssetType design("VoltariProjectDocAssetType", L"", {}, false),
+        library("VoltariLbrDocAssetType", L"", {}, false);
     EXPECT_EQ(choices(), "design| electronicsDesign|electronicsLibrary|");
     GeneralOptionGroup::get()->defaultDocumentType(1);
     EXPECT_EQ(choices(), "electronicsDesign| electronicsLibrary|design|");

@@ -3,6 +3,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
 #include "UI/Commands/HomeTab/Schemas/Wording.h"
 
@@ -99,9 +100,14 @@ Ks::HString getNewDocumentTypes() {
     // Where the user chooses between part and assembly, New asks by itself.
     if (!Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
         const std::size_t first = Ks::GeneralOptionGroup::get()->defaultDocumentType() == 1 ? 1 : 0;
-        for (std::size_t i = 0; i < std::size(choices); ++i)
-            types["newFileOptions"][i == 0 ? "defaultFileType" : "otherFiletypes"].push_back(
-                choices[(first + i) % std::size(choices)]);
+        const Ks::JSONRef options = types["newFileOptions"];
+        for (std::size_t i = 0; i < std::size(choices); ++i) {
+            const Ks::JSONNode& choice = choices[(first + i) % std::size(choices)];
+            // The module of a kind may not be installed.
+            if (Ks::AssetTypeMgr::get()->assetType(choice["document"]["assetType"].asHString()))
+                options[options.exists("defaultFileType") ? "otherFiletypes" : "defaultFileType"].push_back(
+                    choice);
+        }
     }
     types["defaultNewDocument"]["document"] = choices[0]["document"];
     return types.stringify();

@@ -111,6 +111,8 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
 WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
     auto* const controller = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
     WebControl* const control = controller->createWebControl(this, parent, area->name());
+    // As for the panel's own page. The layout would leave it no height beside other panels.
+    control->getQWidget()->setMinimumSize(280, 260);
     controller->launch();
     return control;
 }
