@@ -184,11 +184,14 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    if (!openReferences(*opened, path, status)) {
-        remove(opened);
-        return nullptr;
+    if (openReferences(*opened, path, status) && opened->isOpen())
+        return opened;
+    // The user can have closed it while a damaged reference was fetched again.
+    if (!opened->close()) {
+        closeUnusedReferences();
+        status += LongWork::cancelled();
     }
-    return opened;
+    return nullptr;
 }
 
 Document* DocumentMgr::add(StrongRef<Document> document) {
