@@ -252,11 +252,12 @@ void DocumentMgr::remove(Document* document) {
 }
 
 /// Documents that were opened only because others refer to them go with the last of these. Changed ones may
-/// come back by undo.
+/// come back by undo, as long as there is a design to undo something in.
 void DocumentMgr::closeUnusedReferences() {
     const auto used = documentsInUse();
     for (const auto& document : std::vector(documents_)) {
-        if (!used.contains(document.get()) && document->openedForReference() && !document->isDirty())
+        if (!used.contains(document.get()) && document->openedForReference() &&
+            (!document->isDirty() || used.empty()))
             document->close();
     }
 }
