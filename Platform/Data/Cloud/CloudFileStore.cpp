@@ -196,6 +196,10 @@ Status CloudFileStore::update(const CloudFile& file) {
     return isInCache || isCloudFile(file.localPath) ? data_->cache.save(file) : Status();
 }
 
+void CloudFileStore::change(const Path& file, const std::function<void(CloudFile&)>& change) {
+    data_->cache.change(file, change);
+}
+
 std::vector<CloudFile> CloudFileStore::files() const {
     return data_->cache.files();
 }

@@ -63,8 +63,10 @@ public:
     std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
     /// By lineage or version; the newest cached version of a lineage.
     std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
-    /// Remembers changes of a record: name, description, arguments.
+    /// Remembers the record of a file that has come into the cache.
     Status update(const CloudFile& file);
+    /// Changes the record of a cached file, if there is one. What other threads write at that time stays.
+    void change(const Path& file, const std::function<void(CloudFile&)>& change);
     std::vector<CloudFile> files() const;
     /// Removes cached copies. What waits for its upload stays.
     Status removeFromCache(std::string_view lineageUrn);

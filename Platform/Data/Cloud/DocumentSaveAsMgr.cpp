@@ -37,8 +37,7 @@ static void order(const IString& path, const HString& originalUrn) {
     const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
     if (!file || file->openArguments[orderName].asHString() == originalUrn)
         return;
-    file->openArguments[orderName] = originalUrn;
-    store->update(*file);
+    store->change(file->localPath, [&](CloudFile& record) { record.openArguments[orderName] = originalUrn; });
 }
 
 void DocumentSaveAsMgr::addDocument(const IString& path, const IString& originalUrn) {

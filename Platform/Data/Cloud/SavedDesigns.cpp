@@ -40,8 +40,8 @@ void describeConfigurations(const Document& document, const JSONRef& version) {
         return;
     version["subType"] = CloudFileUtility::ConfiguredDesignSubType;
     version["converts"] = file->openArguments["converts"].asHString();
-    if (!std::exchange(file->isConfiguredDesign, true))
-        store->update(*file);
+    if (!file->isConfiguredDesign)
+        store->change(file->localPath, [](CloudFile& record) { record.isConfiguredDesign = true; });
 }
 
 /// The wish to hear of the new milestone waits in the design's record, and holds for one save.
@@ -55,8 +55,8 @@ void describeMilestone(const Document& document, const JSONRef& version) {
     if (action.empty())
         return;
     version["createVersionAction"] = action;
-    file->openArguments["createVersionAction"] = "";
-    store->update(*file);
+    store->change(file->localPath,
+                  [](CloudFile& record) { record.openArguments["createVersionAction"] = ""; });
 }
 
 /// Sends each saved design of a project on its way, and tells open designs their version when they have

@@ -46,11 +46,9 @@ void refreshRenamedItem(const CommandContext& context) {
     const auto record = store && !name.empty() ? store->fileById(Ks::ToHString(lineage)) : nullptr;
     if (!record)
         return;
-    for (auto file : store->files()) {
-        if (file.lineageUrn != record->lineageUrn)
-            continue;
-        file.name = name;
-        store->update(file);
+    for (const auto& file : store->files()) {
+        if (file.lineageUrn == record->lineageUrn)
+            store->change(file.localPath, [&](auto& cached) { cached.name = name; });
     }
     for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage)) {
         // Earlier versions go on saying which one they are.

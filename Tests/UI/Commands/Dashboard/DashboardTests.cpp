@@ -1,6 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
@@ -268,6 +269,21 @@ TEST_F(Dashboard, ChosenFilesAreDescribedForThePage) {
     EXPECT_EQ(part["size"].asInt(), 5);
     EXPECT_EQ(Base64::fromBase64(choose(L"assembly", "Gear.ZAM")[1]["name"].asHString()), "Gear.zpj");
     EXPECT_EQ(choose(L"Single", "Gear.ZAM").size(), 0u);
+}
+
+TEST_F(Dashboard, ANewNameUndoesNothingThatAnUploadWritesMeanwhile) {
+    const auto path = toPath(open(bracket)->path());
+    constexpr int versions = 300;
+    std::thread upload([&] {
+        for (int i = 0; i < versions; ++i)
+            store.change(path, [](auto& file) { ++file.versionNumber; });
+    });
+    for (int i = 0; i < 50; ++i)
+        run(L"Commands.Start CyclonRefreshRenamedItemCommand extUrn string::" + ToIString(bracket) +
+            L" name string::Lever");
+    upload.join();
+    EXPECT_EQ(store.fileByPath(path)->versionNumber, versions + 1);
+    EXPECT_EQ(store.fileByPath(path)->name, L"Lever");
 }
 
 TEST_F(Dashboard, APageKeepsItsOneTabUntilItsBrowserGoes) {

@@ -140,11 +140,10 @@ void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document)
         return;
     document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = store->fileByPath(Ks::toPath(document->path()))) {
+    store->change(Ks::toPath(document->path()), [&](Ks::CloudService::CloudFile& file) {
         const Ks::IString action = context->argumentAsString(argumentName("createVersionAction"));
-        file->openArguments["createVersionAction"] = action.empty() ? document->lineageUrl() : action;
-        store->update(*file);
-    }
+        file.openArguments["createVersionAction"] = action.empty() ? document->lineageUrl() : action;
+    });
 }
 
 void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLabel& label,
