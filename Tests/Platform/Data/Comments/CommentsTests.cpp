@@ -1,8 +1,10 @@
 #include "Platform/Data/Comments/CommentsService.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Comments/CommentUtilities.h"
+#include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -90,6 +92,9 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     EXPECT_EQ(listener.changes, "1:Too thin 1:Thicker now 1:Thanks 1:Fine ");
     EXPECT_EQ(listener.tokens, (std::vector<HString>{"token", "answer", "thanks", "token"}));
 
+    // The clock had been set back before the answer.
+    Ks::Store::Database(Ks::PathInfo::userDataDirectory() / "service" / "service.db", false)
+        .script(("UPDATE comments SET created = created - 60000 WHERE id = '" + answer + "'").c_str());
     service.query(design, {}, status, listener.id()).get();
     Tests::waitUntil([&] { return !listener.answers.empty(); });
     const Ks::JSONNode shown = TreeNode::sort(listener.answers[0], DateCompare())->toJson();
