@@ -6,8 +6,8 @@
 
 namespace Ks {
 
-/// Fixed options of the installation: addresses of services, the kind of installation. They come from the
-/// settings file; an option of the same name on the command line goes before it.
+/// Fixed options of the installation, from its settings file: addresses of services, the kind of
+/// installation.
 class ApplicationOptions {
 public:
     /// Supplies a value for a key; at most one is in force.

@@ -367,13 +367,6 @@ std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList() cons
     return list;
 }
 
-std::vector<std::pair<HString, CloudFileStore::Path>> CloudFileStore::getAllQueuedFileList() const {
-    std::vector<std::pair<HString, Path>> list;
-    for (const QueueItem& item : getAllQueuedFiles())
-        list.emplace_back(item.lineageUrn, item.localPath);
-    return list;
-}
-
 std::vector<QueueItem> CloudFileStore::getAllQueuedFiles() const {
     return data_->queue.items();
 }

@@ -101,8 +101,6 @@ public:
     /// Also while nothing moves, as without a connection.
     bool isLineageQueued(std::string_view lineageUrn) const;
     std::map<HString, UploadQueuedFileInfo> getQueuedFileList() const;
-    /// Ids and local files.
-    std::vector<std::pair<HString, Path>> getAllQueuedFileList() const;
     std::vector<QueueItem> getAllQueuedFiles() const;
     bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
     int numQueuedFiles() const;

@@ -144,7 +144,6 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         });
         JobManager::Manager::get()->add(entry->job);
     }
-    list();
     announceProgress();
     changed_.notify_all();
 }
@@ -228,8 +227,6 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     }
     JobManager::Manager::get()->add(entry->job);
     changed_.notify_all();
-    if (!imports)
-        list();
     CloudFileStoreEventSource::get()->fireDocumentQueued(event);
     announceProgress();
     return {};
@@ -249,26 +246,6 @@ void UploadQueue::announceProgress(int arrived) {
             JobManager::announce(L"jobManager.progressBar", news);
         },
         "Upload progress");
-}
-
-/// The list for those who look at the queue without this program.
-void UploadQueue::list() const {
-    const Path cache = cache_.folder();
-    if (cache.empty())
-        return;
-    // Whoever comes later knows the newer state.
-    const std::lock_guard lock(listing_);
-    QString text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<UploadQueuedFileList>\n";
-    std::vector<QueueItem> waiting = items();
-    std::erase_if(waiting, isImport);
-    for (const QueueItem& item : waiting)
-        text += "  <File>" + QString::fromStdString(item.localPath.string()).toHtmlEscaped() + "</File>\n";
-    const Path file = cache / "UploadQueuedFileList.xml";
-    std::error_code error;
-    if (waiting.empty())
-        fs::remove(file, error);
-    else
-        FileUtil::writeFile(file, (text + "</UploadQueuedFileList>\n").toStdString());
 }
 
 std::vector<QueueItem> UploadQueue::items() const {
@@ -348,8 +325,6 @@ bool UploadQueue::cancel(const HString& id) {
         QueuedFiles::remove(item);
         entries_.erase(found);
     }
-    if (!isImport(item))
-        list();
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(item);
     if (!job->complete()) {
@@ -655,8 +630,6 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
     if (!isOfThisSession)
         return;
     changed_.notify_all();
-    if (!isImport(item))
-        list();
     if (isSavedDesign(item))
         forgetCancelledSaves(item);
     if (job->description().exists("waitReason"))

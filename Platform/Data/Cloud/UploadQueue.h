@@ -84,11 +84,10 @@ private:
     /// What becomes of a refused design. The user decides when a missing permission is the reason.
     void settle(const std::shared_ptr<Entry>& entry, bool asks);
     std::shared_ptr<Entry> entryOf(QueueItem item);
-    void list() const;
     void announceProgress(int arrived = 0);
 
     FileCache& cache_;
-    mutable std::mutex mutex_, listing_;
+    mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::thread saves_, imports_;
     Path folder_;

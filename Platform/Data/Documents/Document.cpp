@@ -336,7 +336,21 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     status += event.status();
 }
 
+/// Two open designs with one file would overwrite each other's work.
+static bool belongsToOther(const IString& path, const Document* document, Status& status) {
+    const Document* const other = DocumentMgr::get()->document(path);
+    if (!other || other == document)
+        return false;
+    status.addError(
+        text("FileIsOpen",
+             "This file belongs to another open design. Close that one or choose another name: ") +
+        path);
+    return true;
+}
+
 bool Document::saveAs(const IString& path, Status& status) {
+    if (belongsToOther(path, this, status))
+        return false;
     for (const Document* component : Utility::getSavableDocuments(this)) {
         if (component != this && component->path_.empty()) {
             status.addError(text("ComponentNeedsProject",
@@ -359,7 +373,7 @@ bool Document::saveAs(const IString& path, Status& status) {
 }
 
 bool Document::saveCopyAs(const IString& path, Status& status) {
-    return write(path, status);
+    return !belongsToOther(path, this, status) && write(path, status);
 }
 
 bool Document::write(const IString& path, Status& status) {

@@ -139,6 +139,13 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     links_.erase(before);
     link->name(name);
     links_[name] = link;
+    for (const LinkChange& change : changes_) {
+        for (const auto& known : {change.before, change.after}) {
+            if (known && known->name() == before)
+                known->name(name);
+        }
+    }
+    document_->transactionMgr()->renameLink(ToHString(before), ToHString(name));
     for (int i = 0; i < document_->assets(); ++i) {
         for (const auto& [id, entity] : document_->asset(i)->entities()) {
             for (const char* key : LinkUsers::properties) {

@@ -140,6 +140,27 @@ void TransactionMgr::trimRedo() {
     session_->undone_.clear();
 }
 
+void TransactionMgr::renameLink(const HString& before, const HString& name) {
+    const auto rename = [&](Property& property) {
+        if (const auto* const link = std::get_if<HString>(&property); link && *link == before)
+            property = name;
+    };
+    for (const Changes* const steps : {&session_->done_, &session_->undone_}) {
+        for (const auto& step : *steps) {
+            for (Transaction::Edit& edit : step->transaction()->edits_) {
+                for (const char* key : LinkUsers::properties) {
+                    if (edit.key == key) {
+                        rename(edit.before);
+                        rename(edit.after);
+                    } else if (edit.entity->isDeleted() && edit.entity->get<HString>(key) == before) {
+                        edit.entity->store(key, name);
+                    }
+                }
+            }
+        }
+    }
+}
+
 void TransactionMgr::record(Transaction::Edit edit) {
     Asset* const asset = edit.asset();
     if (!open_.empty()) {

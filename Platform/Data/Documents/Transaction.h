@@ -92,6 +92,8 @@ public:
     bool redo(int steps = 1);
     void trimUndo();
     void trimRedo();
+    /// A link has another name from now on, also in designs that undo and redo bring back.
+    void renameLink(const HString& before, const HString& name);
 
 private:
     friend class Asset;

@@ -156,7 +156,7 @@ Manager* Manager::get() {
     return instance;
 }
 
-void Manager::logIn(const IString& userId, const std::set<IString>&) {
+void Manager::logIn(const IString& userId) {
     std::unique_lock lock(mutex_);
     const auto file = PathInfo::userDataDirectoryLocal() / "jobs" / (ToHString(userId) + ".jsonl");
     if (!userId.empty() && std::exchange(history_, file) != file) {

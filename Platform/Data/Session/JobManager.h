@@ -108,7 +108,7 @@ public:
     static Manager* get();
 
     /// Brings back how this user's jobs of the last day have ended.
-    void logIn(const IString& userId, const std::set<IString>& queuedFiles);
+    void logIn(const IString& userId);
     void logOut();
 
     std::vector<std::shared_ptr<Job>> jobs() const;

@@ -56,8 +56,6 @@ public:
     void active(bool value) { set(active_, value); }
     bool visible() const { return visible_; }
     void visible(bool value) { set(visible_, value); }
-    const Ks::IString& accessPoint() const { return accessPoint_; }
-    void accessPoint(const Ks::IString& value) { accessPoint_ = value; }
 
 protected:
     /// Has all toolbars show the control anew.
@@ -72,7 +70,6 @@ private:
     bool enabled_ = true;
     bool active_ = false;
     bool visible_ = true;
-    Ks::IString accessPoint_;
 };
 
 /// A button with a drop-down list of which one entry is the current one. The entries belong to the caller,

@@ -357,7 +357,11 @@ PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side, bool countFolded
 }
 
 void LayoutWindow::resizePanels() {
-    for (const auto& [panel, size] : std::exchange(wantedSizes_, {})) {
+    const auto wanted = std::exchange(wantedSizes_, {});
+    std::vector<std::pair<QPointer<PanelWindow>, QSize>> sizes(wanted.begin(), wanted.end());
+    // Panels at a side take height from each other. The tallest had the side for itself, and gives way.
+    std::ranges::stable_sort(sizes, std::greater(), [](const auto& each) { return each.second.height(); });
+    for (const auto& [panel, size] : sizes) {
         if (!panel)
             continue;
         const Qt::DockWidgetArea side = dockWidgetArea(panel);

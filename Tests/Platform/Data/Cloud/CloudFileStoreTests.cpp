@@ -122,7 +122,6 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
     EXPECT_FALSE(store->isUploading()) << "nothing moves without a connection";
     EXPECT_TRUE(store->isLineageQueued(lineage));
-    EXPECT_TRUE(std::filesystem::exists(store->cacheDirectory() / "UploadQueuedFileList.xml"));
 
     ASSERT_TRUE(store->logOut());
     EXPECT_EQ(store->numQueuedFiles(), 0);

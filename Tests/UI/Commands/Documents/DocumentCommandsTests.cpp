@@ -154,6 +154,32 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
         tryTo("KuCommands.SaveDocumentAsCmd " + quoted(folder / "taken"));
         EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "taken.v3d"), "somebody's");
     }
+
+    const auto before = Ks::FileUtil::readTextFile(path);
+    savedDesign("other");
+    for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})
+        EXPECT_NE(tryTo("KuCommands." + std::string(way) + quoted(path)).code, 0);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), before) << "the file of another open design";
+}
+
+TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_it) {
+    const auto pin = savedDesign("pin"), holder = savedDesign("holder");
+    Ks::Document* const component = documents->document(pin);
+    const auto* const adapter =
+        Ks::query<Ks::Comp::ComponentAssetAdapter>(documents->document(holder)->activeAsset()->adapter());
+    adapter->insert(component, adapter->rootComponent(), {});
+    run("KuCommands.SaveDocumentCmd");
+    Ku::SessionMgr::documentSession(component)->activateDocument();
+    run("KuCommands.SaveDocumentAsCmd " + quoted(folder / "other.v3d"));
+    for (const char* when : {"still open", "opened again"}) {
+        Ks::Document* const open = documents->document(holder);
+        ASSERT_EQ(open->linkMgr()->numLinks(), 1);
+        const Ks::Document* const shown = open->linkMgr()->allLinkInfos().begin()->second->toDocument();
+        ASSERT_TRUE(shown) << when;
+        EXPECT_EQ(shown->path(), Ks::ToIString(pin)) << when;
+        open->close();
+        run("KuCommands.OpenDocCmd " + quoted(holder));
+    }
 }
 
 TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {

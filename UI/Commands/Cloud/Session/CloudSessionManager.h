@@ -131,7 +131,6 @@ private:
 
     // Messages and what belongs to the user.
     void showErrorMsg(int code) const;
-    std::set<Ks::IString> setFullPathOfFilesThatAreStillInTheQueueToUpload() const;
 
     // Hubs.
     bool checkHubStatus(HubStatus& status, Ks::IString& errors, bool& signedIn);

@@ -2,8 +2,6 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Xml.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Support/Localized.h"
@@ -92,19 +90,6 @@ void CloudSessionManager::showErrorMsg(int code) const {
 
 void CloudSessionManager::showNoConnection() const {
     showErrorMsg(noConnection);
-}
-
-std::set<Ks::IString> CloudSessionManager::setFullPathOfFilesThatAreStillInTheQueueToUpload() const {
-    std::set<Ks::IString> paths;
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    if (!store)
-        return paths;
-    for (const auto& [id, file] : store->getAllQueuedFileList()) {
-        std::error_code ignored;
-        if (std::filesystem::exists(file, ignored))
-            paths.insert(Ks::ToIString(file));
-    }
-    return paths;
 }
 
 }  // namespace Ku

@@ -206,7 +206,7 @@ void CloudSessionManager::userIdUpdated() {
     auto* service = BaseAuth::globalInstance();
     if (userId.empty())
         service->getUserId(userId);
-    Ks::JobManager::Manager::get()->logIn(userId, setFullPathOfFilesThatAreStillInTheQueueToUpload());
+    Ks::JobManager::Manager::get()->logIn(userId);
 }
 
 /// What must not appear in logs: the names of the user and the password of the proxy.

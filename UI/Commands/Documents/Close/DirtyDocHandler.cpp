@@ -11,12 +11,13 @@ protected:
     EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
         const auto* const open = DocumentMgr::get();
         // In the order of the tabs, which is the one that people see.
-        std::vector<Document*> ordered;
+        std::vector<StrongRef<Document>> ordered;
         for (int i = 0; i < open->documents(); ++i) {
             if (documents.contains(open->document(i)))
-                ordered.push_back(open->document(i));
+                ordered.emplace_back(open->document(i));
         }
-        for (Document* document : ordered) {
+        for (const auto& kept : ordered) {
+            Document* const document = kept.get();
             // The question before may have closed it.
             if (!open->isValid(document) || document->openedForReference())
                 continue;

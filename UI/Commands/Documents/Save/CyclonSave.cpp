@@ -271,9 +271,10 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     const CommandContext& context = commandContext();
     saveAs_ = isSet(context, Args::isSaveAs());
     saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
-    if (Ks::Document* document = documentToSave(status)) {
-        const BrowserEventWaitorScope waitor(document);
-        save(document, status);
+    // A sign-out closes the design though a dialog asks about it.
+    if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
+        const BrowserEventWaitorScope waitor(document.get());
+        save(document.get(), status);
     }
     if (context.runAPIMode())
         commandDefinition()->cacheCommandStatus(status);

@@ -249,6 +249,7 @@ OpCode saveInPlace(Save save) {
     labelDocuments(savable, label, context);
 
     const Ks::IString formerPath = document->path();
+    const bool wasOnDisk = document->isOnDisk();
     const bool inPlace = save.target == Ks::toPath(formerPath);
     bool saved = false;
     if (!inPlace) {
@@ -271,8 +272,9 @@ OpCode saveInPlace(Save save) {
         Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
         saved = document->save(save.status, save.info);
     }
+    // What a new item was copied from has not moved: others go on referring to it.
     const Ks::IString& previous = document->previousSavePath();
-    if (saved && inPlace && !previous.empty() && previous != document->path())
+    if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
     if (!saved || save.status.isError()) {
@@ -313,7 +315,7 @@ OpCode saveAsNew(const Save& save) {
         before.restore();
     if (result == OpCode::done) {
         if (save.saveAs)
-            leaveFormerItem(document, before.lineageUrl());
+            leaveFormerItem(document, before.lineageId());
         DocumentUtils::updateLinks(document);
     }
     if (!before.url().empty())

@@ -268,31 +268,33 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     return false;
 }
 
-/// A design from a project that is saved elsewhere is a design of its own from then on: further saves go to
-/// its file.
+/// What is saved elsewhere is a design of its own from then on: further saves go to its file, and others go
+/// on referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
-    const bool leavesProject = document.isCloud() && !isInProject(path);
-    const auto url = document.url(), lineageUrl = document.lineageUrl(), lineageId = document.lineageId();
+    const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
+    const bool leavesProject = isCopy && document.isCloud();
+    const Utils::DocumentIdentity before(&document);
+    if (isCopy)
+        document.resetLineageId();
     if (leavesProject) {
         document.isCloud(false);
         document.url({});
         document.lineageUrl({});
-        document.resetLineageId();
     }
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const bool saved = document.saveAs(path, status);
     QGuiApplication::restoreOverrideCursor();
-    if (!saved && leavesProject) {
-        document.isCloud(true);
-        document.url(url);
-        document.lineageUrl(lineageUrl);
-        document.lineageId(lineageId);
-    } else if (leavesProject) {
+    if (!saved) {
+        before.restore();
+        return false;
+    }
+    if (leavesProject) {
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
-        Utils::reopenForHolders(&document, lineageUrl);
     }
-    return saved;
+    if (isCopy)
+        Utils::reopenForHolders(&document, before.lineageId());
+    return true;
 }
 
 void SaveDocumentAsCmd::onExecute(Ks::Status& status) {

@@ -15,13 +15,13 @@
 
 namespace Ku::Commands::Utils {
 
-void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageUrl) {
+void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId) {
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {
         Ks::Document* const holder = documents->document(i);
         bool holdsIt = false;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            if (link->toDocument() == document && link->lineageId() == formerLineageUrl) {
+            if (link->toDocument() == document && link->lineageId() == formerLineageId) {
                 link->resolveToDocument(nullptr);
                 holdsIt = true;
             }
@@ -36,10 +36,10 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
-void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl) {
-    reopenForHolders(document, formerLineageUrl);
+void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageId) {
+    reopenForHolders(document, formerLineageId);
     document->readOnly(Ks::ROType::markedReadOnly, false);
-    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageUrl),
+    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageId),
                                                                       "documentSaveAs");
 }
 
@@ -64,7 +64,7 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
         before.restore();
         return false;
     }
-    leaveFormerItem(document, before.lineageUrl());
+    leaveFormerItem(document, before.lineageId());
     updateLinks(document);
     return true;
 }

@@ -70,6 +70,7 @@ public:
     explicit DocumentIdentity(Ks::Document* document);
     void restore() const;
     const Ks::IString& lineageUrl() const { return lineageUrl_; }
+    const Ks::IString& lineageId() const { return lineageId_; }
     const Ks::IString& url() const { return url_; }
 
 private:
@@ -80,10 +81,10 @@ private:
 };
 
 /// Open designs that refer to the former item go on showing it, and not the copy that the document now is.
-void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageUrl);
+void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
 /// The new item no longer is the one that somebody may have reserved or marked read-only.
-void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl);
+void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageId);
 
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
 /// After a save that failed, with the reason.

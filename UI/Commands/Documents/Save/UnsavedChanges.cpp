@@ -221,8 +221,8 @@ OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
+    // Also at a sign-out from elsewhere: what has a backup by then counts as saved.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
-        Ks::AutoSaveController::get()->remoteTermination() ||
         document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;
 

@@ -448,6 +448,8 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     click({L"okButton"});
     const HString id = save(holder), pin = item("Pin", home).id;
     EXPECT_EQ(service.usedBy(pin).size(), 1u);
+    ASSERT_TRUE(holder->transactionMgr()->undo() && holder->transactionMgr()->redo());
+    EXPECT_TRUE(root(holder)->instances().at(0)->targetComponent()) << "the save gave it another lineage";
 
     // What is changed in place arrives in the project too.
     closeAll();
@@ -462,6 +464,24 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
+}
+
+TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    const IString path = pin->path();
+    const Document* const holder = design("Holder", {pin});
+    for (const bool isUploaded : {true, false}) {
+        Document* const original = open(id);
+        if (!isUploaded)
+            original->lineageUrl({});
+        activate(original);
+        saveAs(isUploaded ? L"Twin" : L"Other");
+        const auto link = root(holder)->instances().at(0)->linkInfo();
+        ASSERT_TRUE(link->toDocument());
+        EXPECT_EQ(link->toDocument()->displayName(), L"Pin");
+        EXPECT_EQ(link->toPath(), path);
+    }
 }
 
 TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
@@ -277,6 +278,44 @@ TEST_F(Recovery, ABackupThatFailedIsTriedAgainAfterTheNextCommand) {
     fs::remove(folder);
     run("Commands.Start FitCommand");
     Tests::waitUntil([&] { return !loose->needsAutoSave(); });
+}
+
+TEST_F(Recovery, ASignOutKeepsTheWorkThatADialogAsksAbout) {
+    for (const char* command : {"CyclonSaveCommand", "CyclonSaveAsCommand", "CloseAllDocumentsCommand"}) {
+        edit(design(command), "1");
+        Ku::ScriptedAnswers::get()->automated(false);
+        QTimer signOut;
+        signOut.callOnTimeout([&] {
+            if (!QApplication::activeModalWidget())
+                return;
+            signOut.stop();
+            BaseAuth::globalInstance()->logOut();
+        });
+        signOut.start(10);
+        attempt(HString("Commands.Start ") + command);
+        Ku::ScriptedAnswers::get()->automated(true);
+        EXPECT_EQ(documents->documents(), 0);
+        BaseAuth::globalInstance()->login(false);
+        const auto copies = autoSave->getAllRecoverFiles();
+        ASSERT_EQ(copies.size(), 1u) << command;
+        EXPECT_TRUE(autoSave->deleteARecoveryFile(copies[0].autoSavedFile));
+    }
+}
+
+TEST_F(Recovery, ASignOutAsksAboutWorkThatHasNoBackup) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    edit(shown(), "L-2");
+    fs::remove_all(folder);
+    FileUtil::writeFile(folder, "in the way");
+    for (const wchar_t* answer : {L"OK", L"Save"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    click({L"save"});
+    BaseAuth::globalInstance()->logOut();
+    fs::remove(folder);
+    EXPECT_EQ(documents->documents(), 0);
+    BaseAuth::globalInstance()->login(false);
+    waitForUploads();
+    EXPECT_EQ(service.versions(id).size(), 2u);
 }
 
 TEST_F(Recovery, ADamagedFlatPatternIsFoundAndRepaired) {

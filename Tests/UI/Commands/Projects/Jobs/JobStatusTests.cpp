@@ -90,7 +90,7 @@ protected:
     JobStatus() {
         Ku::MessageBoxEventSource::get()->subscribe(this);
         Ks::OS::opener([this](const Ks::HString& address) { return opened.push_back(address), true; });
-        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()));
     }
     ~JobStatus() override {
         run("Store.Answers good");
@@ -116,7 +116,7 @@ protected:
         store->logOut();
         Manager::get()->logOut();
         store->authenticate();
-        Manager::get()->logIn(Ks::ToIString(service.currentUserId()), {});
+        Manager::get()->logIn(Ks::ToIString(service.currentUserId()));
     }
     void saveChange(Ks::Document* design, const wchar_t* body) {
         activate(design);

@@ -223,6 +223,26 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     Tests::waitUntil([&] { return width() == 250; });
 }
 
+TEST_F(AssetShells, share_the_side_with_a_panel_that_had_it_alone_in_the_last_layout) {
+    const auto height = [this](const char* name) { return area(name)->widget()->height(); };
+    const auto show = [this] {
+        auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+        frame->resize(1400, 900);
+        frame->show();
+    };
+    newDesign(L"Part");
+    show();
+    Tests::waitUntil([&] { return height("BrowserPalette") > 600; });
+    Ku::WorkspaceMgr::get()->closeAll();
+
+    // The program ended before it could write the layout with the data panel.
+    Ku::UIBaseOptionGroup::get()->wantToShowDataPanel(true);
+    workspace = Ku::WorkspaceMgr::get()->create();
+    newDesign(L"Other");
+    show();
+    Tests::waitUntil([&] { return height("MainDashboardPalette") >= 540; });
+}
+
 TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
