@@ -1,4 +1,4 @@
-import { make, newId } from "./dom.js";
+import { make, newId, refocus } from "./dom.js";
 import { notify } from "./notice.js";
 import { words } from "./texts.js";
 
@@ -33,12 +33,15 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
         { className: "dialog", "aria-labelledby": heading.id, onkeydown: (event) => event.stopPropagation() },
         make("form", { onsubmit }, heading, content, refusal, make("div", { className: "bar" }, leave, main)),
     );
+    const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
     (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {
             dialog.remove();
+            // The browser only knows the element that was there before.
+            if (!opener.isConnected) refocus(opener);
             resolve(dialog.returnValue === "confirmed");
         };
     });

@@ -28,6 +28,12 @@ export const iconButton = (name, label, onclick, properties = {}) =>
         icon(name),
     );
 
+/** Gives the keyboard back to an element, or to the one that has been drawn in its place. */
+export function refocus(element) {
+    const present = element?.isConnected ? element : element?.id && document.getElementById(element.id);
+    if (present) present.focus({ preventScroll: true });
+}
+
 let lastId = 0;
 /** An id that no other element has, for ARIA attributes. */
 export const newId = () => `element-${++lastId}`;

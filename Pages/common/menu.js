@@ -1,4 +1,4 @@
-import { make } from "./dom.js";
+import { make, refocus } from "./dom.js";
 import { icon } from "./icons.js";
 
 let closeOpenMenu = () => {};
@@ -55,7 +55,7 @@ export function showMenu(anchor, groups) {
     const close = () => {
         if (listeners.signal.aborted) return;
         listeners.abort();
-        if (menu.contains(document.activeElement)) opener?.focus({ preventScroll: true });
+        if (menu.contains(document.activeElement)) refocus(opener);
         menu.remove();
         expandable?.setAttribute("aria-expanded", false);
     };

@@ -27,15 +27,20 @@ const shareLink = ({ versionUrn }) => run("SimpleSharingPublicLinkCommand", { is
 
 const create = (title, work) => askName({ title: text(title), label: text("NameValue"), confirm: text("Create"), work });
 export const newProject = () => create("New Project", (name) => ticket("create_project", { name }));
-export const newFolder = () => create("New Folder", (name) => ticket("create_folder", { parentId: folderId(), name }));
+/** The panel may go elsewhere while a name is asked for. */
+export function newFolder() {
+    const parentId = folderId();
+    create("New Folder", (name) => ticket("create_folder", { parentId, name }));
+}
 
 /** A design that has a place already stays there, and the folder gets a new one. */
 export async function saveHere() {
+    const into = folderId();
+    const { name: folderName } = place.folder;
     const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), call("currentTabText"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
-    const into = folderId();
     askName({
-        title: text("Save in %s", place.folder.name),
+        title: text("Save in %s", folderName),
         label: text("NameValue"),
         name: String(tab).replace(/( v\d+)?\*?$/, ""),
         confirm: text("Save"),

@@ -95,6 +95,8 @@ export function makeList(view) {
 
 /** Whether the page has been told who uses what in the place. After that it hears of each change. */
 let knowsUsers = false;
+/** The item to select as soon as the place is listed, though news may have it listed again before. */
+let wantedId;
 
 function emptiness() {
     if (place.search) return { icon: "search", title: text("Nothing has this in its name.") };
@@ -103,14 +105,15 @@ function emptiness() {
 }
 
 /** Lists the place anew. With `quiet` the present list stays meanwhile. */
-export function refresh({ quiet = false, select } = {}) {
+export function refresh({ quiet = false } = {}) {
     knowsUsers &&= quiet;
     const show = ([{ items, folder = null, isPartial }]) => {
         place.folder = folder;
         if (folder) place.path.at(-1).name = folder.name;
         list.show(items);
-        const wanted = select && items.find(({ id, rootFolderUrn }) => select === id || select === rootFolderUrn);
+        const wanted = wantedId && items.find(({ id, rootFolderUrn }) => wantedId === id || wantedId === rootFolderUrn);
         if (wanted) list.select(wanted.id);
+        wantedId = undefined;
         drawHeader();
         // The rest follows once the beginning is on screen.
         if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
@@ -120,7 +123,7 @@ export function refresh({ quiet = false, select } = {}) {
         if (!items.length) return emptiness();
     };
     const failure = () => ({ title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) });
-    return load(contents, () => Promise.all([fetchContents(!quiet && !select), readLocalState()]), show, { quiet, failure });
+    return load(contents, () => Promise.all([fetchContents(!quiet && !wantedId), readLocalState()]), show, { quiet, failure });
 }
 
 export function goTo(path, select) {
@@ -128,7 +131,8 @@ export function goTo(path, select) {
     announcePlace();
     list.show([]);
     drawHeader();
-    return refresh({ select });
+    wantedId = select;
+    return refresh();
 }
 
 /** The application cuts the path where a folder has been deleted or closed to the user. */

@@ -19,7 +19,11 @@ const relist = batched(async () => {
 const remark = batched(() => readLocalState().then(redraw), 100);
 
 async function openLastProject() {
+    const here = () => place.path.at(-1)?.id;
+    const left = here();
     const [{ lastUsedProject }, { projects }] = await Promise.all([ticket("last_used_project"), ticket("get_projects_list")]);
+    // Meanwhile the user may have gone somewhere himself.
+    if (here() !== left) return;
     const project = projects.find(({ id }) => id === lastUsedProject);
     goTo(project ? [{ id: project.rootFolderUrn, name: project.name }] : []);
 }

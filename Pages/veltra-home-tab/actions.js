@@ -79,7 +79,9 @@ async function createVersion([file], title) {
     });
 }
 
-const sendLeave = answeredBy("leaveProject", "leaveProject");
+const sendLeave = answeredBy("leaveProject", "leaveProject", {
+    fits: ({ projectId }, { projectID }) => projectId === projectID,
+});
 
 async function leave(project) {
     const texts = app.texts.leaveProjectStrings;

@@ -249,6 +249,8 @@ export function contentPanel() {
     listen("focusList", () => listing.list.focus());
     listen("permissions", refresh);
     listen("hub", () => {
+        // It is about the former team, and its answer would go to this one.
+        document.querySelector("dialog")?.close();
         source = undefined;
         destination ? selectPivot("Projects") : showPivot(pivot);
     });

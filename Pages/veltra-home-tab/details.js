@@ -194,6 +194,8 @@ export function detailsPanel() {
         panel.focus();
     });
     listen("selection", (chosen) => {
+        // The same items may come with newer versions.
+        items = items.map((item) => chosen.find(({ id }) => id === item.id) ?? item);
         const isSame = chosen.length === selection.length && chosen[0]?.id === selection[0]?.id;
         selection = chosen;
         if (!panel.hidden && !isPinned && !isSame) inspect(tab, chosen);

@@ -104,7 +104,7 @@ export function answeredBy(message, event, { fits = () => true, unasked = () => 
     let waiting = [];
     on(event, (data, { complete, failed }) => {
         if (!complete && !failed) return;
-        const answered = waiting.filter(({ args }) => failed || fits(data, args));
+        const answered = waiting.filter(({ args }) => fits(data ?? {}, args));
         waiting = waiting.filter((request) => !answered.includes(request));
         for (const { resolve, reject } of answered) failed ? reject(new Error(data?.error_reason ?? "")) : resolve(data);
         if (!failed && !answered.length) unasked(data);

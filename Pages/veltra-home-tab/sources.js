@@ -114,7 +114,8 @@ export const folder = (id, title) => ({
 
 const askSamples = answeredBy("get_samples_projects_list", "SAMPLES_PROJECTS_FETCHED");
 const askSampleFolder = answeredBy("get_samples_folder_content", "SAMPLES_FOLDER_CONTENT_FETCHED", {
-    fits: ({ folder }, { id }) => folder.id === id,
+    // A failure names no folder.
+    fits: ({ folder }, { id }) => !folder || folder.id === id,
 });
 
 async function readSampleFolder(id) {

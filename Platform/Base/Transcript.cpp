@@ -69,8 +69,10 @@ Status TranscriptMgr::endRecording() {
     std::lock_guard lock(mutex_);
     Status status;
     recording_ = false;
-    if (stream_ && std::fclose(std::exchange(stream_, nullptr)) != 0)
-        status += FileUtil::failure(file_, errno);
+    if (stream_ && std::fclose(std::exchange(stream_, nullptr)) != 0 && error_ == 0)
+        error_ = errno;
+    if (error_ != 0)
+        status += FileUtil::failure(file_, std::exchange(error_, 0));
     return status;
 }
 
@@ -83,8 +85,9 @@ void TranscriptMgr::write(const IString& line) {
                          : comment        ? "#" + ToHString(line.substr(2))
                                           : pythonCall(line);
     // At once, so that the script is there after a crash.
-    std::fputs((text + "\n").c_str(), stream_);
-    std::fflush(stream_);
+    const bool written = std::fputs((text + "\n").c_str(), stream_) >= 0 && std::fflush(stream_) == 0;
+    if (!written && error_ == 0)
+        error_ = errno;
 }
 
 TextCommandResult TranscriptMgr::runStep(const IString& line) {

@@ -55,6 +55,8 @@ private:
     std::mutex mutex_;
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
+    /// The first error of the recording that runs.
+    int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
     std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
 };

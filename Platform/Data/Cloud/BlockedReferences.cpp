@@ -1,7 +1,7 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -76,7 +76,7 @@ Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked
         answer->status = status;
         answer->came = true;
     });
-    if (!waitFor([&] { return answer->came; }, 30'000))
+    if (!waitUnlessClosing([&] { return answer->came; }, 30'000))
         return StatusCode::makeError(L"The service does not answer.", "TIMEOUT");
     blocked = answer->found;
     return answer->status;

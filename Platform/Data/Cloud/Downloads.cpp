@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
@@ -117,16 +118,19 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         Status status;
     };
     const auto shared = std::make_shared<Shared>();
-    const auto ends = [this, isForWindow = isUIThread()] {
-        return interruptions + (isForWindow ? cancellations.load() : 0);
-    };
-    const int start = ends();
+    const bool isForWindow = isUIThread();
+    const auto ends = [&] { return interruptions + (isForWindow ? cancellations.load() : 0); };
+    const int start = ends(), cancelledBefore = cancellations;
     std::thread([shared, work = std::move(work)] {
         shared->status = work();
         shared->done = true;
     }).detach();
-    const bool ended = waitFor([&] { return shared->done || ends() != start; }, patience);
-    return ended && ends() == start ? shared->status : interrupted();
+    const bool ended = waitUnlessClosing([&] { return shared->done || ends() != start; }, patience);
+    const bool isWanted = ended && ends() == start;
+    // The window may wait for another one around this, which goes on.
+    if (isForWindow)
+        cancellations = cancelledBefore;
+    return isWanted ? shared->status : interrupted();
 }
 
 /// Brings one version into the cache. On any thread.

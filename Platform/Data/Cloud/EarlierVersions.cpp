@@ -240,30 +240,44 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     return document;
 }
 
-Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
+std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
+                                 Status& status) {
     const StrongRef<Document> kept = &holder;
-    const auto chosen = std::make_shared<LinkInfo>(link);
-    if (link.toDocument() && link.toDocument()->isDirty())
-        return StatusCode::makeError(
+    auto chosen = std::make_shared<LinkInfo>(link);
+    if (link.toDocument() && link.toDocument()->isDirty()) {
+        status.addError(
             text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
-    if (const auto missing = MissingXRefUtil::whyMissing(versionUrn))
-        return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
-    Status status;
+        return nullptr;
+    }
+    if (const auto missing = MissingXRefUtil::whyMissing(versionUrn)) {
+        status.addError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
+        return nullptr;
+    }
     Document* const component = openForReference(versionUrn, status);
     if (!component || !holder.isOpen())
-        return status;
+        return nullptr;
     // That version may be from a time when it was the other way round.
-    if (contains(*component, holder.lineageId()))
-        return StatusCode::makeError(
+    if (contains(*component, holder.lineageId())) {
+        status.addError(
             text("VersionCircle", "This version contains the open design, and can't be a part of it."));
+        return nullptr;
+    }
     const bool isNewest = Store::numberOfVersion(versionUrn) >= tipOf(Store::lineageOfVersion(versionUrn));
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());
     chosen->resolveToDocument(component);
-    TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
-    holder.linkMgr()->addLink(chosen);
-    step.commit();
+    return chosen;
+}
+
+Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
+    const StrongRef<Document> kept = &holder;
+    Status status;
+    if (const auto chosen = linkTo(holder, link, versionUrn, status)) {
+        TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
+        holder.linkMgr()->addLink(chosen);
+        step.commit();
+    }
     return status;
 }
 

@@ -25,6 +25,10 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 bool isPinned(const LinkInfo& link);
 /// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
 Document* openForReference(const HString& versionUrn, Status& status);
+/// The link that lets a design show another version of a component; null, with the reason, when that can't
+/// be. The user can go on during the download.
+std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
+                                 Status& status);
 /// Has a design show another version of a component, as one step of its history. Choosing the newest one
 /// makes it follow again.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);

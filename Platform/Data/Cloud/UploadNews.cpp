@@ -46,17 +46,19 @@ CloudFileStoreEvent UploadNews::eventOf(const QueueItem& item) {
     event.lineageUri = ToIString(item.lineageUrn);
     event.folderId = ToIString(item.parentFolderUrn);
     event.workflowId = item.workflowId;
-    return event;
-}
-
-void UploadNews::reportProgress(const QueueItem& item, const char* progress) {
     const JSONNode news;
-    news["itemProgress"] = progress;
     news["itemJson"]["entityId"] = item.lineageUrn;
     news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
     news["itemJson"]["name"] = item.name;
     news["itemJson"]["fileName"] = item.fileName();
+    event.JSONParams(news.toIString());
+    return event;
+}
+
+void UploadNews::reportProgress(const QueueItem& item, const char* progress) {
     CloudFileStoreEvent event = eventOf(item);
+    const JSONNode news(ToHString(event.JSONParams()));
+    news["itemProgress"] = progress;
     event.JSONParams(news.toIString());
     CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
 }

@@ -122,7 +122,12 @@ Service::Future Service::start(const HString& urn, const HString& requestToken, 
 }
 
 Service::Answer Service::renew(const HString& documentUrn, const HString& requestToken) {
-    const TreeNode::Pointer former = CacheManager::get()->getCache(documentUrn), latest = read(documentUrn);
+    return renew(documentUrn, requestToken, CacheManager::get()->getCache(documentUrn));
+}
+
+Service::Answer Service::renew(const HString& documentUrn, const HString& requestToken,
+                               const TreeNode::Pointer& former) {
+    const TreeNode::Pointer latest = read(documentUrn);
     CacheManager::get()->keep(latest);
     auto changes = former ? differences(former, latest) : ChangesEvent::Changes();
     if (!changes.empty() || !requestToken.empty())
@@ -228,8 +233,9 @@ void Service::removePicture(const JSONRef& properties) const {
 
 Service::Answer Service::save(const HString& documentUrn, const HString& parentId, const IString& picture,
                               const RequestData& request, const HString& requestToken) {
-    if (!CacheManager::get()->getCache(documentUrn))
-        CacheManager::get()->keep(read(documentUrn));
+    // The design may be closed meanwhile, and its comments forgotten.
+    const TreeNode::Pointer known = CacheManager::get()->getCache(documentUrn);
+    const TreeNode::Pointer former = known ? known : read(documentUrn);
     JSONNode properties = request.properties().duplicate();
     Status status = picture.empty() ? Status() : storePicture(toPath(picture), properties);
     if (status.isOk()) {
@@ -242,7 +248,7 @@ Service::Answer Service::save(const HString& documentUrn, const HString& parentI
         status = service().saveComment(comment);
     }
     if (status.isOk())
-        return renew(documentUrn, requestToken);
+        return renew(documentUrn, requestToken, former);
     removePicture(properties);
     return {nullptr, status};
 }

@@ -81,6 +81,8 @@ private:
                  std::function<Answer()> work);
     void lookForNews(const HString& documentUrn);
     Answer renew(const HString& documentUrn, const HString& requestToken);
+    /// Tells what has changed since `former`.
+    Answer renew(const HString& documentUrn, const HString& requestToken, const TreeNode::Pointer& former);
     Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
                 const RequestData& request, const HString& requestToken);
     std::unique_ptr<IOSSService> pictures() const;

@@ -122,11 +122,15 @@ void IConfigMemberUtil::takeSaveState(Document* document, int state) {
     ConfigurationTable* const table = ConfigurationTable::of(document);
     if (!table || document->isConfiguredDesign())
         return;
-    if (state == standard)
-        return table->asset()->remove(table);
+    if (state == standard) {
+        TransactionScope step(document->transactionMgr(), L"Delete");
+        table->asset()->remove(table);
+        return step.commit();
+    }
     ConfigurationTable::markConfigured(*document, true);
-    // Others are going to refer to its rows, so undo must not take the table away.
+    // Others are going to refer to its rows, so neither undo nor redo must take the table away.
     document->transactionMgr()->trimUndo();
+    document->transactionMgr()->trimRedo();
 }
 
 }  // namespace Ks

@@ -184,11 +184,14 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    if (!openReferences(*opened, path, status)) {
-        remove(opened);
-        return nullptr;
+    if (openReferences(*opened, path, status) && opened->isOpen())
+        return opened;
+    // The user can have closed it while a damaged reference was fetched again.
+    if (!opened->close()) {
+        closeUnusedReferences();
+        status += LongWork::cancelled();
     }
-    return opened;
+    return nullptr;
 }
 
 Document* DocumentMgr::add(StrongRef<Document> document) {
@@ -249,11 +252,12 @@ void DocumentMgr::remove(Document* document) {
 }
 
 /// Documents that were opened only because others refer to them go with the last of these. Changed ones may
-/// come back by undo.
+/// come back by undo, as long as there is a design to undo something in.
 void DocumentMgr::closeUnusedReferences() {
     const auto used = documentsInUse();
     for (const auto& document : std::vector(documents_)) {
-        if (!used.contains(document.get()) && document->openedForReference() && !document->isDirty())
+        if (!used.contains(document.get()) && document->openedForReference() &&
+            (!document->isDirty() || used.empty()))
             document->close();
     }
 }

@@ -16,16 +16,18 @@ static bool isUsed(const Document& document, const HString& name) {
     return false;
 }
 
+bool isKeptForItsChanges(const Document& document, const LinkInfo& link) {
+    const Document* const target = link.toDocument();
+    return target && target->isOnDisk() && target->isDirty() && !isUsed(document, ToHString(link.name()));
+}
+
 void removeUnusedLinks(const Document& document, const std::set<HString>& names) {
     // A drawing belongs to its design even without views.
     if (document.findAsset(drawingAssetType))
         return;
     for (const HString& name : names) {
         const auto link = document.linkMgr()->linkInfo(ToIString(name));
-        const Document* const target = link ? link->toDocument() : nullptr;
-        // What was changed inside a component is saved together with the design that showed it.
-        const bool hasChanges = target && target->isOnDisk() && target->isDirty();
-        if (link && !hasChanges && !isUsed(document, name))
+        if (link && !isUsed(document, name) && !isKeptForItsChanges(document, *link))
             document.linkMgr()->removeLink(link->name());
     }
 }

@@ -112,11 +112,16 @@ IString LinkMgr::nameOfChanged(std::int64_t changeNumber) const {
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
     const auto& [before, after] = changes_.at(std::size_t(changeNumber));
-    if (const auto& going = forward ? before : after)
+    const auto &going = forward ? before : after, &coming = forward ? after : before;
+    if (going && (coming || !LinkUsers::isKeptForItsChanges(*document_, *going)))
         links_.erase(going->name());
-    if (const auto& coming = forward ? after : before)
+    if (coming) {
         links_[coming->name()] = coming;
-    // Its target may have been closed meanwhile.
+        const Document* const target = coming->toDocument();
+        if (target && target->lineageId() != coming->lineageId())
+            coming->resolveToDocument(nullptr);
+    }
+    // Its target may have been closed meanwhile, or saved as another design.
     Status ignored;
     resolve(ignored);
 }

@@ -127,13 +127,16 @@ static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     return copy;
 }
 
-/// Whether the component shows the other one, itself or through what it holds.
-static bool contains(const Comp::Component* component, const Entity* other) {
+/// Whether the component shows the other one, itself or through what it holds. Designs may refer to each
+/// other in a circle.
+static bool contains(const Comp::Component* component, const Entity* other,
+                     std::set<const Comp::Component*>& seen) {
     if (component == other)
         return true;
-    const auto instances = component ? component->instances() : std::vector<Comp::ComponentInstance*>{};
-    return std::any_of(instances.begin(), instances.end(), [other](const Comp::ComponentInstance* instance) {
-        return contains(instance->targetComponent(), other);
+    if (!component || !seen.insert(component).second)
+        return false;
+    return std::ranges::any_of(component->instances(), [&](const Comp::ComponentInstance* instance) {
+        return contains(instance->targetComponent(), other, seen);
     });
 }
 
@@ -148,8 +151,9 @@ void PasteRequest::onExecute(Status& status) {
             continue;
         if (source->asset() != design)
             return status.addError(text("PasteForeign", "Objects of another design can't be pasted here."));
-        auto* instance = query<Comp::ComponentInstance>(source);
-        if (instance && contains(instance->targetComponent(), target_.get()))
+        const auto* const instance = query<Comp::ComponentInstance>(source);
+        std::set<const Comp::Component*> seen;
+        if (instance && contains(instance->targetComponent(), target_.get(), seen))
             return status.addError(text("PasteIntoItself", "A component can't be put into itself."));
         if (cut_ && !pasteSource->canCut(path))
             return status.addError(text("CantCut", "This object can't be moved: ") + source->name());

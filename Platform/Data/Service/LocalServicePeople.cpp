@@ -28,8 +28,9 @@ Item itemOfLink(Change& change, const HString& versionId) {
 }  // namespace
 
 std::vector<Comment> LocalService::comments(const HString& itemId) const {
+    // In the order of writing, also when the clock was set back: an answer follows what it answers.
     return data_->read(
-        [&](Database& db) { return db.all<Comment>("WHERE item = ? ORDER BY created, id", itemId); });
+        [&](Database& db) { return db.all<Comment>("WHERE item = ? ORDER BY rowid", itemId); });
 }
 
 Status LocalService::saveComment(Comment& comment) {

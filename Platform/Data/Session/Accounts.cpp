@@ -193,10 +193,11 @@ HString Accounts::newToken(const HString& userId) {
     std::lock_guard lock(mutex_);
     const JSONNode accounts = readJSONFile(accountsFile());
     accounts["sessions"][hashToken(token)] = userId;
-    const Status status = writeProtected(accountsFile(), accounts);
-    if (status.isError())
-        appLog(LogType::error, L"The session can't be kept: " + status.toString());
-    return status.isOk() ? token : HString();
+    if (const Status status = writeProtected(accountsFile(), accounts); status.isError()) {
+        appLog(LogType::warning, L"The session will end with the program: " + status.toString());
+        passing_[token] = userId;
+    }
+    return token;
 }
 
 HString Accounts::userOf(const HString& token) const {
@@ -232,7 +233,10 @@ Status Accounts::keepToken(const HString& token) {
     session["token"] = token;
     if (user)
         session["lastUser"] = user->email.empty() ? user->name() : user->email;
-    return writeProtected(sessionFile(), session);
+    const Status status = writeProtected(sessionFile(), session);
+    // Whoever has signed out on a full disk must not be signed in again by the next start.
+    std::error_code ignored;
+    return token.empty() && status.isError() && fs::remove(sessionFile(), ignored) ? Status() : status;
 }
 
 IString Accounts::lastUser() const {

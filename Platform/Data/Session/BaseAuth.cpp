@@ -180,17 +180,18 @@ void BaseAuth::login(bool pageAllowed) {
 bool BaseAuth::logOut() {
     if (!isGlobalInstanceAuthenticated())
         return true;
+    HString token, userId;
+    getAccessToken(token);
     PulsaroEvent signingOut(PulsaroEvent::signingOut);
     PulsaroEventSource::get()->firePulsaroNotificationEvent(signingOut);
-
-    HString token, userId;
     {
         std::lock_guard lock(data_->mutex);
-        token = std::exchange(data_->token, {});
+        // Those who heard of it may have waited, and this session has ended. The next one is left alone.
+        if (data_->token != token)
+            return true;
+        data_->token.clear();
         userId = std::exchange(data_->userId, {});
     }
-    if (userId.empty())
-        return true;
     Accounts::get()->revoke(token);
     Accounts::get()->keepToken({});
     LocalService::get()->signOut();

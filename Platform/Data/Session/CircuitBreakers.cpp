@@ -54,14 +54,11 @@ namespace {
 
 class TryAgain : public Utility::SchedulerTask {
 public:
-    explicit TryAgain(const UniqueString* id) : id_(id) {}
-    void doExecute() override {
-        if (LocalService::get()->answersAtOnce(id_->name()))
-            CircuitBreakerStateStoreMgr::get()->getStateStore(id_)->record(true);
-    }
+    explicit TryAgain(std::function<void()> attempt) : attempt_(std::move(attempt)) {}
+    void doExecute() override { attempt_(); }
 
 private:
-    const UniqueString* const id_;
+    const std::function<void()> attempt_;
 };
 
 }  // namespace
@@ -70,8 +67,15 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
     if (!stateStoreId)
         return;
     stopPollingService();
-    polling_ = Utility::Scheduler::get()->addIntervalSchedule(new TryAgain(stateStoreId), "CircuitBreaker",
-                                                              milliseconds);
+    const auto attempt = [this, stateStoreId] {
+        if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
+            return;
+        auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
+        // A second breaker that opened at the same time has reset this one, but somebody still waits for it.
+        store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
+    };
+    polling_ =
+        Utility::Scheduler::get()->addIntervalSchedule(new TryAgain(attempt), "CircuitBreaker", milliseconds);
 }
 
 void CircuitBreakerMonitor::stopPollingService() {

@@ -35,6 +35,15 @@ TEST_P(TranscriptFiles, BringBackEveryText) {
 }
 INSTANTIATE_TEST_SUITE_P(, TranscriptFiles, testing::Values(".txt", ".py"));
 
+TEST(Transcripts, SayThatTheDiskWasFull) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording("/dev/full").isOk());
+    transcripts->write(L"TranscriptTest.Say lost");
+    EXPECT_TRUE(transcripts->endRecording().isError());
+    ASSERT_TRUE(transcripts->startRecording(Tests::newFolder() / "steps.txt").isOk());
+    EXPECT_TRUE(transcripts->endRecording().isOk());
+}
+
 TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     const auto file = Tests::newFolder() / "steps.txt";
     Ks::FileUtil::writeFile(

@@ -86,6 +86,12 @@ Ks::Document* openComponent(const Ks::IString& pathOrUrn, Ks::Document* into, Ks
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     if (component && !wasOpen)
         component->openedForReference(true);
+    // It may have been damaged here, and come anew.
+    if (component && !into->isOpen()) {
+        if (!wasOpen)
+            component->close();
+        return nullptr;
+    }
     // There is one link to each design, and that of derived bodies leads to no component.
     const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
     if (link && link->linkType() == Ks::LinkInfo::derived) {
@@ -245,18 +251,28 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 /// user chose stay.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
-    Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
+    std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
     for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
+        if (!document.isOpen())
+            return anyNews;
         if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
             !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             continue;
         anyNews = true;
         const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
         const Ks::IString component = link->toDocument()->displayName();
-        const Ks::Status shown =
-            item ? Ks::EarlierVersions::show(document, *link, item->tipVersionId()) : Ks::Status();
-        if (shown.isError())
-            status.addError(component + L": " + shown.toString());
+        Ks::Status found;
+        if (const auto next =
+                item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)
+            newest.push_back(next);
+        if (found.isError())
+            status.addError(component + L": " + found.toString());
+    }
+    // Not before: what the user did during the downloads are steps of their own.
+    Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
+    for (const auto& link : newest) {
+        if (document.linkMgr()->linkInfo(link->name()))
+            document.linkMgr()->addLink(link);
     }
     step.commit();
     return anyNews;

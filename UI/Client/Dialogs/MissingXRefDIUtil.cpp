@@ -42,7 +42,7 @@ void showMissingXRefDialogs(const Ks::Document* document) {
     }
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
-                                   (blocked.any() || inTrash))
+                                   document->isOpen() && (blocked.any() || inTrash))
         questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
                                            document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
 }

@@ -43,18 +43,12 @@ Ks::JSONNode createJSONPayloadForFileEvent(const Ks::AddInFileEvent& event) {
     return json;
 }
 
-/// The file that an event of the file store is about, from its item if it has one.
+/// The file that an event of the file store is about.
 Upload uploadOf(const Ks::CloudFileStoreEvent& event) {
     const Ks::JSONNode news(Ks::ToHString(event.JSONParams()));
-    if (const Ks::JSONRef item = news["itemJson"]; item.isObject())
-        return {item["parentFolderUrn"].asHString(item["parentVd"].asHString()), item["name"].asHString(),
-                item["fileName"].asHString(), item["entityId"].asHString()};
-    // An archive has two endings: "Bracket.step.zip".
-    const std::filesystem::path file = Ks::toPath(event.getFilePath());
-    const Ks::HString name = Ks::ToHString(event.getDisplayName());
-    return {Ks::ToHString(event.getFolderId()), name,
-            name + file.stem().extension().string() + file.extension().string(),
-            Ks::ToHString(event.getLineageUri())};
+    const Ks::JSONRef item = news["itemJson"];
+    return {item["parentFolderUrn"].asHString(item["parentVd"].asHString()), item["name"].asHString(),
+            item["fileName"].asHString(), item["entityId"].asHString()};
 }
 
 /// An archive is known by its file name first, and by its id once it has arrived.
@@ -285,8 +279,10 @@ void HomeTabFileNews::trackZipUpload(const Ks::JSONRef& item) {
         !item.exists("parentVd"))
         return;
     const Ks::HString name = item["name"].asHString();
-    const Upload archive{
-        item["parentVd"].asHString(), name, name + "." + item["entityExtension"].asHString() + ".zip", {}};
+    // The item may have the name of its file: "Photos.zip", or only the first part of "Bracket.step.zip".
+    const Ks::HString fileName =
+        name.ends_with(".zip") ? name : name + "." + item["entityExtension"].asHString() + ".zip";
+    const Upload archive{item["parentVd"].asHString(), name, fileName, {}};
     if (std::ranges::none_of(page_.nonImmediateUploadFiles, sameAs(archive)))
         page_.nonImmediateUploadFiles.push_back(archive);
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -305,7 +306,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
 }
 
-TEST_F(CloudFiles, CancellingADownloadLeavesThoseInTheBackground) {
+TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;
     save(path, "one");
@@ -313,11 +314,23 @@ TEST_F(CloudFiles, CancellingADownloadLeavesThoseInTheBackground) {
     ASSERT_TRUE(store->clearCache().isOk());
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
-    Ks::Application::get()->tasks()->add([&] { store->cancelDownload(); }, "Cancel");
     auto content = CloudFileStore::contentReady;
-    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
-    service.answers("good");
+    const auto second = [&] {
+        Ks::Application::get()->tasks()->add([&] { store->cancelDownload(); }, "Cancel");
+        EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+        service.answers("good");
+    };
+    Ks::Application::get()->tasks()->add(second, "A second one, while the window waits for the first");
+    EXPECT_FALSE(store->downloadLatest(lineage, content).empty());
     EXPECT_TRUE(kept.get());
+
+    // Nobody waits for it who wants to leave.
+    ASSERT_TRUE(store->clearCache().isOk());
+    service.answers("slow", 60000, "download");
+    std::optional<Ks::OperationContextSetter> closing;
+    Ks::Application::get()->tasks()->add(
+        [&] { closing.emplace(Ks::OperationContext::eApplicationClosing, L"Exit"); }, "Exit");
+    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
 }
 
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {

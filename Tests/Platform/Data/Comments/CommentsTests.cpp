@@ -37,6 +37,9 @@ class Pictures : public IOSSService {
 public:
     explicit Pictures(std::filesystem::path folder) : folder_(std::move(folder)) {}
     bool uploadFile(const HString& key, const Ks::IString& file, HString&) override {
+        // The user closes the design meanwhile.
+        for (const HString& design : CacheManager::get()->documents())
+            CacheManager::get()->forget(design);
         return std::filesystem::copy_file(Ks::toPath(file), folder_ / key);
     }
     bool downloadFile(const HString&, HString&) override { return false; }
@@ -143,6 +146,8 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     request.addLinkEntity("body");
     request.addLinkPoint("face", {4, 5, 6});
     service.post(design, Ks::ToIString(picture), request, "token", status).get();
+    Tests::waitUntil([&] { return !listener.tokens.empty(); });
+    EXPECT_EQ(listener.changes, "1:Here ");
 
     const auto tree = CacheManager::get()->getCache(design);
     const Comment& comment = *tree->children().at(0)->comment();

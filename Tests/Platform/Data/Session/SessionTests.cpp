@@ -3,8 +3,13 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <sys/resource.h>
+
+#include <csignal>
 
 namespace {
 
@@ -64,6 +69,56 @@ TEST_F(SignIn, AClosedPageLeavesNobodySignedInAndIsNotShownAgainUnasked) {
     EXPECT_FALSE(BaseAuth::isGlobalInstanceAuthenticated());
     EXPECT_TRUE(auth->isLoginCancelled());
     EXPECT_FALSE(auth->canShowLoginPage());
+}
+
+TEST_F(SignIn, BeginsAndEndsOnAFullDiskToo) {
+    const HString token = accounts->signInLocally(), user = accounts->userOf(token);
+    ASSERT_TRUE(accounts->keepToken(token).isOk());
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    const HString another = accounts->newToken(user);
+    const bool forgotten = accounts->keepToken({}).isOk();
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(accounts->userOf(another), user);
+    EXPECT_TRUE(forgotten);
+    EXPECT_TRUE(accounts->keptToken().empty());
+}
+
+TEST_F(SignIn, ALateEndOfASessionLeavesTheNextOneAlone) {
+    struct Impatient : Ks::PulsaroEventSite {
+        Impatient() { Ks::PulsaroEventSource::get()->subscribe(this); }
+        ~Impatient() override { Ks::PulsaroEventSource::get()->unsubscribe(this); }
+        void onPulsaroNotificationEvent(Ks::PulsaroEvent& event) override {
+            if (event.messageType() != event.signingOut || std::exchange(signedInAgain, true))
+                return;
+            BaseAuth::globalInstance()->logOut();
+            BaseAuth::globalInstance()->login(false);
+        }
+        bool signedInAgain = false;
+    } user;
+    auth->setUp(BaseAuth::Form::mock, {});
+    auth->login(false);
+    EXPECT_TRUE(auth->logOut());
+    EXPECT_TRUE(BaseAuth::isGlobalInstanceAuthenticated());
+    EXPECT_TRUE(auth->logOut());
+    EXPECT_FALSE(BaseAuth::isGlobalInstanceAuthenticated());
+}
+
+TEST(CircuitBreakers, OneThatWasResetWhileSomebodyWaitsIsStillAnnounced) {
+    struct Listener : Ks::CircuitBreakerEventSite {
+        void circuitBreakerClosed(Ks::CircuitBreakerEvent&) override { closed = true; }
+        std::atomic<bool> closed{false};
+    } listener;
+    auto* const monitor = Ks::CircuitBreakerMonitor::get();
+    monitor->subscribe(&listener);
+    Tests::run(L"Service.Breaker Wip open");
+    monitor->resetCircuitBreaker();
+    monitor->startPollingService(Ks::UniqueString::find("Wip"), 1);
+    Tests::waitUntil([&] { return listener.closed.load(); });
+    monitor->unsubscribe(&listener);
 }
 
 TEST_F(SignIn, KeepsSecretsInProtectedFilesOnly) {

@@ -184,6 +184,22 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    page->see(".state", "offline mode");
+    addBody(bracket, L"Rib", 2);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Bracket");
+    run("Store.Answers slow 60000 upload");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    page->see(".state", "No comments yet");
+    post(*page, "Keep me");
+    page->see(".status", "could not be saved");
+    page->expect("find('textarea').value", "Keep me");
+}
+
 TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     waitUntilFollowed();
     Document* const other = design("Other");

@@ -230,12 +230,14 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
 TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
-    Document* const component = inserted(open(frame))->linkInfo()->toDocument();
+    const Document* const assembly = open(frame);
+    Document* const component = inserted(assembly)->linkInfo()->toDocument();
     run("Store.Colleague save Bracket");
     waitUntil([&] { return !component->isCloudTipVersion(); });
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     Application::get()->tasks()->add(
         [&] {
+            EXPECT_FALSE(assembly->transactionMgr()->currentTransaction()) << "what the user does is a step";
             addBody(component, L"Unsaved", 3);
             EXPECT_TRUE(service.answers("good").isOk());
         },

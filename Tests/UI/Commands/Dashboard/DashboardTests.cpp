@@ -1,6 +1,8 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/PushNotifications.h"
@@ -15,6 +17,8 @@
 
 #include <QtCore/QBuffer>
 #include <QtCore/QMimeData>
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
 
 using namespace Ks;
 using namespace Ku;
@@ -158,6 +162,24 @@ TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
     EXPECT_FALSE(DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial());
     design->close();
     EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(bracket));
+}
+
+TEST_F(Dashboard, ASignOutOpensNoRefusedDesign) {
+    Document* const design = open(bracket);
+    const IString path = design->path();
+    design->close();
+    ScriptedAnswers::get()->automated(false);
+    bool signedOut = false;
+    QTimer::singleShot(500, [&] {
+        EXPECT_TRUE(QApplication::activeModalWidget());
+        signedOut = CloudSessionManager::get()->logOut(false);
+    });
+    CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+        {L"Bracket", L"Gearbox", ToIString(project.id), path});
+    ScriptedAnswers::get()->automated(true);
+    EXPECT_TRUE(signedOut);
+    waitFor([] { return false; }, 500);
+    EXPECT_EQ(documents->documents(), 0);
 }
 
 TEST_F(Dashboard, DownloadsGoOnInTheNextSessionWithThePanelClosed) {

@@ -136,6 +136,46 @@ TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
     page->expect("texts('#path button')", "All Projects|Winch|Shafts");
 }
 
+TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton) {
+    showProject();
+    // News draw the buttons anew while a menu or a dialog is open.
+    const auto expectFocusBack = [&](const std::string& button, const std::string& opened) {
+        page->click(button);
+        page->see(opened);
+        page->value("find('" + button + "').isOld = true");
+        panel.updateProjects(L"{}");
+        page->expect("!find('" + button + "').isOld");
+        page->press(Qt::Key_Escape);
+        page->expect("!find('" + opened + "') && '#' + document.activeElement.id", button);
+    };
+    expectFocusBack("#options", ".menu");
+    expectFocusBack("#newFolder", "dialog");
+
+    page->click("#newFolder");
+    DataPanel::showInLocation(ToIString(sample.id));
+    page->see("[aria-selected=true]", sample.name);
+    confirmName("Shafts");
+    page->expect("!find('dialog')");
+    EXPECT_EQ(service.folders(project.rootFolderId).size(), 1u);
+}
+
+TEST_F(DataPanelPage, SlowAnswersNeitherLoseTheWantedItemNorMoveTheUserAway) {
+    showProject();
+    page->click("#path button", "All Projects");
+    page->see(".item", "My Recent Data");
+    ASSERT_TRUE(service.answers("slow", 1500).isOk());
+    DataPanel::showInLocation(ToIString(bracket));
+    page->see("#path", "Gearbox <b>");
+    panel.updateProjects(L"{}");
+    page->see("[aria-selected=true]", "Bracket <i>");
+
+    panel.navigateToActiveProject();
+    page->click("#path button", "All Projects");
+    page->see(".item", "My Recent Data");
+    Ks::waitFor([] { return false; }, 500);
+    page->expect("texts('#path button')", "All Projects");
+}
+
 TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
     showProject();
     page->click("#saveHere");

@@ -82,10 +82,20 @@ TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_desig
 
 TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     const auto path = savedDesign("original");
-    const auto lineage = documents->currentDocument()->lineageId();
-    documents->currentDocument()->close();
-    run("Commands.Start NewFromLocalCommand path " +
-        Ks::ToHString(Ks::Strings::quote(L"string::" + Ks::ToIString(path))));
+    Ks::Document* const original = documents->currentDocument();
+    const auto lineage = original->lineageId();
+    const auto makeNew = [](const std::filesystem::path& file) {
+        return "Commands.Start NewFromLocalCommand path " +
+               Ks::ToHString(Ks::Strings::quote(L"string::" + Ks::ToIString(file)));
+    };
+    std::filesystem::create_directory_symlink(folder, folder / "link");
+    for (const auto& way : {path, folder / "link" / path.filename()}) {
+        EXPECT_NE(tryTo(makeNew(way)).code, 0) << "it is open";
+        EXPECT_EQ(original->path(), Ks::ToIString(path));
+        EXPECT_EQ(original->lineageId(), lineage);
+    }
+    original->close();
+    run(makeNew(path));
     const Ks::Document* const copy = documents->currentDocument();
     ASSERT_TRUE(copy);
     EXPECT_TRUE(copy->path().empty());

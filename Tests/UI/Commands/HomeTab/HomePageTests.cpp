@@ -6,6 +6,7 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
@@ -53,6 +54,11 @@ protected:
         EXPECT_EQ(inOnePage(), onePage);
     }
     static bool inOnePage() { return HomeTabSelectionUtility::isOnSingleBrowser(); }
+    static HomeTabPage& contentPage() {
+        if (inOnePage())
+            return *SingleBrowserHomeTabController::get()->homeTab();
+        return HomeTabController::get().rightPanel();
+    }
     void chooseFromTeamMenu(const std::string& entry) {
         side->click("#team");
         side->click(".menu button", entry);
@@ -438,10 +444,20 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     EXPECT_EQ(service.members(named("Commons")).size(), 2u);
     EXPECT_TRUE(service.joinProject(named("Gearbox")).isError());
     page->click(".item", "Commons", "dblclick");
-    page->click("#project");
-    page->click(".menu button", "Leave project");
-    page->see("dialog", "You can rejoin at any time.");
-    page->click("dialog .main");
+    const auto leave = [&] {
+        page->click("#project");
+        page->click(".menu button", "Leave project");
+        page->see("dialog", "You can rejoin at any time.");
+        page->click("dialog .main");
+    };
+    // The answer about another project is none about this one.
+    ASSERT_TRUE(service.answers("slow", 60000, "leaveProject").isOk());
+    leave();
+    contentPage().sendJSEvent("leaveProject", R"({"projectId": "another"})", true, false, false);
+    ASSERT_TRUE(service.answers("failing", 0, "leaveProject").isOk());
+    page->see(".notice[data-level=error]", "Commons");
+    ASSERT_TRUE(service.answers("good").isOk());
+    leave();
     page->see(".notice", "You have left Commons.");
     EXPECT_EQ(service.members(named("Commons")).size(), 1u);
 
@@ -495,6 +511,14 @@ TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     page->see(".state", "There is nothing here yet.");
     side->click("#Projects");
     page->expect(names + " + all('.spinner').length", "Turbine0");
+
+    // The team can also change while a dialog about the present one is open.
+    chooseFromTeamMenu("Hub settings");
+    page->see("dialog");
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(ownProject().hubId), {});
+    page->expect(names + " + all('dialog').length", "My First Project|Workshop0");
+    EXPECT_EQ(service.hub(other.id)->name, "Zeta Works");
 }
 
 TEST_P(HomeForms, ProjectsWaitForTheirTeamsMigration) {
@@ -591,6 +615,21 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
         "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
         "Open,(Open on the Web),(Details),(Move),Copy,(Create version),Make available offline,(Share),(Move "
         "to Trash)");
+}
+
+TEST_F(HomePanels, TheDetailsNameTheNewestVersion) {
+    const HString axle = addFile("Axle");
+    start();
+    enterOwnProject();
+    choose("Axle", "Details");
+    page->see(".details dd", "Alex Morgan");
+    run(L"Store.Colleague save Axle");
+    page->expect("find('.collection').collection.items[0].version", "2");
+    page->click("#more");
+    page->click(".menu button", "Create version");
+    answerDialog("Released");
+    page->expect("!find('dialog')");
+    EXPECT_EQ(service.versions(axle).front().milestone, "Released");
 }
 
 TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {

@@ -11,6 +11,7 @@
 #include "UI/Commands/HomeTab/HomeTab.h"
 #include "UI/Commands/HomeTab/HomeTabForcingManager.h"
 #include "UI/Commands/HomeTab/HomeTabNews.h"
+#include "UI/Commands/Projects/Upload/FileImportCommand.h"
 
 using namespace Ks;
 using namespace Ku::Commands;
@@ -72,10 +73,11 @@ protected:
         const auto file = Tests::newFolder() / fileName;
         FileUtil::writeFile(file, "content");
         Status status;
-        CloudService::CloudFileStore::get()->importDocument(
-            file, std::make_shared<JSONNode>(object({{"parentFolder", zeta.id}, {"projectId", project.id}})),
-            {}, status);
+        const auto request = std::make_shared<JSONNode>(object(
+            {{"parentFolder", zeta.id}, {"projectId", project.id}, {"CyclonAssetType", nonCadAssetType}}));
+        CloudService::CloudFileStore::get()->importDocument(file, request, {}, status);
         EXPECT_TRUE(status.isOk());
+        FileImport::tellDataPanel(*request);
     }
 
     const Ku::WebBrowserSettings settings{UniqueString::find("HomeTabJsObjectIdentifier")};
@@ -298,10 +300,11 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     EXPECT_FALSE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
     service.answers("503", 0, "upload");
-    upload("Unwanted.pdf");
+    upload("Unwanted.zip");
     EXPECT_TRUE(
         JobManager::Manager::get()->cancelJob(JobManager::Manager::get()->jobs().back()->persistentId()));
     EXPECT_FALSE(page->next("FileUploadCancelEvent").exists("failed"));
+    EXPECT_EQ(home.getQueuedFilesJson(zeta.id), "");
 
     service.answers("slow", 60000, "upload");
     upload("Late.pdf");
@@ -329,6 +332,8 @@ TEST_F(HomeTabMessages, AFinishedArchiveLeavesTheOthersListed) {
     report("kComplete",
            object({{"entityId", "a"}, {"parentFolderUrn", zeta.id}, {"fileName", "A.step.zip"}}));
     EXPECT_EQ(page->next("FileUploadCompleteEvent")["fileId"].asHString(), "a");
+    upload("Photos.zip");
+    EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id);
     const JSONNode listed(home.getQueuedFilesJson(zeta.id));
     ASSERT_EQ(listed.size(), 1u);
     EXPECT_EQ(listed[0]["filename"].asHString(), "B.step.zip");

@@ -80,12 +80,13 @@ private:
     void refresh() {
         const auto steps =
             UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
-        std::vector<int> ids;
+        // Each design numbers its own steps.
+        std::vector<std::pair<int, Ks::IString>> shown;
         for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
-            ids.push_back(steps[i]->id());
-        if (ids == shown_)
+            shown.emplace_back(steps[i]->id(), steps[i]->userName());
+        if (shown == shown_)
             return;
-        shown_ = std::move(ids);
+        shown_ = std::move(shown);
         Entries entries;
         for (std::size_t i = 0; i < steps.size() && entries.size() < longestList; ++i)
             add(entries, *steps[i], int(i));
@@ -131,7 +132,7 @@ private:
     UndoRedoDropDownCommandDef* const definition_;
     ListControl* list_ = nullptr;
     Entries entries_;
-    std::vector<int> shown_;
+    std::vector<std::pair<int, Ks::IString>> shown_;
 };
 
 const QScopeGuard registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(

@@ -72,10 +72,11 @@ namespace {
 constexpr int secondsWithoutSignIn = 7 * 24 * 60 * 60;
 constexpr int stampInterval = 30000;
 
-std::int64_t secondsSinceEpoch() {
-    return std::chrono::duration_cast<std::chrono::seconds>(
-               std::chrono::system_clock::now().time_since_epoch())
-        .count();
+/// Goes on while the machine sleeps, and doesn't jump when its clock is set.
+std::int64_t secondsSinceBoot() {
+    timespec time{};
+    ::clock_gettime(CLOCK_BOOTTIME, &time);
+    return time.tv_sec;
 }
 
 bool isLeaving() {
@@ -130,7 +131,7 @@ CloudSessionManager* CloudSessionManager::get() {
 
 CloudSessionManager::CloudSessionManager()
     : eventHandler(std::make_unique<Cloud::PulsaroEventHandler>()),
-      lastTimeStamp(secondsSinceEpoch()),
+      lastTimeStamp(secondsSinceBoot()),
       showCloudDialogs(wantsCloudDialogs()),
       automatedRun(runsScripts()),
       autoRegister(Ks::CommandLineMgr::get()->actionInCommandLine("autoregister")),
@@ -156,13 +157,13 @@ bool CloudSessionManager::startSession() {
     if (isLeaving())
         return false;
     eventHandler->sessionStarting = false;
+    if (BaseAuth::isGlobalInstanceAuthenticated())
+        return started;
     // What was begun for a user who was signed out again ends here, since that news was not heard.
-    if (!BaseAuth::isGlobalInstanceAuthenticated()) {
-        stop();
-        if (auto* store = Ks::CloudService::CloudFileStore::get())
-            store->logOut();
-    }
-    return started;
+    stop();
+    if (auto* store = Ks::CloudService::CloudFileStore::get())
+        store->logOut();
+    return false;
 }
 
 bool CloudSessionManager::startSessionUntilHubReady() {
@@ -247,6 +248,9 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
     };
     const bool hasToken = Ks::ApplicationOptions::hasKey(L"bearer");
     log(": BEGIN");
+    // The sign-in page may be open. A second start would wait for it, and so keep it from ever ending.
+    if (eventHandler->sessionStarting)
+        return false;
     if (!showLoginDialog() && !hasToken) {
         log(": Login dialog not required");
         return false;
@@ -310,13 +314,13 @@ void CloudSessionManager::timerEvent(QTimerEvent*) {
 }
 
 void CloudSessionManager::stampTime() {
-    lastTimeStamp = secondsSinceEpoch();
+    lastTimeStamp = secondsSinceBoot();
     start(stampInterval);
 }
 
 void CloudSessionManager::checkTimeStamp() {
     // The ticks renew the stamp: only a machine that slept comes this far.
-    if (secondsSinceEpoch() - std::exchange(lastTimeStamp, secondsSinceEpoch()) <= secondsWithoutSignIn)
+    if (secondsSinceBoot() - std::exchange(lastTimeStamp, secondsSinceBoot()) <= secondsWithoutSignIn)
         return;
     appLog(LogType::warning, "Logging out, User has been signed in for more than the allowed time.");
     logOut(false);

@@ -149,7 +149,7 @@ private:
 
     std::unique_ptr<Cloud::PulsaroEventHandler> eventHandler;
     Ks::IString userId;
-    std::int64_t lastTimeStamp = 0;  // seconds since 1970
+    std::int64_t lastTimeStamp = 0;  // seconds since the machine was started
     Ks::HString teamHubUrl;
     const bool showCloudDialogs;
     const bool automatedRun;

@@ -67,6 +67,9 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
         announceOnline(reason);
         return done({});
     }
+    // Also for the attempt that is under way, or it would find that the user wants to stay offline.
+    if (reason.reason() == Reason::eManual)
+        Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
     if (isUnfinished(attempt_)) {
         appLog(LogType::information,
                "[Online] goOnline thread is ongoing, request queued and merged to one transition");
@@ -75,14 +78,14 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
     }
     StatusIconChangeEvent switching(StatusIconChangeEvent::switching);
     OnlineStatusUIEventSource::get()->fireSwitcherStatusChanged(switching);
-    if (reason.reason() == Reason::eManual)
-        Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
 
     const auto finish = [this, reason, done](const ResultInfo& check) {
         ResultInfo result = check;
-        // The user may have chosen to work offline while the service was being asked.
-        if (Ks::NetworkOptionGroup::get()->workInManualOfflineMode())
-            result.set(ResultInfo::manuallyOffline, true);
+        // The connection may have gone while the service was being asked, or the user has chosen to work
+        // offline.
+        const ResultInfo now = knownObstacles();
+        for (int flag = 0; flag < ResultInfo::flagCount; ++flag)
+            result.set(flag, result[flag] || now[flag]);
         if (result.success())
             result = switchOnline(reason);
         if (!result.success())
@@ -158,9 +161,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOnline()
     return checkConditions();
 }
 
-OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditions() {
-    const Ks::ClockPerfLog clock("OnlineStatusControllerImpl::canGoOnline");
-    const bool atStart = onlineState() == OnlineState::eUnknown;
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::localObstacles() {
     const auto* options = Ks::NetworkOptionGroup::get();
     ResultInfo result;
     result.set(ResultInfo::notConnected,
@@ -169,13 +170,26 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
     result.set(ResultInfo::circuitBreakerOpen, Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen());
     result.set(ResultInfo::updatePending,
                UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
+    return result;
+}
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::knownObstacles() const {
+    ResultInfo result = localObstacles();
+    result.set(ResultInfo::outage, getHealthStatus() == outage);
+    result.set(ResultInfo::maintenance, getHealthStatus() == maintenance);
+    return result;
+}
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditions() {
+    const Ks::ClockPerfLog clock("OnlineStatusControllerImpl::canGoOnline");
+    const bool atStart = onlineState() == OnlineState::eUnknown;
+    ResultInfo result = localObstacles();
     if (!result.success())
         return result;
 
     if (getHealthStatus() <= noAnswer || atStart)
         queryHDS(atStart);
-    result.set(ResultInfo::outage, getHealthStatus() == outage);
-    result.set(ResultInfo::maintenance, getHealthStatus() == maintenance);
+    result = knownObstacles();
     result.set(ResultInfo::startupDelayed, atStart && waitingToGoOnline());
     if (!result.success())
         return result;

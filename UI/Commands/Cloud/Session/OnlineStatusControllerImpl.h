@@ -58,6 +58,9 @@ private:
     void goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& done);
     ResultInfo canGoOnline();
     ResultInfo checkConditions();
+    /// What keeps the program offline on this computer, and what is known of the service besides.
+    static ResultInfo localObstacles();
+    ResultInfo knownObstacles() const;
     ResultInfo switchOnline(const ReasonInfo& reason);
     void onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason);
 

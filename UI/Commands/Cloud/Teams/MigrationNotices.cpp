@@ -1,6 +1,7 @@
 #include "UI/Commands/Cloud/Teams/MigrationNotices.h"
 
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
@@ -165,6 +166,9 @@ private:
     static void pollLoop(const std::stop_token& stop, std::chrono::seconds delay) {
         const Ks::NamedThread thread("CENotificationsThread");
         Ks::appLog(Ks::LogType::information, "CENotificationsThread started");
+        // Whoever stops this waits for its end, and must not wait for the service too.
+        const std::stop_callback cancelQuestion(stop,
+                                                [&question = Ks::Progress::current()] { question.cancel(); });
         std::mutex mutex;
         std::unique_lock lock(mutex);
         std::condition_variable_any wakeUp;

@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -38,12 +39,13 @@ void saveCloudDocument(const Ks::Document& document) {
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
 
-/// An upload that was refused or held back stays in the queue, and no event tells of it.
+/// An upload that was refused or held back stays in the queue, and no event tells of it. The save of a design
+/// that has become a configuration goes into a copy.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&
            (upload.state == QueueItem::State::failed || upload.attempts > 0 ||
-            !CloudFileStore::get()->isUploading());
+            !CloudFileStore::get()->isUploading() || !Ks::CloudService::converterOf(upload).empty());
 }
 
 IString notSaved() {

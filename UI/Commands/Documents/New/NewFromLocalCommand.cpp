@@ -89,7 +89,7 @@ void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ET
 }
 
 Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& status) {
-    if (Ks::DocumentMgr::get()->document(path)) {
+    if (OpenDocumentUtil::findOpen(path)) {
         status.addError(formatted("FileAlreadyOpenFromSameLocation",
                                   "New design cannot be created from %1% as that file already open in memory",
                                   path));

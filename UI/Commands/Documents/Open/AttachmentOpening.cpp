@@ -177,6 +177,7 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
+        const OpenDocumentUtil::OpeningSession session;
         DownloadProgress progress(opening);
         opening.hideProgress = [shown = QPointer(&progress)] {
             if (shown)
@@ -184,6 +185,8 @@ bool download(AttachmentOpening& opening, bool offline) {
         };
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
+        if (!session.goesOn(opening.status))
+            return false;
         if (progress.isCancelled()) {
             tellCancelled(opening);
             return false;

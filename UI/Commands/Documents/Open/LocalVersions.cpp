@@ -63,8 +63,10 @@ bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
 }
 
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status) {
+    const OpeningSession session;
     Ks::IString path;
-    if (Ks::Test::TestMgr::testing() || !getLocalVersionFile(params.filePath, path))
+    const bool isWanted = !Ks::Test::TestMgr::testing() && getLocalVersionFile(params.filePath, path);
+    if (!session.goesOn(status) || !isWanted)
         return nullptr;
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(path))

@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -72,6 +73,13 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
                         .str());
 }
 
+/// Signing out closes all designs, and the questions about them.
+bool isStillOpen(const Ks::Document& document, Ks::Status& status) {
+    if (!document.isOpen())
+        status += Ks::LongWork::cancelled();
+    return document.isOpen();
+}
+
 /// Lets the user say where the missing designs of a local file are. False when a required one can't be had.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
     for (const auto& link : missingLinks(*document)) {
@@ -80,7 +88,10 @@ bool replaceMissing(Ks::Document* document, Ks::Status& status) {
                             "Referenced Model is no longer accessible, please select a new Model"));
         Ks::IString replacement;
         const auto filter = localizedString("VeltraArchiveDesc", "Varnholt Veltra Archive Files (*.v3d)");
-        if (Ku::FileDialog::getFilenameForOpen(filter, replacement)) {
+        const bool isChosen = document->isOpen() && Ku::FileDialog::getFilenameForOpen(filter, replacement);
+        if (!isStillOpen(*document, status))
+            return false;
+        if (isChosen) {
             document->linkMgr()->updateLink(link->name(), replacement, link->linkType());
         } else if (link->linkType() == Ks::LinkInfo::reference) {
             refuse(*document, *link, status);
@@ -307,9 +318,7 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
 
 }  // namespace
 
-/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each
-/// other's work.
-static Ks::Document* findOpen(const Ks::IString& path) {
+Ks::Document* findOpen(const Ks::IString& path) {
     namespace fs = std::filesystem;
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const document = documents->document(path))
@@ -323,6 +332,15 @@ static Ks::Document* findOpen(const Ks::IString& path) {
             return document;
     }
     return nullptr;
+}
+
+OpeningSession::OpeningSession() : wasSignedIn_(Ks::BaseAuth::isGlobalInstanceAuthenticated()) {}
+
+bool OpeningSession::goesOn(Ks::Status& status) const {
+    const bool isOver = wasSignedIn_ && !Ks::BaseAuth::isGlobalInstanceAuthenticated();
+    if (isOver)
+        status += Ks::LongWork::cancelled();
+    return !isOver;
 }
 
 bool isNewFromLocal(const CommandContext* context) {
@@ -371,6 +389,7 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.document)
         return fail(params, status);
+    const Ks::StrongRef<Ks::Document> document = params.document;
     activateContextAsset(params.commandContext, params.document);
     if (!params.alreadyOpen) {
         // A recovered design is shown as it is: closing it again would give up the work that it holds.
@@ -399,7 +418,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandContext && !params.commandContext->runAPIMode() &&
         !has(params.commandContext, "IsPullDerive"))
         Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);
-    return params.document;
+    return isStillOpen(*document, status) ? params.document : nullptr;
 }
 
 }  // namespace OpenDocumentUtil

@@ -45,6 +45,9 @@ struct OpenDocumentParams {
     Ks::Document* document = nullptr;
 };
 
+/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each
+/// other's work.
+Ks::Document* findOpen(const Ks::IString& path);
 /// Opens a design, or shows it when it is open already. Null when nothing was opened; the status says why.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
@@ -57,6 +60,18 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
                              bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
                              bool markDirty);
+
+/// Made before the user is asked or waits for something. Signing out closes all designs, and none may open
+/// after it.
+class OpeningSession {
+public:
+    OpeningSession();
+    /// False after a sign-out: the opening counts as cancelled.
+    bool goesOn(Ks::Status& status) const;
+
+private:
+    const bool wasSignedIn_;
+};
 
 /// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without
 /// one, or when the user wants the file itself.

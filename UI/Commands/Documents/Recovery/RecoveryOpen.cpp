@@ -238,6 +238,7 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
                             "Auto recovery failed. Could not get recovery file information for %1%.", name) +
             L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
     }
+    const OpeningSession session;
     const Ks::IString original = originalOf(copy);
     const Ks::StrongRef<Ks::Document> open =
         original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
@@ -245,6 +246,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
         status += Ks::LongWork::cancelled();
         return nullptr;
     }
+    if (!session.goesOn(status))
+        return nullptr;
     OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
     Ks::Document* const recovered = recover(copy, params, status);
     if (open)
@@ -276,7 +279,11 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     if (!copy)
         return nullptr;
     Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");
-    switch (ask(*copy)) {
+    const OpeningSession session;
+    const Answer answer = ask(*copy);
+    if (!session.goesOn(status))
+        return nullptr;
+    switch (answer) {
         case Answer::open:
             break;
         case Answer::decline:
@@ -292,6 +299,8 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     OpenDocumentParams own = params;
     if (const Ks::IString original = originalOf(*copy); !original.empty())
         own.filePath = original;
+    if (!session.goesOn(status))
+        return nullptr;
     Ks::Document* const document = recover(*copy, own, status);
     if (document)
         params = own;

@@ -2,6 +2,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
@@ -104,8 +105,11 @@ bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IS
     return box.show() == agreed;
 }
 
-/// Opens a design from its file on this computer.
+/// Opens a design from its cached file.
 Ks::Status openLocally(const Ks::IString& path) {
+    // A sign-out closes the question before it. Then the file is no longer this user's to see.
+    if (!Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)))
+        return {};
     auto context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::pathArgumentName(), path);
     context.addArgument("loadOffline", 1);

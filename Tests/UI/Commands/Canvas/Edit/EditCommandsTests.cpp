@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Documents/Request.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -155,6 +156,14 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
     list->choose(list->items()[2]);
     EXPECT_EQ(design->document->transactionMgr()->sessionTransaction()->undoneChanges().size(), 2u)
         << "the heading is no step";
+
+    const Tests::Design other;
+    Ku::SessionMgr::open(other.document.get())->documentSession()->activateDocument();
+    Ks::TransactionScope step(other.document->transactionMgr(), L"Paint");
+    other.plate->color({1, 0, 0});
+    step.commit();
+    Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand"));
+    EXPECT_EQ(list->items()[0]->name(), L"Undo Paint") << "each design has steps of its own";
 }
 
 TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
@@ -279,6 +288,18 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     EXPECT_FALSE(isOffered(L"PasteCommand")) << "it was moved";
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(design->plate->parent(), design->root);
+
+    // Designs that show each other.
+    const Tests::Design other;
+    const auto adapterOf = [](const Tests::Design& each) {
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(each.asset->adapter());
+    };
+    auto* const inserted = adapterOf(*design)->insert(other.document.get(), design->root, {});
+    adapterOf(other)->insert(design->document.get(), other.root, {});
+    auto* const holder = adapterOf(*design)->newComponent(L"Holder");
+    Ks::Status status;
+    Ks::PasteRequest(design->asset, holder, {Ks::ObjectPath(inserted)}, true).execute(status);
+    EXPECT_EQ(inserted->parent(), holder);
 }
 
 TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {

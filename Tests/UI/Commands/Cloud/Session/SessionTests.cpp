@@ -2,6 +2,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -9,6 +10,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CloudNotifications.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -51,12 +53,15 @@ protected:
         heard.emplace_back("hub");
         if (std::ranges::count(heard, "hub") == 1)
             EXPECT_FALSE(session->startSessionUntilHubReady()) << "it is starting already";
+        if (leavesAtOnce)
+            BaseAuth::globalInstance()->logOut();
     }
     void sessionReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("session"); }
     void iconStatusChanged(Ku::StatusIconChangeEvent& event) override { icon = event.iconStatus(); }
 
     Ku::CloudSessionManager* session = Ku::CloudSessionManager::get();
     std::vector<std::string> heard;
+    bool leavesAtOnce = false;
     int icon = 0;
 };
 
@@ -157,6 +162,15 @@ TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
     EXPECT_FALSE(Ks::NetworkOptionGroup::get()->workInManualOfflineMode());
 }
 
+TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
+    Tests::run(L"Service.MigrationNotice Moving Soon");
+    Tests::run(L"Store.Answers slow 600000 migration");
+    for (const wchar_t* const change : {L"1", L"0", L"1"})
+        Tests::run(Ks::IString(L"KuCommands.WorkOffline ") + change);
+    EXPECT_EQ(state(), OnlineState::eOffline);
+    Tests::run(L"Store.Answers good");
+}
+
 TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
     for (const wchar_t* trouble :
          {L"Store.Answers 503 0 hubs", L"Store.Answers 429 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
@@ -173,6 +187,8 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
     EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
     EXPECT_FALSE(isSignedIn());
     Tests::run(L"Store.Answers good");
+    leavesAtOnce = true;
+    EXPECT_FALSE(session->startSession()) << "somebody has signed out meanwhile";
 }
 
 TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
@@ -354,6 +370,55 @@ TEST_F(Session, ARecordingHoldsWhatAnExitHasClosedOnlyWhenTheUserStays) {
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
     EXPECT_EQ(closings(), 1);
     Ks::TranscriptMgr::get()->endRecording();
+}
+
+TEST_F(Session, GoingOnlineHeedsWhatHappensWhileTheServiceIsAsked) {
+    auto* const controller = Ks::OnlineStatusController::get();
+    std::atomic<int> questions{0};
+    Ks::AppLogMgr::get()->listener([&](Ks::LogType, const std::string& line) {
+        questions += line.find("Checking Veltra hub status") != std::string::npos;
+    });
+    bool ended = false;
+    const auto begin = [&] {
+        const int before = questions;
+        ended = false;
+        Tests::run(L"Store.Answers slow 60000 hubs");
+        controller->goOnlineAsync(Ks::OnlineStateChangeReason::eManual, [&](const auto&) { ended = true; });
+        Tests::waitUntil([&] { return questions > before; });
+        EXPECT_FALSE(ended);
+    };
+    Tests::run(L"KuCommands.WorkOffline 1");
+    begin();
+    Tests::run(L"Service.Cable out");
+    Tests::run(L"Store.Answers good");
+    Tests::waitUntil([&] { return ended; });
+    EXPECT_EQ(state(), OnlineState::eOffline) << "the connection has gone again";
+
+    Tests::run(L"Service.Cable in");
+    Tests::waitUntil([] { return state() == OnlineState::eOnline; });
+    Tests::run(L"KuCommands.WorkOffline 1");
+    begin();
+    Tests::run(L"KuCommands.WorkOffline 1");
+    controller->goOnlineAsync(Ks::OnlineStateChangeReason::eManual, {});
+    Tests::run(L"Store.Answers good");
+    Tests::waitUntil([] { return state() == OnlineState::eOnline; });
+    Ks::AppLogMgr::get()->listener({});
+}
+
+TEST_F(Session, AConnectionThatComesBackLeavesTheOpenSignInPageAlone) {
+    session->logOut(false);
+    finishTasks();
+    auto* const auth = BaseAuth::globalInstance();
+    Ks::Test::TestMgr::get()->setInTestingLogout(true);
+    int pages = 0;
+    auth->setUp(BaseAuth::Form::page, auth->configuration(), [&pages] {
+        ++pages;
+        Tests::run(L"Service.Cable out");
+        Tests::run(L"Service.Cable in");
+        return Ks::Accounts::get()->signInLocally();
+    });
+    EXPECT_TRUE(session->startSession());
+    EXPECT_EQ(pages, 1);
 }
 
 }  // namespace

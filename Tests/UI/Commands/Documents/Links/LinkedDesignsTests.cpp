@@ -4,8 +4,10 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -327,6 +329,13 @@ TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
         const HString id = save(plain);
         EXPECT_EQ(ConfigurationTable::of(plain) != nullptr, configured);
         EXPECT_EQ(names(Store::configurationFolderId(id)).size(), configured ? 1u : 0u);
+        if (configured)
+            continue;
+        ASSERT_TRUE(plain->transactionMgr()->undo());
+        ASSERT_TRUE(ConfigurationTable::of(plain));
+        EXPECT_EQ(ConfigurationTable::of(plain)->rows().size(), 1u) << "the table is one step";
+        IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
+        EXPECT_FALSE(plain->transactionMgr()->canRedo()) << "it would delete the table";
     }
 }
 
@@ -449,7 +458,18 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     const HString id = save(holder), pin = item("Pin", home).id;
     EXPECT_EQ(service.usedBy(pin).size(), 1u);
     ASSERT_TRUE(holder->transactionMgr()->undo() && holder->transactionMgr()->redo());
-    EXPECT_TRUE(root(holder)->instances().at(0)->targetComponent()) << "the save gave it another lineage";
+    const Comp::Component* const made = root(holder)->instances().at(0)->targetComponent();
+    ASSERT_TRUE(made) << "the save gave it another lineage";
+    addBody(made->asset()->document(), L"Rod", 2);
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_TRUE(Utility::hasDirtyXRefs(holder)) << "nobody would ask about the rod";
+
+    closeAll();
+    Document* const other = newDesign(L"Other");
+    run("Document.NewComponentInPlace Nut");
+    ASSERT_TRUE(other->transactionMgr()->undo());
+    other->close();
+    EXPECT_TRUE(documents->dirtyDocuments().empty()) << "nobody can bring the nut back";
 
     // What is changed in place arrives in the project too.
     closeAll();
@@ -471,6 +491,12 @@ TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
     const HString id = ToHString(pin->lineageId());
     const IString path = pin->path();
     const Document* const holder = design("Holder", {pin});
+    run("Document.RemoveLinks");
+    activate(pin);
+    saveAs(L"Copy");
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    ASSERT_TRUE(root(holder)->instances().at(0)->targetComponent());
+    EXPECT_EQ(root(holder)->instances().at(0)->linkInfo()->toDocument()->displayName(), L"Pin");
     for (const bool isUploaded : {true, false}) {
         Document* const original = open(id);
         if (!isUploaded)

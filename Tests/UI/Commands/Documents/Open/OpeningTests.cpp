@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Transcript.h"
@@ -6,7 +7,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -276,6 +279,62 @@ TEST_F(Opening, NamesArchivedProjects) {
     EXPECT_FALSE(open(holder));
     ASSERT_TRUE(service.archiveProject(old.id, false).isOk());
     EXPECT_TRUE(open(holder));
+}
+
+TEST_F(Opening, SigningOutDuringAQuestionOpensNothing) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString bolt = ToHString(design("Bolt")->lineageId());
+    const HString lever = ToHString(design("Lever")->lineageId());
+    addBody(shown(), L"More", 2);
+    run("Commands.Start AutoSaveFilesCommand");
+    AutoSaveController::get()->remoteTermination(true);
+    closeAll();
+    AutoSaveController::get()->remoteTermination(false);
+    ASSERT_TRUE(service.trashItem(item("Pin", home).id).isOk());
+    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Ku::ScriptedAnswers::get()->automated(false);
+    // It asks about its recovery copy, shows that it is fetched, or tells of its missing component.
+    for (const HString& urn : {lever, bolt, holder}) {
+        ASSERT_TRUE(service.answers(urn == bolt ? "slow" : "good", 60000, "download").isOk());
+        bool isOut = false;
+        QTimer watch;
+        watch.callOnTimeout([&] {
+            if (QApplication::activeModalWidget() && !std::exchange(isOut, true))
+                BaseAuth::globalInstance()->logOut();
+        });
+        watch.start(50);
+        attempt("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + urn);
+        EXPECT_TRUE(isOut) << urn;
+        EXPECT_EQ(documents->documents(), 0) << urn;
+        EXPECT_EQ(notices(), "") << urn;
+        watch.stop();
+        BaseAuth::globalInstance()->login(false);
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    }
+}
+
+TEST_F(Opening, ADesignThatIsClosedWhileItsDamagedComponentComesAnewStaysClosed) {
+    Document* const component = design("Pin");
+    const IString file = component->path();
+    const HString holder = ToHString(design("Holder", {component})->lineageId());
+    closeAll();
+    ASSERT_TRUE(FileUtil::writeFile(toPath(file), "damaged").isOk());
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    struct : DocumentEventSite {
+        void documentHalfOpened(DocumentEvent& event) override {
+            if (const StrongRef<Document> document = event.document(); !std::exchange(isClosing, true))
+                Application::get()->tasks()->add(
+                    [document] {
+                        document->close();
+                        EXPECT_TRUE(LocalService::get()->answers("good").isOk());
+                    },
+                    "Ctrl+W");
+        }
+        bool isClosing = false;
+    } user;
+    DocumentEventSource::get()->subscribe(&user);
+    open(holder);
+    EXPECT_EQ(documents->documents(), 0);
 }
 
 using Designs = Opening;
