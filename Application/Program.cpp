@@ -9,6 +9,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/Utility.h"
@@ -191,7 +192,8 @@ void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
-    // Workers and widgets that wait for their deletion may run code of the modules.
+    // Requests, workers and widgets that wait for their deletion may run code of the modules.
+    Ks::HTTPClient::shutdown();
     Ks::ThreadPool::stopSharedThreadPool();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     Ks::AddInMgr::get()->unloadAddIns();

@@ -80,13 +80,23 @@ void DelayedEventMgr::add(std::shared_ptr<Event> event, std::function<void()> de
 }
 
 void DelayedEventMgr::fireEvents() {
-    std::vector<Waiting> due;
+    std::size_t due;
     {
         std::lock_guard lock(mutex_);
-        due.swap(waiting_);
+        due = waiting_.size();
     }
-    for (const Waiting& each : due)
-        each.delivery();
+    // One at a time: a handler may open a dialog, whose event loop goes on with the others in their order.
+    for (; due > 0; --due) {
+        Waiting next;
+        {
+            std::lock_guard lock(mutex_);
+            if (waiting_.empty())
+                return;
+            next = std::move(waiting_.front());
+            waiting_.erase(waiting_.begin());
+        }
+        next.delivery();
+    }
 }
 
 void DelayedEventMgr::removeEventsInReverseOrder(const std::function<bool(const Event&)>& test) {

@@ -174,12 +174,15 @@ void HTTPClient::queueRequest(HTTPRequest request) const {
         std::lock_guard lock(shared().mutex);
         ++shared().queued;
     }
-    std::thread([request = std::move(request)] {
+    std::thread([request = std::move(request)]() mutable {
         const HTTPResponse response = HTTPClient().Execute(request);
         if (request.callback_ && !shared().closing) {
-            Application::get()->tasks()->add([callback = request.callback_, response] { callback(response); },
-                                             "Answer to " + request.name_);
+            Application::get()->tasks()->add(
+                [callback = std::move(request.callback_), response] { callback(response); },
+                "Answer to " + request.name_);
         }
+        // What the callback holds belongs to others, who may be gone once nobody waits for this thread.
+        request = {};
         std::lock_guard lock(shared().mutex);
         --shared().queued;
         shared().ended.notify_all();

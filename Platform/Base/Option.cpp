@@ -13,6 +13,7 @@ struct OptionMgr::Data {
     JSONNode stored{""};  // what the file holds; values of unknown options stay in it
     bool read = false;
     bool changed = false;
+    bool willBeSaved = false;
 
     const JSONNode& values(const std::filesystem::path& file) {
         if (!read) {
@@ -71,6 +72,7 @@ std::vector<OptionGroup*> OptionMgr::groups() const {
 
 Status OptionMgr::save() {
     std::lock_guard lock(data().mutex);
+    data().willBeSaved = false;
     if (!data().changed)
         return {};
     const Status status = FileUtil::writeFile(file(), data().values(file()).stringify(true) + "\n");
@@ -158,7 +160,8 @@ void OptionBase::change(const std::function<void()>& set) {
     {
         std::lock_guard lock(manager->data().mutex);
         write(manager->data().values(manager->file())[group_->id()][id_]);
-        if (!std::exchange(manager->data().changed, true))
+        manager->data().changed = true;
+        if (!std::exchange(manager->data().willBeSaved, true))
             Application::get()->addIdleTask(LambdaTask::make([manager] {
                                                 manager->save();
                                                 return true;

@@ -51,10 +51,14 @@ void OutputFile::write(std::string_view bytes, std::uint64_t at) {
 }
 
 void OutputFile::flushSteadily(const std::stop_token& stop) {
-    for (std::uint64_t flushed = 0; !stop.stop_requested(); sent_.wait(flushed)) {
-        flushed = sent_;
+    for (;;) {
+        // Read first: the end changes it after the wish to stop, and that change must end the waiting below.
+        const std::uint64_t flushed = sent_;
+        if (stop.stop_requested())
+            return;
         if (::fdatasync(handle_) != 0)
             flushError_ = errno;
+        sent_.wait(flushed);
     }
 }
 

@@ -10,6 +10,8 @@ TEST(SessionJourney, StartsByItselfAndWorksOfflineOnRequest) {
 }
 
 TEST(SessionJourney, LeavesFromWithinADesign) {
-    const auto outcome = Tests::execute({"KuCommands.NewDocumentCmd", "KuCommands.ExitApplicationCmd"});
+    // The guide's panel still waits for an answer then.
+    const auto outcome = Tests::execute({"KuCommands.NewDocumentCmd", "Store.Answers slow 3000 guide",
+                                         "Commands.Start GuideOpenCommand", "KuCommands.ExitApplicationCmd"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }

@@ -96,7 +96,7 @@ struct Browser::Data {
             wake.wait(lock, [&] { return ending || !requests.empty(); });
             if (requests.empty())
                 return;
-            const Request request = std::move(requests.front());
+            Request request = std::move(requests.front());
             requests.pop_front();
             lock.unlock();
             Status status = service().answer(request.operation, request.asked);
@@ -105,7 +105,7 @@ struct Browser::Data {
                 status = request.work();
             }
             DelayedEventMgr::get()->add(std::make_shared<Event>(),
-                                        [done = request.done, status] { done(status); });
+                                        [done = std::move(request.done), status] { done(status); });
             lock.lock();
         }
     }

@@ -65,4 +65,19 @@ TEST(Events, FromOtherThreadsAreDeliveredAsACopyOnTheUserInterfaceThread) {
     EXPECT_TRUE(event.heard.empty());
 }
 
+TEST(Events, FromOtherThreadsKeepTheirOrderWhileAHandlerWaits) {
+    auto* const waiting = Ks::DelayedEventMgr::get();
+    std::vector<int> heard;
+    const auto add = [&](int number) {
+        waiting->add(std::make_shared<Ring>(), [&heard, number] { heard.push_back(number); });
+    };
+    waiting->add(std::make_shared<Ring>(), [&] {
+        add(2);
+        waiting->fireEvents();  // as the event loop of a dialog does
+    });
+    add(1);
+    waiting->fireEvents();
+    EXPECT_EQ(heard, (std::vector{1, 2}));
+}
+
 }  // namespace

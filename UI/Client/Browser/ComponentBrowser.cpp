@@ -93,7 +93,8 @@ public:
                 tr("This can't be renamed here. A design is renamed in its project, and what it "
                    "holds while it is open."));
         scrollTo(selected.front());
-        selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::NoUpdate);
+        // The name would go to everything that is selected.
+        selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
         edit(selected.front());
     }
     static void say(const QString& text) {

@@ -328,6 +328,14 @@ void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
+    // A dialog that opened meanwhile has taken the release.
+    if (pressed_ && !event->buttons()) {
+        QMouseEvent release(QEvent::MouseButtonRelease, pressedAt_, mapToGlobal(pressedAt_),
+                            Qt::MouseButton(pressed_), Qt::NoButton, event->modifiers());
+        mouseReleaseEvent(&release);
+        if (!alive)
+            return;
+    }
     MouseEvent moved = mouseEvent(*event, pressed_);
     auto* source = MouseEventSource::get();
     const bool far =
@@ -339,10 +347,12 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
         MouseEvent begin = mouseEvent(start, pressed_);
         source->fireMouseDragBegin(begin);
     }
-    if (alive && dragging_)
+    if (alive && dragging_) {
+        pressedAt_ = event->position().toPoint();
         source->fireMouseDrag(moved);
-    else if (alive)
+    } else if (alive) {
         source->fireMouseMove(moved);
+    }
     source->fireMouseMoveGlobal(moved);
 }
 

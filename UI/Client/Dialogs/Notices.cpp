@@ -120,8 +120,11 @@ private:
         QTMainWindow* const frame = window->mainWindow1();
         auto* notice = new Notice(info, frame);
         notices_.emplace_back(notice);
-        if (notices_.size() > most)
-            notices_.front()->deleteLater();
+        // Several can come before the first of them has gone.
+        for (std::size_t i = 0; i + most < notices_.size(); ++i) {
+            if (notices_[i])
+                notices_[i]->deleteLater();
+        }
         // Later, when nothing is left of it, and not at all when the window goes with it.
         QObject::connect(
             notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);

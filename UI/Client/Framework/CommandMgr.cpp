@@ -146,6 +146,8 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     if (std::exchange(command.ended_, true))
         return;
     const Ks::StrongRef<CommandBase> alive(&command);
+    // The command may ask something at its end, and the design be closed meanwhile.
+    const Ks::StrongRef<AssetSession> open(session_ ? SessionMgr::assetSession(session_->asset()) : nullptr);
     activate(command, false);
     command.onEnd(reason);
     std::erase(stack_, alive);
@@ -215,8 +217,14 @@ CommandDefinition* CommandMgr::lastCommandDef() const {
 }
 
 void CommandMgr::cancelAll() {
-    while (CommandBase* command = activeCommand())
-        command->endCommand(CommandBase::cancelled);
+    for (;;) {
+        // One that is ending already stays in the list while it asks something.
+        const auto next = std::find_if(stack_.rbegin(), stack_.rend(),
+                                       [](const auto& command) { return !command->isEnded(); });
+        if (next == stack_.rend())
+            return;
+        (*next)->endCommand(CommandBase::cancelled);
+    }
 }
 
 }  // namespace Ku

@@ -34,6 +34,21 @@ TEST_F(Preferences, ComeBackWhenTheirFileIsLost) {
     EXPECT_EQ(colour(), L"green");
 }
 
+TEST_F(Preferences, AreSavedByThemselvesAgainOnceThereIsRoom) {
+    const auto file = Ks::OptionMgr::get()->file();
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file);
+    {
+        const Tests::LoggedLines logged;
+        colour(L"red");
+        Tests::waitUntil(
+            [&] { return logged.lines.find("options could not be saved") != std::string::npos; });
+    }
+    std::filesystem::remove(file);
+    colour(L"blue");
+    Tests::waitUntil([&] { return std::filesystem::exists(file); });
+}
+
 TEST_F(Preferences, TakeWhatAnotherComputerHasChangedAndKeepTheRest) {
     Ks::Option<int> size{"Size", 1, this};
     Tests::run(L"Service.Preference PreferencesTest Size 7");

@@ -16,6 +16,18 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 
+/// A sign-out from elsewhere may close a design while a message box is open.
+class ClosesTheDesign : private Ku::MessageBoxEventSite {
+public:
+    ClosesTheDesign() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+
+private:
+    void messageBoxShown(Ku::MessageBoxEvent&) override {
+        if (Ks::DocumentMgr::get()->documents() > 0)
+            Ks::DocumentMgr::get()->document(0)->close();
+    }
+};
+
 class Diagnostics : public Tests::StartedProgram {
 protected:
     /// The names and texts of a zip file's parts.
@@ -134,6 +146,7 @@ TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
     EXPECT_TRUE(dialog()->commandInputSet()->find(L"LearnMore"));
     set(L"GraphicsRendererMode", L"true");
     answer(L"Restart");
+    const ClosesTheDesign meanwhile;
     dialog()->commit();
     finishTasks();
     EXPECT_EQ(Ks::Scene::GraphicsOptionGroup::get()->deviceType(), Ks::Scene::softwareDevice);

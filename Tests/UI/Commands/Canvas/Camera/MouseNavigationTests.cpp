@@ -96,6 +96,19 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
     mode.reset();
 }
 
+TEST_F(MouseNavigation, ADragEndsAlsoWhenADialogTookItsRelease) {
+    mouse(Ku::MouseScript::down, at(1, 1), middle);
+    mouse(Ku::MouseScript::move, at(3, 4));
+    const auto dragged = camera().parameters();
+    QMouseEvent free(QEvent::MouseMove, at(5, 5), canvas->mapToGlobal(at(5, 5)), Qt::NoButton, Qt::NoButton,
+                     Qt::NoModifier);
+    QApplication::sendEvent(canvas, &free);
+    Ks::Application::get()->runPending();
+    EXPECT_EQ(camera().parameters(), dragged);
+    EXPECT_EQ(runningId(), L"SelectCommand");
+    mouse(Ku::MouseScript::up, at(5, 5), middle);
+}
+
 TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
     Tests::run(L"Test.Dialog pages Navigation");
     Tests::run(L"Test.Dialog mouse SOLIDWORKS");

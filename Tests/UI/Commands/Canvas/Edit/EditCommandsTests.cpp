@@ -66,6 +66,13 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     EXPECT_FALSE(tree.setData(plate, " ", Qt::EditRole));
     EXPECT_TRUE(tree.setData(plate, "Cover", Qt::EditRole));
     EXPECT_EQ(design->plate->name(), L"Cover");
+
+    Ks::Application::get()->runPending();
+    click(at(7, 3));
+    click(at(4, 0), Qt::ControlModifier);
+    ASSERT_EQ(selected().size(), 2u);
+    Ku::BrowserManager::renameSelected();
+    EXPECT_EQ(selected().size(), 1u) << "all that is selected gets the name that is typed over one";
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
