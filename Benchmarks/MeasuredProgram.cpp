@@ -65,6 +65,7 @@ private:
 class NewVersion : Ks::LocalServiceEventSite {
 public:
     explicit NewVersion(const QElapsedTimer& clock) : clock_(clock) {
+        listenOnAnyThread();
         Ks::LocalServiceEventSource::get()->subscribe(this);
     }
     /// 0 when there was none.

@@ -52,14 +52,18 @@ std::vector<EventSite*> EventSourceBase::subscribed() const {
 }
 
 void EventSourceBase::deliver(const std::function<void(EventSite*)>& call) {
+    const auto canBeCalled = [this, here = isUIThread()](const EventSite* site) {
+        std::lock_guard lock(subscriptions());
+        return has(site) && (here || site->onAnyThread_);
+    };
     for (EventSite* site : subscribed()) {
-        if (has(site))
+        if (canBeCalled(site))
             call(site);
     }
 }
 
-bool EventSourceBase::deliversHere(const Event& event) const {
-    return isUIThread() || onAnyThread_ || event.immediateFiringOnNonUIThread();
+bool EventSourceBase::deliversHere(const Event& event) {
+    return isUIThread() || event.immediateFiringOnNonUIThread();
 }
 
 void EventSourceBase::deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -36,9 +37,15 @@ public:
     EventSite& operator=(const EventSite&) { return *this; }
     virtual ~EventSite();
 
+protected:
+    /// Other threads call only sites that ask for it here. Such a site has to outlive their work, since it
+    /// could be destroyed while they call it.
+    void listenOnAnyThread() { onAnyThread_ = true; }
+
 private:
     friend class EventSourceBase;
     std::vector<EventSourceBase*> sources_;
+    std::atomic<bool> onAnyThread_ = false;
 };
 
 /// The untyped core of an event source: who is subscribed, and delivery in the order of subscribing.
@@ -48,7 +55,7 @@ public:
     EventSourceBase& operator=(const EventSourceBase&) = delete;
 
 protected:
-    explicit EventSourceBase(bool onAnyThread) : onAnyThread_(onAnyThread) {}
+    EventSourceBase() = default;
     ~EventSourceBase();
 
     void add(EventSite* site);
@@ -58,12 +65,11 @@ protected:
     void deliver(const std::function<void(EventSite*)>& call);
     /// Whether the calling thread may deliver now; if not, the event has to wait for the user-interface
     /// thread.
-    bool deliversHere(const Event& event) const;
+    static bool deliversHere(const Event& event);
     void deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery);
 
 private:
     friend class EventSite;
-    const bool onAnyThread_;
     std::vector<EventSite*> sites_;
 };
 
@@ -73,8 +79,6 @@ private:
 template <class Site>
 class EventSource : public EventSourceBase {
 public:
-    explicit EventSource(bool onAnyThread = false) : EventSourceBase(onAnyThread) {}
-
     void subscribe(Site* site) { add(site); }
     void unsubscribe(Site* site) { remove(site); }
     bool isSubscribed(const Site* site) const { return has(site); }

@@ -10,6 +10,7 @@ Memory& Memory::get() {
 }
 
 Memory::Memory() {
+    LocalServiceEventSite::listenOnAnyThread();
     LocalServiceEventSource::get()->subscribe(this);
     CloudFileStoreEventSource::get()->subscribe(this);
 }

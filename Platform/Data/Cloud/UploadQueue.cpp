@@ -119,6 +119,7 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
 }  // namespace
 
 UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
+    LocalServiceEventSite::listenOnAnyThread();
     OnlineStatusEventSource::get()->subscribe(this);
     LocalServiceEventSource::get()->subscribe(this);
 }

@@ -73,6 +73,7 @@ void ServiceTaskExecutor::follow() {
 }
 
 Service::Service() {
+    LocalServiceEventSite::listenOnAnyThread();
     LocalServiceEventSource::get()->subscribe(this);
     PulsaroEventSource::get()->subscribe(this);
 }

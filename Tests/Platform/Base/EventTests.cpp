@@ -65,6 +65,20 @@ TEST(Events, FromOtherThreadsAreDeliveredAsACopyOnTheUserInterfaceThread) {
     EXPECT_TRUE(event.heard.empty());
 }
 
+TEST(Events, ForAnyThreadReachOnlyTheSitesThatAskForThem) {
+    struct Always : Ear {
+        Always(Bell& bell, int number) : Ear(bell, number) { listenOnAnyThread(); }
+    };
+    Bell bell;
+    const Ear first(bell, 1);
+    const Always second(bell, 2);
+    Ring event;
+    event.deliverOnAnyThread();
+    std::thread([&] { bell.fireRing(event); }).join();
+    bell.fireRing(event);
+    EXPECT_EQ(event.heard, (std::vector{2, 1, 2}));
+}
+
 TEST(Events, FromOtherThreadsKeepTheirOrderWhileAHandlerWaits) {
     auto* const waiting = Ks::DelayedEventMgr::get();
     std::vector<int> heard;

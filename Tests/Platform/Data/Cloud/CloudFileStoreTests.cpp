@@ -170,6 +170,7 @@ TEST_F(CloudFiles, SavesOfADesignThatAColleagueHasReservedArriveAfterItsRelease)
 
 TEST_F(CloudFiles, AnUploadThatEndsBetweenTwoSessionsEndsItsJob) {
     struct SignOut : Ks::LocalServiceEventSite {
+        SignOut() { listenOnAnyThread(); }
         void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
             if (event.kind == Ks::LocalServiceEvent::item)
                 CloudFileStore::get()->logOut();

@@ -93,6 +93,7 @@ class Controller : CollaborationChangeEventSite,
                    ApplicationEventSite {
 public:
     Controller() {
+        CloudFileStoreEventSite::listenOnAnyThread();
         CollaborationChangeEventSource::get()->subscribe(this);
         Ks::OnlineStatusEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
