@@ -103,10 +103,11 @@ const TextCommandFunction hubs(
     "Service", "Hubs",
     "The state of all hubs of the signed-in user, as the service sets them up or "
     "loses them; or their edition; or whether their projects are migrated.",
-    "Service.Hubs Active|Inactive|Setup|Failed|personal|business|migrating|migrated",
+    "Service.Hubs Active|Inactive|Setup|Failed|READ_ONLY|personal|business|migrating|migrated",
     [](const TextCommandParameters& parameters) {
-        const std::initializer_list<const wchar_t*> words{
-            L"Active", L"Inactive", L"Setup", L"Failed", L"personal", L"business", L"migrating", L"migrated"};
+        const std::initializer_list<const wchar_t*> words{L"Active",   L"Inactive",  L"Setup",
+                                                          L"Failed",   L"READ_ONLY", L"personal",
+                                                          L"business", L"migrating", L"migrated"};
         const auto index = choice(parameters[0], words);
         if (!index)
             return unknown(parameters);
@@ -114,9 +115,9 @@ const TextCommandFunction hubs(
         auto* service = LocalService::get();
         Status status;
         for (Store::Hub hub : service->hubs()) {
-            if (*index < 4)
+            if (*index < 5)
                 hub.status = word;
-            else if (*index < 6)
+            else if (*index < 7)
                 hub.edition = word;
             else
                 hub.migrated = word == "migrated";

@@ -13,6 +13,7 @@
 #include "UI/Commands/Widgets/WizardControls.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QMouseEvent>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QToolButton>
@@ -176,9 +177,12 @@ bool QTHubOnboardingWidget::event(QEvent* event) {
         toolTip_->showAt(mapToGlobal(QPoint(width() + 3, height() / 2)), QTCustomToolTip::left, 0.8F, 0);
     } else if (event->type() == QEvent::Leave) {
         hideToolTip();
-    } else if (event->type() == QEvent::MouseButtonPress) {
+    } else if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease) {
         // The picture is a part of the button.
-        button_->animateClick();
+        const auto* const mouse = static_cast<QMouseEvent*>(event);
+        if (event->type() == QEvent::MouseButtonRelease && mouse->button() == Qt::LeftButton &&
+            rect().contains(mouse->position().toPoint()))
+            button_->click();
         return true;
     }
     return QWidget::event(event);

@@ -150,10 +150,13 @@ TEST_F(TransferWizard, ADesignIsAtHomeInItsNewTeamWithItsCommentsAndReferences) 
 TEST_F(TransferWizard, TeamsThatCannotTakeProjectsCannotBeChosen) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Old Team", "business", team).isOk());
-    team.status = "Inactive";
-    ASSERT_TRUE(service.saveHub(team).isOk());
-    start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
-    EXPECT_FALSE(button("proceed_btn").isEnabled());
+    for (const auto& [state, badge] :
+         {std::pair(L"READ_ONLY", "Contribution Disabled"), std::pair(L"Inactive", "Expired")}) {
+        run(IString(L"Service.Hubs ") + state);
+        start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
+        EXPECT_FALSE(button("proceed_btn").isEnabled());
+        EXPECT_EQ(button("unusableHubButton_clickable").text(), badge);
+    }
     button("unusableHubButton_clickable").click();
     EXPECT_THAT(opened.at(0), HasSubstr("/old-team/g/admin/manage/hub"));
     Store::Job job;

@@ -8,6 +8,7 @@
 
 #include <QtCore/QMimeData>
 #include <QtGui/QDropEvent>
+#include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QPushButton>
@@ -96,7 +97,11 @@ TEST_F(UploadDialog, InvitesAUserWithoutATeamWhoUploadsForeignParts) {
     EXPECT_FALSE(invites("Shaft.stl", 1500));
     ASSERT_TRUE(invites("Shaft.sldprt", 20000));
     const Tests::LoggedLines log;
-    find<QAbstractButton>("HubWidgetDescription")->click();
+    auto* const invitation = find<QWidget>("hubOnboardingWidget");
+    QTest::mouseClick(find<QWidget>("HubWidgetDescription"), Qt::RightButton);
+    QTest::mouseClick(invitation, Qt::RightButton, {}, QPoint(4, 4));
+    EXPECT_TRUE(dialog->isVisible());
+    QTest::mouseClick(invitation, Qt::LeftButton, {}, QPoint(4, 4));
     EXPECT_FALSE(dialog->isVisible());
     EXPECT_TRUE(dialog->isCancelled());
     Tests::waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });
