@@ -112,13 +112,15 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
     if (runsWithoutPages())
         return false;
     HubCheck& hubs = HubCheck::get();
+    auto* const options = Ks::GeneralOptionGroup::get();
     if (!FirstLaunchMgr::get()->isUdaHomeTabFlagOn()) {
         hubs.setError(Error::FlagDisabled);
     } else if (hubs.passes()) {
         hubs.setError(Error::NoError);
+        options->enableHomeTabAsStartupExperience();
         return true;
     }
-    Ks::GeneralOptionGroup::get()->disableHomeTabAsStartupExperience();
+    options->disableHomeTabAsStartupExperience();
     return false;
 }
 

@@ -200,6 +200,19 @@ TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
     page->expect("find('textarea').value", "Keep me");
 }
 
+TEST_F(CommentsPanel, ACommentOnAnEarlierVersionDoesNotWaitForTheLatest) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    run("Store.Answers 503 0 upload");
+    addBody(bracket, L"Lug", 3);
+    run("Dashboard.SaveCmd Saved");
+    activate(open(Store::versionId(lineage, 1)));
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    ASSERT_FALSE(service.comments(lineage).empty());
+    EXPECT_EQ(service.comments(lineage).at(0).version, 1);
+}
+
 TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     waitUntilFollowed();
     Document* const other = design("Other");

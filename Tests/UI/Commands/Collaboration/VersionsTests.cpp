@@ -103,6 +103,12 @@ protected:
         return ShowHistoryController::get()->handle(message, arguments, answer, nullptr) ? answer : "-";
     }
 
+    /// Below the panel's page.
+    static QPushButton* commitButton() {
+        const QWidget* const page = ShowHistoryController::get()->webBrowser()->getQWidget();
+        return page->parentWidget()->findChild<QPushButton*>("historyCommit");
+    }
+
     Document* bracket = design("Bracket");
     const HString lineage = ToHString(bracket->lineageId());
 };
@@ -545,10 +551,8 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     start(L"ShowHistoryCmd");
     page.see(".item", "In use");
     page.click(".item", "V2");
-    auto* const button =
-        panel->webBrowser()->getQWidget()->parentWidget()->findChild<QPushButton*>("historyCommit");
-    waitUntil([&] { return button->isEnabled(); });
-    button->click();
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
     EXPECT_EQ(bodies(shown()), 2);
     EXPECT_TRUE(shown()->isReadOnly());
     EXPECT_FALSE(panel->isWebControlVisible());
@@ -574,6 +578,13 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     EXPECT_EQ(JSONNode(say("openHistoryCommit"))["message"].asHString(), "File is not specified");
     EXPECT_EQ(JSONNode(say("openHistoryCommit", "no JSON"))["message"].asHString(),
               "Input json argument format error");
+
+    FlagsManager::get()->set("data-enable-datepicker-history-panel", true);
+    for (const bool hasOwnButton : {true, false}) {
+        Ks::Utility::isBrightwaterOptInEnabledHub.set(hasOwnButton);
+        start(L"ShowHistoryCmd");
+        EXPECT_EQ(commitButton()->isVisible(), !hasOwnButton);
+    }
 }
 
 TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {

@@ -282,6 +282,18 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     EXPECT_EQ(options->defaultVeltraStartup(), 0) << "the page's Start here";
 }
 
+TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
+    run(L"Test.OverrideLaunchParameters HomeAvailable off");
+    EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabEnabled()) << "as before the sign-in";
+    run(L"Test.OverrideLaunchParameters HomeAvailable on");
+    Settings::get()->override("switches", "isZeroDocSupported", JSONNode("[false]")[0]);
+    run(L"Test.LaunchZeroDocFlow");
+    waitUntil([&] { return documents->documents() == 1 && HomeTabSelectionUtility::isHomeTabShown(); });
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+    Settings::get()->removeOverrides();
+}
+
 TEST_F(FirstLaunch, OnlyTheHomeTabsOwnFlagLaunchesAgain) {
     run(L"Service.Flag veltra-hometab-uda false");
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled()) << "it stays until the next sign-in";

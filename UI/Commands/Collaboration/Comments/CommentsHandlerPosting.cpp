@@ -134,7 +134,9 @@ void CommentsHandler::postNow(const PendingPost& post) {
     HString urn, version;
     Ks::Status status;
     auto file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);
-    if (file && CloudFileStore::get()->isLineageQueued(urn))
+    // An earlier version can be commented while the latest one is still on its way.
+    QueueItem upload;
+    if (file && CloudFileStore::get()->getQueueItemById(Ks::toPath(post.document->path()), upload))
         return waitForUpload(post, urn);
     // The upload may have ended, with a new version, between the two questions.
     file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);

@@ -130,8 +130,9 @@ void ShowHistoryController::setCommitButtonLabel() {
                                ? Commands::localizedQString("CDE.Choose", "Use")
                                : Commands::localizedQString("CDE.Open", "Open"));
     commitButton_->setEnabled(hasSelectedValidCommit());
-    // The page with the date picker has a button of its own.
+    // The page with the date picker has a button of its own. Only the newer form has one.
     commitButton_->parentWidget()->setVisible(
+        !isBrightwaterOptInEnabledHub() ||
         !Ks::FlagsManager::get()->isOn("data-enable-datepicker-history-panel"));
 }
 
