@@ -86,6 +86,7 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
         camera().parameters(start);
         Ku::KeyEvent key(gesture.key, 0);
         Ku::KeyEventSource::get()->fireKeyPress(key);
+        EXPECT_FALSE(key.handled) << "it is the mouse's";
         drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
         Ku::KeyEventSource::get()->fireKeyRelease(key);
         EXPECT_STREQ(whatChanged(start, camera().parameters()), gesture.does)
