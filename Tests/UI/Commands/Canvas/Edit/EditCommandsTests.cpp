@@ -11,6 +11,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Support/CommandUtilities.h"
@@ -267,8 +268,15 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
             (Ku::MouseEventSource::get()->*fire)(event);
         }
     };
-    rightClick(at(7, 3));
-    EXPECT_EQ(selected(), Objects{design->plate});
+    // With some habits the button also turns the view.
+    auto& habits = Ku::UIBaseOptionGroup::get()->mouseNavigationMode;
+    for (const auto mode : {Ku::UIBaseOptionGroup::buildlet, Ku::UIBaseOptionGroup::veltra}) {
+        habits(mode);
+        Ku::SelectionMgr::activeSessionSelectionSet()->clear();
+        rightClick(at(7, 3));
+        EXPECT_EQ(selected(), Objects{design->plate});
+    }
+    habits.reset();
     click(at(4, 0), Qt::ControlModifier);
     rightClick(at(7, 3));
     EXPECT_EQ(selected().size(), 2u) << "the menu is about all that is selected";
