@@ -326,18 +326,21 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
+    // The mouse is over the canvas, beside the design. The browser may float there.
+    camera().dolly({100, 0, 0});
+    QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
     QMenu onCanvas, inBrowser;
     Ku::Menus::fillContextMenu(&onCanvas, context);
+    context.addArgument(Ku::BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
+    Ku::Menus::fillContextMenu(&inBrowser, context);
     auto* const repeat = onCanvas.findChild<QAction*>("RepeatCommand");
     ASSERT_TRUE(repeat);
     EXPECT_EQ(repeat->text(), "Repeat Fit");
     repeat->trigger();
     EXPECT_GT(camera().extentsWidth(), width);
 
-    context.addArgument(Ku::BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
-    Ku::Menus::fillContextMenu(&inBrowser, context);
-    for (const char* id : {"RepeatCommand", "PanCommand", "ZoomCommand"}) {
+    for (const char* id : {"RepeatCommand", "PanCommand", "ZoomCommand", "SetOrbitCenterCommand"}) {
         EXPECT_TRUE(onCanvas.findChild<QAction*>(id)) << id;
         EXPECT_FALSE(inBrowser.findChild<QAction*>(id)) << id;
     }
