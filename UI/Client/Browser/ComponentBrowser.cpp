@@ -8,6 +8,7 @@
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -104,7 +105,10 @@ public:
 private:
     /// The key reaches the window from the tree and from the canvas alike.
     void keyPress(KeyEvent& event) override {
-        if (event.key() == Qt::Key_F2 && isVisible() && !std::exchange(event.handled, true))
+        // With some habits of the mouse, the key moves the view while it is held over the canvas.
+        const bool looksAround =
+            !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
+        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !std::exchange(event.handled, true))
             rename();
     }
 

@@ -51,8 +51,11 @@ Ks::Scene::Camera* GraphicsView::camera() const {
 
 void GraphicsView::copyCamera(const View* from) {
     const auto* other = dynamic_cast<const GraphicsView*>(from);
-    if (other && other->camera() && camera())
-        camera()->parameters(other->camera()->parameters());
+    if (!other || !other->camera() || !camera())
+        return;
+    camera()->parameters(other->camera()->parameters());
+    camera()->pivot(other->camera()->pivot());
+    camera()->pivotEnabled(other->camera()->pivotEnabled());
 }
 
 QSize GraphicsView::size() const {

@@ -129,7 +129,8 @@ private:
 
     static Ks::Scene::Projection projection(const MouseEvent& event) {
         const GraphicsCanvas* const canvas = event.sender();
-        return {canvas->view()->camera()->shown(), {canvas->width(), canvas->height()}};
+        const Ks::Scene::Camera& camera = *canvas->view()->camera();
+        return {camera.shown(), {canvas->width(), canvas->height()}, camera.mirrorX(), camera.mirrorY()};
     }
 
     void moveTo(const DrGePoint3d& place) {

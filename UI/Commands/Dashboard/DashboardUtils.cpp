@@ -162,8 +162,7 @@ void DashboardUtils::setDebugLocalization(bool on) {
 }
 
 static const Ks::TextCommandFunction debugLocalizationCommand(
-    "Dashboard", "DebugLocalization", "Show or hide debugging prefix on localized dashboard strings",
-    "Dashboard.DebugLocalization 0|1",
+    "Dashboard", "DebugLocalization", "Show or hide debugging prefix on localized dashboard strings", "",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         if (parameters[0] != L"0" && parameters[0] != L"1")
             return {1, L"Insert 0 or 1"};

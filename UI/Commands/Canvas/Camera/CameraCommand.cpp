@@ -78,9 +78,9 @@ bool CameraCmdDef::onIsApplicable(const CommandContext* context) const {
     return context && context->assetSession() && ActiveAssetUtilsUI::graphicsView(context->assetSession());
 }
 
-bool CameraCmdDef::isOverNothing() {
+bool CameraCmdDef::isOverNothing(const CommandContext& menu) {
     const auto under = SceneEvaluator::get(QCursor::pos());
-    return under && under->sceneSelection().isBackground();
+    return !BrowserManager::isInBrowser(menu) && under && under->sceneSelection().isBackground();
 }
 
 bool CameraCmdDef::isCanvasMenuWithoutSelection(const CommandContext& menu) {

@@ -44,7 +44,7 @@ public:
     /// To copy: a context that makes a command passive.
     static const CommandContext& passiveContext();
     /// Whether the menu was opened over the empty canvas.
-    static bool isOverNothing();
+    static bool isOverNothing(const CommandContext& menu);
 
     void endInteraction(InteractionEvent& event) override;
 

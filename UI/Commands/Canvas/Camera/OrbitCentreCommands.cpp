@@ -47,7 +47,7 @@ public:
     }
 
 protected:
-    bool onAddToContextMenu(const CommandContext*) const override { return isOverNothing(); }
+    bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<SetOrbitCenterCmd>(this, context);
     }

@@ -27,7 +27,7 @@ public:
     static Info* info();
 
 protected:
-    bool onAddToContextMenu(const CommandContext*) const override { return isOverNothing(); }
+    bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
 };
 
 /// The button for both, which remembers the one that was used last.

@@ -125,6 +125,7 @@ void PassiveCameraCmdAgent::mouseDown(MouseEvent& event) {
         return;
     startButton_ = event.button();
     startedCommand_ = {};
+    dragged_ = false;
     CommandDefinition* definition = definitionForMouseDown(event);
     auto* manager = CommandMgr::getActiveCommandManager(-1);
     const CommandContext context = passiveContext(manager->assetSession());
@@ -138,7 +139,8 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     if (event.button() != startButton_)
         return;
     startButton_ = 0;
-    CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand();
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
+    CommandBase* command = manager->activeCommand();
     if (!command || command != startedCommand_.get())
         return;
     // The release may still mean something to it, before it ends.
@@ -146,6 +148,12 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
         orbit->mouseUp(event);
     if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
+    // A click that turned nothing was meant for the command before: it selects what the menu is about.
+    auto* const before = dynamic_cast<MouseEventSite*>(manager->activeCommand());
+    if (event.button() == right && !dragged_ && before) {
+        before->mouseDown(event);
+        before->mouseUp(event);
+    }
 }
 
 void PassiveCameraCmdAgent::mouseDoubleClick(MouseEvent& event) {

@@ -14,6 +14,7 @@ public:
 
     void mouseDown(MouseEvent& event) override;
     void mouseUp(MouseEvent& event) override;
+    void mouseDragBegin(MouseEvent&) override { dragged_ = true; }
     void mouseDoubleClick(MouseEvent& event) override;
     void mouseScroll(MouseEvent& event) override;
     void keyPress(KeyEvent& event) override { lastKey_ = event.key(); }
@@ -28,6 +29,7 @@ private:
     /// The button whose press began the gesture.
     int startButton_ = 0;
     int lastKey_ = 0;
+    bool dragged_ = false;
 };
 
 }  // namespace Ku::Commands

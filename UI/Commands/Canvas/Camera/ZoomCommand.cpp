@@ -16,7 +16,8 @@ constexpr double nearestStep = 0.05;
 
 /// The point under a place of the canvas in the plane of the camera's target.
 DrGePoint3d atTarget(const Ks::Scene::Camera& camera, const GraphicsCanvas& canvas, QPoint at) {
-    const Ks::Scene::Projection projection(camera.parameters(), {canvas.width(), canvas.height()});
+    const Ks::Scene::Projection projection(camera.parameters(), {canvas.width(), canvas.height()},
+                                           camera.mirrorX(), camera.mirrorY());
     return projection.screenToWorld({at.x() + 0.5, canvas.height() - at.y() - 0.5, projection.targetDepth()});
 }
 

@@ -75,7 +75,8 @@ void ZoomWindowViewCmd::zoom() {
     const QSize size = view->canvas()->size();
     const auto middle = SceneEvaluator::get(view->canvas()->mapToGlobal(part.center()));
     changeCamera(*view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
-        const Ks::Scene::Projection projection(camera.parameters(), {size.width(), size.height()});
+        const Ks::Scene::Projection projection(camera.parameters(), {size.width(), size.height()},
+                                               camera.mirrorX(), camera.mirrorY());
         // What the rectangle shows may be nearer than the target, and would come out too large.
         double depth = projection.targetDepth();
         if (middle)

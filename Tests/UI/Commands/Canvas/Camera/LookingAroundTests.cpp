@@ -1,6 +1,7 @@
 #include "Platform/Base/OperationInterrupter.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
@@ -65,6 +66,25 @@ TEST_F(LookingAround, AChosenCameraCommandReplacesTheOneBeforeButTheMouseOnlyInt
     run(L"Commands.Start ZoomCommand");
     click(at(0, 0));
     EXPECT_EQ(runningId(), L"SelectCommand");
+}
+
+TEST_F(LookingAround, AllViewsTurnAboutTheChosenCentre) {
+    run(L"Commands.Start SetOrbitCenterCommand");
+    click(at(7, 3));
+    EXPECT_EQ(runningId(), L"SelectCommand");
+    const DrGePoint3d centre = camera().pivot();
+    EXPECT_LT(centre.distanceTo({7, 3, 1}), 0.1) << "on the plate";
+    run(L"Commands.Start MultiViewCmd");
+    const auto centres = [] {
+        std::vector<DrGePoint3d> points;
+        for (const auto* const view : Ku::SplitViewMgr::get()->visibleViews())
+            if (view->camera()->pivotEnabled())
+                points.push_back(view->camera()->pivot());
+        return points;
+    };
+    EXPECT_EQ(centres(), std::vector(4, centre));
+    run(L"Commands.Start ResetOrbitCenterCommand");
+    EXPECT_TRUE(centres().empty());
 }
 
 TEST_F(LookingAround, TheMouseRestsDuringAnOperationThatCanBeCancelled) {

@@ -86,6 +86,7 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
         camera().parameters(start);
         Ku::KeyEvent key(gesture.key, 0);
         Ku::KeyEventSource::get()->fireKeyPress(key);
+        EXPECT_FALSE(key.handled) << "it is the mouse's";
         drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
         Ku::KeyEventSource::get()->fireKeyRelease(key);
         EXPECT_STREQ(whatChanged(start, camera().parameters()), gesture.does)
@@ -123,12 +124,16 @@ TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
 }
 
 TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
-    for (const auto projection :
-         {Ks::Scene::EProjection::orthographic, Ks::Scene::EProjection::perspective}) {
+    using Ks::Scene::EProjection;
+    for (const auto& [projection, isMirrored] :
+         {std::pair(EProjection::orthographic, false), std::pair(EProjection::perspective, false),
+          std::pair(EProjection::orthographic, true)}) {
         camera().toggleProjection(projection);
-        const auto under = [this](QPoint at) {
-            const Ks::Scene::Projection view(camera().parameters(), {canvas->width(), canvas->height()});
-            const double depth = view.worldToScreen({0, 0, 1}).z;
+        camera().mirrorX(isMirrored);
+        const auto under = [this](QPoint at, double height = 1) {
+            const Ks::Scene::Projection view(camera().parameters(), {canvas->width(), canvas->height()},
+                                             camera().mirrorX());
+            const double depth = view.worldToScreen({0, 0, height}).z;
             return view.screenToWorld({at.x() + 0.5, canvas->height() - at.y() - 0.5, depth});
         };
         // On top of the plate, one centimetre above the target.
@@ -137,10 +142,10 @@ TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
         EXPECT_LT(held.distanceTo(under(at(-3, 5))), 1e-3);
         drag(at(-3, 5), at(6, 2), middle);
 
-        const auto target = camera().target();
-        mouse(Ku::MouseScript::wheel, at(0, 0) + QPoint(0, 0), -120);
-        EXPECT_LT(camera().target().distanceTo(target), 0.1) << "towards the middle of the canvas";
-        mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+        const auto pointedAt = under(at(6, 2), 0);
+        mouse(Ku::MouseScript::wheel, at(6, 2), -120);
+        EXPECT_LT(pointedAt.distanceTo(under(at(6, 2), 0)), 1e-3) << "the wheel comes closer to it";
+        mouse(Ku::MouseScript::wheel, at(6, 2), 120);
     }
 }
 

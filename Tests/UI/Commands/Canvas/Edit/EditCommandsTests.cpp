@@ -11,6 +11,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Support/CommandUtilities.h"
@@ -267,8 +268,15 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
             (Ku::MouseEventSource::get()->*fire)(event);
         }
     };
-    rightClick(at(7, 3));
-    EXPECT_EQ(selected(), Objects{design->plate});
+    // With some habits the button also turns the view.
+    auto& habits = Ku::UIBaseOptionGroup::get()->mouseNavigationMode;
+    for (const auto mode : {Ku::UIBaseOptionGroup::buildlet, Ku::UIBaseOptionGroup::veltra}) {
+        habits(mode);
+        Ku::SelectionMgr::activeSessionSelectionSet()->clear();
+        rightClick(at(7, 3));
+        EXPECT_EQ(selected(), Objects{design->plate});
+    }
+    habits.reset();
     click(at(4, 0), Qt::ControlModifier);
     rightClick(at(7, 3));
     EXPECT_EQ(selected().size(), 2u) << "the menu is about all that is selected";
@@ -318,18 +326,21 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
+    // The mouse is over the canvas, beside the design. The browser may float there.
+    camera().dolly({100, 0, 0});
+    QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
     QMenu onCanvas, inBrowser;
     Ku::Menus::fillContextMenu(&onCanvas, context);
+    context.addArgument(Ku::BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
+    Ku::Menus::fillContextMenu(&inBrowser, context);
     auto* const repeat = onCanvas.findChild<QAction*>("RepeatCommand");
     ASSERT_TRUE(repeat);
     EXPECT_EQ(repeat->text(), "Repeat Fit");
     repeat->trigger();
     EXPECT_GT(camera().extentsWidth(), width);
 
-    context.addArgument(Ku::BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
-    Ku::Menus::fillContextMenu(&inBrowser, context);
-    for (const char* id : {"RepeatCommand", "PanCommand", "ZoomCommand"}) {
+    for (const char* id : {"RepeatCommand", "PanCommand", "ZoomCommand", "SetOrbitCenterCommand"}) {
         EXPECT_TRUE(onCanvas.findChild<QAction*>(id)) << id;
         EXPECT_FALSE(inBrowser.findChild<QAction*>(id)) << id;
     }
