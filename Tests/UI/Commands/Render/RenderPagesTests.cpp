@@ -121,7 +121,12 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     viewer.click("button", "Save");
     waitUntil([&] { return QImage(toQString((folder / "here.png").string())).width() == 48; });
 
+    run(L"Commands.Start NimboRenderCommand");
+    const PageDriver settings(opened(L"RenderSettings.html"));
+    settings.see("button", "Render");
     newDesign(L"Another");
+    settings.see(".caption", "Save the design to a project");
+    settings.click("button", "Close");
     waitUntil([] { return !browserOf(L"Gallery.html"); });
     viewer.click("button", "Delete");
     viewer.click("dialog button", "Delete");

@@ -75,7 +75,7 @@ private:
 };
 
 /// A render page in a window of its own, which doesn't block the application.
-class RenderDialogPage : public RenderPage, private SessionEventSite {
+class RenderDialogPage : public RenderPage, protected SessionEventSite {
 public:
     ~RenderDialogPage() override { RenderDialogPage::tearDown(); }
     SingleTabBrowser* browser() const override { return dialog_ ? browser_.get() : nullptr; }
@@ -89,13 +89,13 @@ protected:
     /// Handles "resize", "modalOpen" and "modalClose".
     void pageEvent(const Ks::HString& event, Payload message) override;
     void tearDown() override;
+    void sessionPostActivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
 
     QPointer<QDialog> dialog_;
     bool isClosing_ = false;
 
 private:
     void sessionDeactivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
-    void sessionPostActivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
     void makeRoomForHomeTab();
     void resizeDialog(QSize size);
 

@@ -181,6 +181,13 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
         requestClose();
 }
 
+void implNimboRenderCmdDef::sessionPostActivateForAsset(SessionEvent& event) {
+    RenderDialogPage::sessionPostActivateForAsset(event);
+    // What the page offers, such as the named views, was that of the design before.
+    if (browser())
+        browser()->reload();
+}
+
 void implNimboRenderCmdDef::completeContext(Payload context) {
     // A size that the user chose holds until the view has another one.
     if (const QSize view = computeRenderImageSize().value_or(QSize(1000, 750)); view != lastViewSize_)

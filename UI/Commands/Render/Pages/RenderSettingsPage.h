@@ -17,6 +17,7 @@ private:
     void requestClose() override { closeIn(10); }
     void closeIn(int milliseconds);
     void commandPreBegin(CommandEvent& event) override;
+    void sessionPostActivateForAsset(SessionEvent& event) override;
     void completeContext(Payload context) override;
     void storeState(Payload state);
     void noteCloudRender(Payload answer) const;
