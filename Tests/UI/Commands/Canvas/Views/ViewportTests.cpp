@@ -144,7 +144,9 @@ TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
     EXPECT_NE(view(3).camera(), view(1).camera());
 
     EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"SplitView.ResetLayout 3x3").code, 1);
+    const auto own = view(1).camera()->parameters();
     run(L"SplitView.DefaultLayout");
+    EXPECT_EQ(view(0).camera()->parameters(), own);
     EXPECT_TRUE(settings().diplayViewPorts().empty());
     EXPECT_TRUE(isOffered(L"MultiViewCmd"));
 }
