@@ -8,6 +8,7 @@
 #include "Platform/Scene/Renderer.h"
 #include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Canvas/GroundMarks.h"
+#include "UI/Client/Canvas/MouseScript.h"
 #include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TouchGestures.h"
@@ -314,8 +315,7 @@ MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
 }
 
 void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
-    if (SplitViewMgr* views = SplitViewMgr::get())
-        views->activeCanvas(this);
+    MouseScript::activate(*this);
     // A second button leaves the drag to the first one.
     if (event->buttons() == event->button()) {
         pressed_ = int(event->button());
@@ -385,7 +385,7 @@ void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
     event->accept();
-    SplitViewMgr::get()->activeCanvas(this);
+    MouseScript::activate(*this);
     const QPoint by = event->angleDelta();
     const bool upright = std::abs(by.y()) >= std::abs(by.x());
     scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
@@ -413,7 +413,7 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
         return TouchGestures::active(event.gestureType() == Qt::BeginNativeGesture);
     if (event.gestureType() != Qt::ZoomNativeGesture)
         return;
-    SplitViewMgr::get()->activeCanvas(this);
+    MouseScript::activate(*this);
     // As large as a turn of the wheel that does the same.
     MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
                        int(event.modifiers()), int(std::lround(event.value() * 1200)), Qt::Vertical, true);

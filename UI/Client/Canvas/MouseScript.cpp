@@ -1,7 +1,8 @@
 #include "UI/Client/Canvas/MouseScript.h"
 
 #include "Platform/Base/TextCommand.h"
-#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QApplication>
@@ -32,6 +33,29 @@ Ks::IString MouseScript::line(Action action, QPoint at, int button, int modifier
     return L"Canvas.Mouse " + Ks::IString(names[action]) + L' ' + std::to_wstring(at.x()) + L' ' +
            std::to_wstring(at.y()) + L' ' + std::to_wstring(button) + L' ' + std::to_wstring(modifiers);
 }
+
+void MouseScript::activate(GraphicsCanvas& canvas) {
+    SplitViewMgr* const views = SplitViewMgr::get();
+    if (views->activeCanvas() == &canvas)
+        return;
+    views->activeCanvas(&canvas);
+    const auto canvases = GraphicsCanvas::allCanvases();
+    const auto own = std::ranges::find(canvases, &canvas);
+    // Recorded cameras and styles are those of the active canvas.
+    if (canvases.size() > 1 && own != canvases.end())
+        CommandTranscript::write(L"Canvas.Activate " + std::to_wstring(own - canvases.begin() + 1));
+}
+
+static const Ks::TextCommandFunction activateText{
+    "Canvas", "Activate", "<number> Turns to one of several canvases; the first is 1", "%s",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        const auto canvases = GraphicsCanvas::allCanvases();
+        const auto number = std::size_t(parameters.parameterAsInt(0));
+        if (number < 1 || number > canvases.size())
+            return {1, L"There is no such canvas."};
+        SplitViewMgr::get()->activeCanvas(canvases[number - 1]);
+        return {};
+    }};
 
 static const Ks::TextCommandFunction mouseText{
     "Canvas", "Mouse",

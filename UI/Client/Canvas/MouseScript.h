@@ -16,6 +16,8 @@ enum Action { down, move, up, doubleClick, wheel };
 void play(GraphicsCanvas& canvas, Action action, QPoint at, int button = 0, int modifiers = 0);
 /// The text command that does the same.
 Ks::IString line(Action action, QPoint at, int button, int modifiers);
+/// The user turns to a canvas, which becomes the active one.
+void activate(GraphicsCanvas& canvas);
 }  // namespace MouseScript
 
 }  // namespace Ku

@@ -1,8 +1,8 @@
 #include "UI/Client/Canvas/OrientationCube.h"
 
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/MouseScript.h"
 #include "UI/Client/Canvas/OrbitUtil.h"
-#include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -169,7 +169,7 @@ void OrientationCube::paintEvent(QPaintEvent*) {
 }
 
 void OrientationCube::mousePressEvent(QMouseEvent* event) {
-    SplitViewMgr::get()->activeCanvas(canvas_);
+    MouseScript::activate(*canvas_);
     pressedAt_ = last_ = event->pos();
     dragging_ = false;
 }

@@ -70,7 +70,10 @@ int SplitViewMgr::canvasCount(std::wstring_view id) {
 }
 
 void SplitViewMgr::updateArrangement(const Ks::IString& id) {
-    arrange(id);
+    if (canvasCount(id) == 1)
+        SplitViewUtil::get()->showSingleViewPort();
+    else
+        arrange(id);
     const AssetSession* const session = SessionMgr::get()->activeAssetSession();
     auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
     if (settings)

@@ -26,7 +26,7 @@ protected:
         for (const ViewDisplayCmdDefBase* definition : definitions())
             for (const auto& choice : definition->setting().choices)
                 if (choice.id == id)
-                    return definition->setting().state.write(choice.value);
+                    return choose(definition->setting(), choice);
     }
 
     void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override {
@@ -46,37 +46,22 @@ protected:
     }
 
 private:
+    static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
+        // The menu of effects has asked the user by now; a script, recorded or not, is not asked.
+        const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
+        if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
+            GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
+        setting.state.write(choice.value);
+    }
+
     const char* const reportedAs_;
 };
 
 /// `KuCommands.ViewCameraCmd ViewCameraOrthoCommand`
-class DisplayText : public KuCommandsTextCommand {
-public:
-    explicit DisplayText(const DisplaySetting& setting)
-        : KuCommandsTextCommand(setting.textCommand.name, setting.textCommand.help,
-                                Ks::ToIString(setting.id)),
-          setting_(setting) {}
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
-                                   CommandContext& context) const override {
-        if (parameters.parameters() == 0)
-            return {};
-        if (setting_.inPresets && departsFromPreset(Ks::ToHString(parameters[0])))
-            GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
+void addChoice(const Ks::TextCommandParameters& parameters, CommandContext& context) {
+    if (parameters.parameters() > 0)
         context.addArgument(ViewCmdDefBase::cmdIdArgument(), parameters[0]);
-        return {};
-    }
-
-private:
-    bool departsFromPreset(const Ks::HString& id) const {
-        const auto changes = [&](const auto& choice) {
-            return choice.id == id && choice.value != setting_.state.read();
-        };
-        return changes(setting_.choices.front()) || changes(setting_.choices.back());
-    }
-    const DisplaySetting& setting_;
-};
+}
 
 ToolTipInfo tooltipOf(const DisplaySetting& setting) {
     return setting.tooltip ? ToolTipInfo(localizedString(setting.id + Ks::HString("Tip"), setting.tooltip))
@@ -118,7 +103,8 @@ ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
     }
     if (setting_.textCommand.name.empty())
         return;
-    textCommand_ = std::make_unique<DisplayText>(setting_);
+    textCommand_ = std::make_unique<KuCommandsTextCommand>(setting_.textCommand.name,
+                                                           setting_.textCommand.help, id(), "", addChoice);
     pythonCall_ = std::make_unique<Ks::PythonTextCommandInfo>(
         *textCommand_, Ks::PythonTextCommandInfo::Form{.arguments = "s", .keywords = {"id"}});
 }

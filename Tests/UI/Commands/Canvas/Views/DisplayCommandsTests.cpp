@@ -104,6 +104,9 @@ TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
     EXPECT_EQ(preset(), 1) << "it was on";
     Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOffCommand");
     EXPECT_EQ(preset(), 2);
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
+    Tests::run(L"Commands.Start ViewDomeCommand CmdId string::ViewDomeOffCommand");
+    EXPECT_EQ(preset(), 2) << "as it stands in a recording";
 }
 
 TEST_F(DisplayCommands, AThrottledEffectIsHeldBackButStaysChosen) {

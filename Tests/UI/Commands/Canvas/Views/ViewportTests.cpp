@@ -1,3 +1,4 @@
+#include "Platform/Base/Transcript.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -144,9 +145,27 @@ TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
     EXPECT_NE(view(3).camera(), view(1).camera());
 
     EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"SplitView.ResetLayout 3x3").code, 1);
+    const auto own = view(1).camera()->parameters();
     run(L"SplitView.DefaultLayout");
+    EXPECT_EQ(view(0).camera()->parameters(), own);
     EXPECT_TRUE(settings().diplayViewPorts().empty());
     EXPECT_TRUE(isOffered(L"MultiViewCmd"));
+}
+
+TEST_F(Viewports, ARecordingGoesToTheOneInWhichTheUserWorked) {
+    const auto own = view(1).camera()->parameters();
+    const auto file = Tests::newFolder() / "script.txt";
+    Ks::TranscriptMgr::get()->startRecording(file);
+    wheel(2);
+    Ks::TranscriptMgr::get()->endRecording();
+    const auto there = view(2).camera()->parameters();
+    view(2).camera()->orbit(50, 50);
+    Ku::SplitViewMgr::get()->activeCanvas(view(1).canvas());
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(view(2).camera()->parameters(), there);
+    EXPECT_EQ(view(1).camera()->parameters(), own);
 }
 
 TEST_F(Viewports, TheDefaultLayoutStillShowsTheDesignAsItWasSeen) {
