@@ -103,6 +103,9 @@ TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     page->click("#saveHere");
     confirmName("Housing");
     page->see("#status", "Upload progress");
+    page->click(".item", "Housing", "contextmenu");
+    page->expect("find('.menu button', 'Details').ariaDisabled");
+    page->press(Qt::Key_Escape);
     shown()->close();
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
     run(L"Store.Answers good");
