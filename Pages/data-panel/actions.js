@@ -110,6 +110,8 @@ export function itemMenu(items) {
     const areContents = items.every(({ type }) => type !== "Project");
     const mayChange = online && items.every(mayWrite);
     const isOwnProject = one("Project") && item.kind !== "sample";
+    // A new design has no details before its upload has arrived.
+    const hasDetails = online && (item.type !== "File" || Boolean(item.versionUrn));
     const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
@@ -120,11 +122,11 @@ export function itemMenu(items) {
             one("File") && (place.search || isRecents()) && entry("View in Data Panel", () => call("showInLocation", item)),
         ],
         [
-            one("File") && entry("Document Details", () => showDetails(item), online),
+            one("File") && entry("Document Details", () => showDetails(item), hasDetails),
             one("File") && entry("Show History", () => showHistory(item), online && item.versionUrn),
             one("File") && entry("Share File Link", () => shareLink(item), mayChange && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
-            one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), online), external: true },
+            one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), hasDetails), external: true },
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [

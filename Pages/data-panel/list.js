@@ -52,7 +52,7 @@ function badges({ id, type }) {
 function onDragStart(item, event) {
     event.preventDefault();
     if (item?.type !== "File") return;
-    const picture = event.target.querySelector("img")?.src;
+    const picture = event.target.querySelector(".picture img")?.src;
     if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id, DragDropThumbnail: picture });
     call("displayNotification", {
         image: "warning",

@@ -2,6 +2,7 @@
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include <QtCore/QTimer>
@@ -102,6 +103,9 @@ TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     page->click("#saveHere");
     confirmName("Housing");
     page->see("#status", "Upload progress");
+    page->click(".item", "Housing", "contextmenu");
+    page->expect("find('.menu button', 'Details').ariaDisabled");
+    page->press(Qt::Key_Escape);
     shown()->close();
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
     run(L"Store.Answers good");
@@ -222,6 +226,10 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
     page->see("#status", "Offline Mode");
     page->click(".item", "Bracket", "dblclick");
     expectBox(L"Bracket &lt;i&gt; is not stored on this computer");
+    ASSERT_TRUE(DashboardUtils::SaveCurrentDocument("Housing", project.rootFolderId));
+    page->click("#path button", "All Projects");
+    DataPanel::showInLocation(shown()->lineageId());
+    page->see("[aria-selected=true]", "Housing");
     goOnline(true);
     page->expect("texts('#status')", "");
 
