@@ -140,10 +140,16 @@ bool V3zNodeMap::read(const JSONRef& description) {
         objects.size() > mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
+    // Product data is no design. Links to it stay as they are.
+    std::set<int> data;
     for (const JSONRef& object : objects.children()) {
-        if (!object["metadata"]["pim"].asBool())
+        if (object["metadata"]["pim"].asBool())
+            data.insert(object["id"].asInt());
+        else
             *this << nodeOf(object);
     }
+    for (auto& [id, node] : nodes)
+        std::erase_if(node.relationships, [&](const auto& each) { return data.contains(each.first); });
     return nodes.contains(rootId);
 }
 

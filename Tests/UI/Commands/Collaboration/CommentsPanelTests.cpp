@@ -8,6 +8,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentImages.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
@@ -156,9 +157,12 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page->see(".state", "offline mode");
     run("Store.Answers good");
+    // As while the home tab is shown.
+    SessionMgr::get()->deactivate();
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     waitForUploads();
     page->expect("find('textarea')?.value", "Keep me");
+    SessionMgr::get()->postActivate();
     page->click(".writing .main");
     page->expect("texts('article .body') + all('article .picture').length", "Keep me1");
 
@@ -260,6 +264,8 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     hers.properties = R"({"camera": {}})";
     ASSERT_TRUE((LocalServiceActor(hers.authorId), service.saveComment(hers)).isOk());
     awaitNotice(1);
+    // As a script does that opens a design without a tab.
+    DocumentMgr::get()->currentDocument(other);
     page.click(".heading button");
     page.click("article .view");
     page.see("article[aria-current]");

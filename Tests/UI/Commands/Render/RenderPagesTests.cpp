@@ -180,11 +180,15 @@ TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
 }
 
 TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
-    open(bracket);
+    const Document* const design = open(bracket);
+    Document* const empty = newDesign(L"Empty");
+    SessionMgr::documentSession(design)->activateDocument();
     service.answers("503", 0, "render");
     EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
               L"Problem creating gallery");
     service.answers("good");
+    // As a script does that opens a design without a tab.
+    DocumentMgr::get()->currentDocument(empty);
     EXPECT_EQ(run(L"Render.uploadSPD"),
               "Gallery created, SPD uploaded, and Translation status updated successfully");
     const auto file = BatchRender::BatchRenderManager::folder() / "Service" / "1.spd";

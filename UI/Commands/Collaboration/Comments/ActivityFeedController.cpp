@@ -229,7 +229,8 @@ void ActivityFeedController::sendJavascriptEvent(const HString& name, const HStr
 }
 
 void ActivityFeedController::sendDocumentInfo(const HString& event) {
-    const Ks::Document* const document = shownDocument();
+    // While the home tab is shown, the page stays with the design that the user comes back to.
+    const Ks::Document* const document = currentDocument_.get();
     if (!jsObject() || !document || !document->activeAsset())
         return;
     const auto file = cloudFileOf(document->path());
@@ -287,12 +288,15 @@ void ActivityFeedController::sessionPostActivateForAsset(SessionEvent& event) {
     if (!event.assetSession())
         return;
     Ks::Document* const document = event.assetSession()->documentSession()->document();
-    if (document && document != currentDocument_.get()) {
+    const bool isOther = document && document != currentDocument_.get();
+    if (isOther) {
         CommentCommands::end();
         currentDocument_ = document;
-        updateAreaVisibility();
-        documentSwitched();
     }
+    // Also for the same design, which may have turned out to be a sample while the home tab was shown.
+    updateAreaVisibility();
+    if (isOther)
+        documentSwitched();
     handler().onSessionPostActivateForAsset();
 }
 
@@ -333,12 +337,11 @@ void ActivityFeedController::fileUploaded(Ks::CloudFileStoreEvent& event) {
     updateCommentTaskExecutor();
     Service::get()->onCloudFileUploaded(*file);
     handler().onDocumentUploaded(*file);
-    if (const Ks::Document* const document = shownDocument();
-        document && document->path() == event.getFilePath()) {
-        // A new design is followed from here on.
-        Service::get()->onDocumentSwitched(document);
+    // A new design is followed from here on.
+    if (const Ks::Document* const design = CommentsHandler::openDesign(file->lineageUrn))
+        Service::get()->onDocumentSwitched(design);
+    if (currentDocument_ && currentDocument_->path() == event.getFilePath())
         sendDocumentInfo("ActivityFeedRefresh");
-    }
 }
 
 void ActivityFeedController::uploadCanceled(Ks::CloudFileStoreEvent& event) {

@@ -80,7 +80,14 @@ HString imageAnswer(const HString& id, const HString& urn, const HString& file) 
 CommentedDesign CommentedDesign::active() {
     CommentedDesign design;
     Ks::Status notInProject;
-    design.file = Utilities::getActiveDocucmentUrn(design.document, design.urn, design.version, notInProject);
+    // A script can be at work on a design that nobody sees.
+    if (const DocumentSession* const shown = SessionMgr::get()->activeDocumentSession()) {
+        design.document = shown->document();
+        design.file = Utilities::getDocucmentUrn(design.document, design.urn, design.version, notInProject);
+    } else {
+        design.file =
+            Utilities::getActiveDocucmentUrn(design.document, design.urn, design.version, notInProject);
+    }
     return design;
 }
 

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -196,6 +197,13 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
     }
     json["AspectRatio"] = double(size->width()) / size->height();
     return true;
+}
+
+Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
+    // A script may have turned to a design that nobody sees.
+    Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
+    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+        L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");
 }
 
 Ks::HString getRaasServer() {

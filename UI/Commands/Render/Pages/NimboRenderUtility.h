@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Http.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Scene/Camera.h"
 
@@ -35,6 +36,9 @@ void fillStorage(const Ks::JSONRef& request);
 std::optional<QSize> computeRenderImageSize();
 /// False, and nothing is written, without a design or a view.
 bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json);
+
+/// Writes the active design as a scene for the renderer.
+Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file);
 
 Ks::HString getRaasServer();
 /// A request to the render service as the user, with a limit of 8 seconds. With a body it is a POST.

@@ -3,7 +3,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -114,12 +113,6 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     for (const auto* view : namedViews() ? namedViews()->views() : std::vector<Ks::NameView::NamedView*>())
         design["views"].push_back(view->name());
     return design.stringify();
-}
-
-bool exportSPDFile(const std::filesystem::path& file) {
-    const Ks::IString line =
-        L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13";
-    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line).code == 0;
 }
 
 }  // namespace
@@ -258,7 +251,7 @@ Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
                         "Please wait while an image of the document is stored for the local render."));
     const auto design = getActiveCloudFile();
     auto scene = std::make_unique<Ks::TemporaryFile>("spd");
-    if (!exportSPDFile(scene->path())) {
+    if (saveSPDFile(scene->path()).code != 0) {
         trackRenderEvent(
             "LocalRenderSPDConversionError",
             {{"message", "designVersion: " + std::to_string(design.versionNumber) +

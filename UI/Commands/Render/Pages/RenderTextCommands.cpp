@@ -90,9 +90,7 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
         return {0, L"Need to save the document first"};
 
     const Ks::TemporaryFile scene("spd");
-    if (auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
-            L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(scene.path())));
-        result.code != 0)
+    if (auto result = saveSPDFile(scene.path()); result.code != 0)
         return result;
     const int renderId = createSPDGallery(design);
     if (renderId <= 0)

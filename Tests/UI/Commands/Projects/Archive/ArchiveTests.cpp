@@ -36,6 +36,18 @@ TEST(V3zNodeSorter, ListsEachDesignOnceAfterWhatItNeeds) {
     EXPECT_THAT(order({{2, 3, 4}, {}, {}, {2}}, 3), ElementsAre(3, 2, 4, 1));
 }
 
+TEST(V3zNodeMap, LeavesOutProductDataAndTheReferencesToIt) {
+    V3zNodeMap map;
+    EXPECT_TRUE(
+        map.read(JSONNode(R"({"designDescription": {"designGraphs": [{"rootIds": [1], "designObjects": [
+        {"id": 1, "about": "a", "lineage": "l", "displayName": "Cart.v3d", "downloadAs": "Cart.v3d",
+         "references": [{"type": "XREF", "relationships": [{"id": 2, "metadata": {"korvaneRole": "x"}}]}]},
+        {"id": 2, "about": "b", "lineage": "m", "displayName": "Data.v3d", "downloadAs": "Data.v3d",
+         "metadata": {"pim": true}}]}]}})")));
+    EXPECT_EQ(map.nodes.size(), 1u);
+    EXPECT_TRUE(map.root().relationships.empty());
+}
+
 class Archives : public Tests::Uploads {
 protected:
     Path exported(Document* document) {
