@@ -85,6 +85,15 @@ TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {
     expectBox(L"no longer exists");
 }
 
+TEST_F(Dashboard, ANewItemOfAnOvertakenDesignIsSavedWithoutAQuestion) {
+    Document* const design = open(bracket);
+    run(L"Store.Colleague save \"Bracket <i>\"");
+    waitUntil([&] { return !design->isCloudTipVersion(); });
+    EXPECT_TRUE(DashboardUtils::SaveCurrentDocumentAs("Lever", "", project.rootFolderId));
+    EXPECT_TRUE(design->isCloudTipVersion());
+    EXPECT_EQ(boxes, L"");
+}
+
 TEST_F(Dashboard, ANoticeOfThePageShowsItsTextOnAClick) {
     say("displayNotification", R"({"title": "<b>T", "description": "<img src=x>"})");
     EXPECT_THAT(notices(L"wideCopy:"), ElementsAre(L"&lt;b&gt;T"));
