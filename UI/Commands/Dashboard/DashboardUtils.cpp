@@ -17,6 +17,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Support/Localized.h"
@@ -210,6 +211,8 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
 bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
                                            const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {
+        if (!CyclonSaveCmd::canSaveAs(document, status))
+            return false;
         const ReadOnlyKinds readOnly(document);
         readOnly.set(false);
         const bool saved = DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,

@@ -83,6 +83,14 @@ TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {
     newDesign(L"Lid");
     EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", "gone"));
     expectBox(L"no longer exists");
+
+    const auto samples = service.items(sample.folderId);
+    const auto assembly = std::ranges::find_if(
+        samples, [&](const auto& item) { return !service.references(item.tipVersionId()).empty(); });
+    ASSERT_NE(assembly, samples.end());
+    open(assembly->id);
+    EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", project.rootFolderId));
+    EXPECT_FALSE(notices(L"cyclonsave_nosavectx").empty()) << "such samples are copied";
 }
 
 TEST_F(Dashboard, ANewItemOfAnOvertakenDesignIsSavedWithoutAQuestion) {
