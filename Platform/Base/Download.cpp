@@ -7,11 +7,11 @@ namespace Ks {
 namespace {
 
 std::size_t receiveBytes(char* bytes, std::size_t size, std::size_t count, void* download) {
-    return static_cast<const Download*>(download)->receive({bytes, size * count}) ? size * count : 0;
+    return static_cast<const FileDownload*>(download)->receive({bytes, size * count}) ? size * count : 0;
 }
 
 int reportProgress(void* self, curl_off_t total, curl_off_t done, curl_off_t, curl_off_t) {
-    const auto& download = *static_cast<const Download*>(self);
+    const auto& download = *static_cast<const FileDownload*>(self);
     if (download.progress && total > 0)
         download.progress(double(done) / double(total));
     return download.isCancelled && download.isCancelled() ? 1 : 0;
@@ -19,7 +19,7 @@ int reportProgress(void* self, curl_off_t total, curl_off_t done, curl_off_t, cu
 
 }  // namespace
 
-Status Download::run() const {
+Status FileDownload::run() const {
     constexpr long proxyAuthenticationRequired = 407;
     const std::unique_ptr<CURL, void (*)(CURL*)> curl(curl_easy_init(), curl_easy_cleanup);
     const auto set = [&curl](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };

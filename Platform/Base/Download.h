@@ -8,7 +8,7 @@ namespace Ks {
 
 /// Fetches a file piece by piece from a server outside the program, or from a file address. It goes through
 /// the proxy that the environment names, and never carries the user's token.
-struct Download {
+struct FileDownload {
     /// The code of the error when the proxy wants another name or password.
     static constexpr const char* proxyAsks = "PROXY_LOGIN";
 

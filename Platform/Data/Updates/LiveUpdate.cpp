@@ -155,7 +155,7 @@ void LiveUpdateBase::stop() {
 }
 
 /// Tries with the proxy login that is known, then with what the user types, until that is nothing new.
-Status LiveUpdateBase::fetch(Download download) const {
+Status LiveUpdateBase::fetch(FileDownload download) const {
     download.isCancelled = [this] { return stopping_ || aborted_; };
     Status status;
     IString tried;
@@ -169,9 +169,9 @@ Status LiveUpdateBase::fetch(Download download) const {
         download.proxyUser = login["username"].asHString();
         download.proxyPassword = login["password"].asHString();
         status = playsProxy_ && download.proxyUser.empty()
-                     ? StatusCode::makeError(L"The proxy refuses the request.", Download::proxyAsks)
+                     ? StatusCode::makeError(L"The proxy refuses the request.", FileDownload::proxyAsks)
                      : download.run();
-        if (!status.matchingError(Download::proxyAsks))
+        if (!status.matchingError(FileDownload::proxyAsks))
             return status;
     }
 }

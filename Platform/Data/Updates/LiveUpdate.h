@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-struct Download;
+struct FileDownload;
 
 /// Whoever shows the service's work to the user.
 class IUpdateNotifier {
@@ -82,7 +82,7 @@ private:
 
     void run(std::function<Status()> work, std::function<void(const Status&)> done);
     void fetchDescription(std::function<void(const Status&, const JSONNode&)> done);
-    Status fetch(Download download) const;
+    Status fetch(FileDownload download) const;
     Status fetchPackage(const HString& url, const std::filesystem::path& file, const HString& sha256) const;
     void decide(const JSONNode& release, bool userAsked);
     void offerMinor(bool isNews, bool userAsked);

@@ -75,15 +75,15 @@ bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
     constexpr qint64 largest = qint64(4) << 30;
     constexpr int patience = 300;
     QSaveFile file(Ks::toQString(target.string()));
-    const Ks::Download download{.url = url.toEncoded().toStdString(),
-                                .patience = patience,
-                                .receive =
-                                    [&](std::string_view piece) {
-                                        return file.write(piece.data(), qint64(piece.size())) >= 0 &&
-                                               file.pos() <= largest;
-                                    },
-                                .progress = [&](double done) { progress.report(done); },
-                                .isCancelled = [&] { return progress.isCancelled(); }};
+    const Ks::FileDownload download{.url = url.toEncoded().toStdString(),
+                                    .patience = patience,
+                                    .receive =
+                                        [&](std::string_view piece) {
+                                            return file.write(piece.data(), qint64(piece.size())) >= 0 &&
+                                                   file.pos() <= largest;
+                                        },
+                                    .progress = [&](double done) { progress.report(done); },
+                                    .isCancelled = [&] { return progress.isCancelled(); }};
     return file.open(QIODevice::WriteOnly) && download.run().isOk() && file.commit();
 }
 
