@@ -14,9 +14,12 @@
 #include "Platform/Data/Cloud/VeltraTeamManager.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Support/Localized.h"
@@ -178,6 +181,21 @@ namespace {
 using Utils::DocumentUtils;
 using Save = std::function<bool(Ks::Document*, const DocumentUtils::FolderPointer&, Ks::Status&)>;
 
+/// A replay has no panel: there, a command makes the same item.
+void record(const Ks::Document& saved) {
+    using Args = CyclonNewItemCmdDef;
+    const std::pair<const Ks::UniqueString*, CommandContext::Argument> arguments[] = {
+        {Args::saveExisting(), std::int64_t(1)},
+        {Args::isSaveAs(), std::int64_t(1)},
+        {Args::itemName(), saved.documentName()},
+        {Args::parentFolder(), saved.parentFolderUrn()}};
+    IString line = L"Commands.Start CyclonNewItemCommand";
+    for (const auto& [name, value] : arguments)
+        line +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+    CommandTranscript::write(line);
+}
+
 bool saveCurrent(const HString& folderId, const Save& save) {
     DocumentUtils::FolderPointer folder;
     Ks::Status status = Ks::CloudBrowser::Browser::get()->getFolderById(folderId, folder);
@@ -185,6 +203,7 @@ bool saveCurrent(const HString& folderId, const Save& save) {
     if (status.isOk() && !session)
         status.addError(localizedString("DataPanel_NothingToSave", "Open the design that you want to save."));
     if (status.isOk() && save(session->document(), folder, status) && status.isOk()) {
+        record(*session->document());
         DataPanel::updateItemsInsideCurrentFolder(folder->mergedProjectJson().toIString());
         return true;
     }
@@ -209,6 +228,8 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
 bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
                                            const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {
+        if (!CyclonSaveCmd::canSaveAs(document, status))
+            return false;
         const ReadOnlyKinds readOnly(document);
         readOnly.set(false);
         const bool saved = DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,

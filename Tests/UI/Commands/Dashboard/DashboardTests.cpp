@@ -2,6 +2,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
@@ -83,6 +84,48 @@ TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {
     newDesign(L"Lid");
     EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", "gone"));
     expectBox(L"no longer exists");
+
+    const auto samples = service.items(sample.folderId);
+    const auto assembly = std::ranges::find_if(
+        samples, [&](const auto& item) { return !service.references(item.tipVersionId()).empty(); });
+    ASSERT_NE(assembly, samples.end());
+    open(assembly->id);
+    EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", project.rootFolderId));
+    EXPECT_FALSE(notices(L"cyclonsave_nosavectx").empty()) << "such samples are copied";
+}
+
+TEST_F(Dashboard, ANewItemOfAnOvertakenDesignIsSavedWithoutAQuestion) {
+    Document* const design = open(bracket);
+    run(L"Store.Colleague save \"Bracket <i>\"");
+    waitUntil([&] { return !design->isCloudTipVersion(); });
+    EXPECT_TRUE(DashboardUtils::SaveCurrentDocumentAs("Lever", "", project.rootFolderId));
+    EXPECT_TRUE(design->isCloudTipVersion());
+    EXPECT_EQ(boxes, L"");
+}
+
+TEST_F(Dashboard, WhatThePanelSavesIsSavedAgainByARecording) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    auto* const transcripts = TranscriptMgr::get();
+    newDesign(L"Untitled");
+    ASSERT_TRUE(transcripts->startRecording(file).isOk());
+    EXPECT_TRUE(DashboardUtils::SaveCurrentDocument("Lid", project.rootFolderId));
+    EXPECT_TRUE(DashboardUtils::SaveCurrentDocumentAs("Lid 2", "", project.rootFolderId));
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+    shown()->close();
+    const auto saved = [&](const char* name) {
+        return service.itemByName(project.rootFolderId, name, "v3d");
+    };
+    for (const char* name : {"Lid", "Lid 2"}) {
+        waitUntil([&] { return saved(name).has_value(); });
+        EXPECT_TRUE(service.trashItem(saved(name)->id).isOk());
+    }
+
+    newDesign(L"Untitled");
+    Status status;
+    transcripts->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(file);
+    EXPECT_TRUE(saved("Lid") && saved("Lid 2"));
+    EXPECT_EQ(shown()->documentName(), L"Lid 2");
 }
 
 TEST_F(Dashboard, ANoticeOfThePageShowsItsTextOnAClick) {

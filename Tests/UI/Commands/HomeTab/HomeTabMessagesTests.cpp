@@ -272,12 +272,14 @@ TEST_F(HomeTabMessages, DeletingIsReportedForTheOpenFolderOnly) {
     };
     Aggregator::get()->setUIHelperInterface(std::make_unique<Answers>());
     const auto remove = [&](const HString& name, const HString& folder) {
-        ticket("delete_items", object({{"id", add(name, folder)}}));
+        const HString id = add(name, folder);
+        ticket("delete_items", object({{"id", id}}));
+        return page->call("getRecentFileData", id).exists("fileData");
     };
     show(zeta.id);
-    remove("elsewhere", inner.id);
-    remove("kept", zeta.id);
-    remove("gone", zeta.id);
+    EXPECT_FALSE(remove("elsewhere", inner.id));
+    EXPECT_TRUE(remove("kept", zeta.id));
+    EXPECT_FALSE(remove("gone", zeta.id));
     EXPECT_EQ(page->next("FileDeleteCanceledEvent")["files"].stringify(), R"(["kept"])");
     EXPECT_EQ(page->next("FileDeleteStartEvent")["files"].stringify(), R"(["gone"])");
     EXPECT_EQ(page->next("FileDeleteEvent").stringify(),

@@ -300,9 +300,6 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
         return explainCancel(status);
     if (saveAs_ && !canSaveAs(document, status))
         return;
-    if (saveAs_ && blockSaveAsIfRequired(*document))
-        return status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
-                                 "CANCELLED");
     if (!document->path().empty() && !document->isCloud())
         return saveLocally(document, status);
     if (!saveToProject(document, status) && status.isOk())
@@ -338,12 +335,19 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
         return refuse(message, message);
     }
     // The new design could not be opened by those who don't know the other team.
-    return referencesInOtherTeams(document).empty() ||
-           refuse(localizedString("SaveAsDisabledCTXText",
-                                  "Save As is unavailable since the design contains external reference(s) "
-                                  "from other team hubs."),
-                  localizedString("SaveAsUnavailableDueToCTXWarning",
-                                  "Save As was aborted due to external reference(s) from other team hubs."));
+    if (!referencesInOtherTeams(document).empty())
+        return refuse(
+            localizedString("SaveAsDisabledCTXText",
+                            "Save As is unavailable since the design contains external reference(s) "
+                            "from other team hubs."),
+            localizedString("SaveAsUnavailableDueToCTXWarning",
+                            "Save As was aborted due to external reference(s) from other team hubs."));
+    if (blockSaveAsIfRequired(*document)) {
+        status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
+                          "CANCELLED");
+        return false;
+    }
+    return true;
 }
 
 /// A design that lies in an ordinary folder stays there.

@@ -57,6 +57,8 @@ protected:
 class CyclonSaveCmd : public Command {
 public:
     CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context);
+    /// False, and the user is told, for a design of which no other can be made this way.
+    static bool canSaveAs(Ks::Document* document, Ks::Status& status);
 
 protected:
     void onExecute(Ks::Status& status) override;
@@ -66,7 +68,6 @@ protected:
 private:
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
-    static bool canSaveAs(Ks::Document* document, Ks::Status& status);
     void saveLocally(Ks::Document* document, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;

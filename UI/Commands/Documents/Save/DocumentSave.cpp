@@ -341,6 +341,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
       isCloud_(document->isCloud()),
+      isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       dirty_(document->isDirty()) {}
 
@@ -353,6 +354,7 @@ void DocumentIdentity::restore() const {
     document_->lineageUrl(lineageUrl_);
     document_->lineageId(lineageId_);
     document_->isCloud(isCloud_);
+    document_->isCloudTipVersion(isLatest_);
     document_->setIsConfigMember(isConfigMember_);
     document_->parentFolderUrn(folderUrn_);
     document_->projectId(projectId_);

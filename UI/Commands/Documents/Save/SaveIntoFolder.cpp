@@ -51,6 +51,9 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
+    // A new item has no newer version, and is no design's configuration.
+    document->isCloudTipVersion(true);
+    document->setIsConfigMember(false);
     const bool created =
         createCloudItemInFolder({.document = document,
                                  .name = fileName.empty() ? document->displayName() : fileName,

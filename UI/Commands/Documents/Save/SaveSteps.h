@@ -77,7 +77,7 @@ private:
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
-    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isConfigMember_, dirty_;
+    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, dirty_;
 };
 
 /// Open designs that refer to the former item go on showing it, and not the copy that the document now is.

@@ -157,7 +157,7 @@ Ks::HString RecentsEventHandler::handleRemoveItemFromRecent(const Ks::JSONNode& 
 
 Ks::JSONNode RecentsEventHandler::handleGetRecentFileData(const Ks::JSONNode& lineage) {
     const auto file = Browser::get()->getFileById(PageMessages::textOf(lineage), true);
-    if (!file)
+    if (!file || file->record()->trashed)
         return Ks::JSONNode();
     const auto project = file->group();
     const auto hub = project ? project->tenant() : nullptr;
