@@ -204,6 +204,13 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     EXPECT_TRUE(notices->deleteNotification(L"NewInsights"));
     run(L"VeltraGuide.MockInsight /many");
     EXPECT_FALSE(notices->deleteNotification(L"NewInsights"));
+    // The second one is shown too, though the first is still listed.
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(widget<QFrame>("notice"));
+        run(L"VeltraGuide.ResetUI");
+        run(L"VeltraGuide.MockInsight /many");
+        EXPECT_TRUE(std::unique_ptr<QFrame>(widget<QFrame>("notice")));
+    }
 }
 
 TEST_F(Guide, answers_its_page_and_its_text_commands) {
