@@ -114,6 +114,8 @@ public:
 
     BBox bounds() const override;
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
+    /// A component goes with its last instance.
+    bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
 };

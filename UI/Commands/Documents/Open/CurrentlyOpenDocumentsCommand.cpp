@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Open/CurrentlyOpenDocumentsCommand.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -29,9 +30,7 @@ protected:
             Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
         if (session) {
             SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
-            // It would keep the design in memory after it was closed.
-            if (context.runAPIMode())
-                definition_->cacheCommandResult(session);
+            shown_ = session->asset()->document();
         }
         definition_->updateListControl(context);
         if (session && context.hasArgument("IsPushDerive")) {
@@ -39,6 +38,11 @@ protected:
             Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
         }
         showDeriveStatus(session);
+    }
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override {
+        report.resetDocIDs();
+        if (shown_)
+            report.docIDs.push_back(Ks::ToHString(shown_->lineageId()));
     }
 
 private:
@@ -57,6 +61,7 @@ private:
     }
 
     CurrentlyOpenDocumentsCmdDef* const definition_;
+    Ks::PassiveRef<Ks::Document> shown_;
 };
 
 }  // namespace
