@@ -100,14 +100,14 @@ TEST_F(TransferWizard, ATransferThatMetAFullDiskEndsOnceThereIsRoom) {
         failed = failed || line.find("A project transfer failed") != HString::npos;
     });
     button("proceed_btn").click();
-    waitUntil([] { return !Store::transfers().empty(); });
+    waitUntil([] { return Store::transfers().size() == 3; });
     run(L"Store.Disk full");
     run(L"Store.Answers good");
     waitUntil([&] { return failed.load(); });
     AppLogMgr::get()->listener({});
     run(L"Store.Disk good");
     waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
-    EXPECT_EQ(service.project(project.id)->hubId, project.hubId);
+    EXPECT_EQ(wizard->transferredProjects().size(), 2u) << "the others had their turn afterwards";
 }
 
 TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
