@@ -66,10 +66,11 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     send(OldNotificationType::failed);
     EXPECT_THAT(failure("Notification"), HasSubstr(R"(is "Failed", it was "Finished")"));
 
-    appLog(LogType::error, "KORVANE_ASSERT: line 12");
+    const auto findBug = [](int line) { bugAlertInternal("No page", "show", "Page.cpp", line); };
+    findBug(12);
     appLog(LogType::error, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04 lost, requestId:a-1 dt=0.5");
     accept("HealthStatusValidator");
-    appLog(LogType::error, "KORVANE_ASSERT: line 345");
+    findBug(345);
     appLog(LogType::error, "00000000-1c1f-4f6e-9d27-6d0f3a7b1e05 lost, requestId:b dt=17");
     appLog(LogType::error, "GET 404 https://example.org");
     passes("HealthStatusValidator");
