@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
@@ -173,6 +174,16 @@ TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     accept(folder);
     EXPECT_EQ(run("Test.Validate " + folder + " /Users"),
               "Users validation has effect for project validation only.");
+
+    // A design that was saved offline is there before its upload, as in all lists.
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const Document* const screw = newDesign(L"Screw");
+    run("Dashboard.SaveCmd First Screw");
+    EXPECT_THAT(textOf(accept("CloudBrowserFile new " + path("/Screw")) / "content.xml"),
+                AllOf(HasSubstr(R"(transient="yes")"), HasSubstr(R"(status="SavedOffline")")));
+    EXPECT_THAT(textOf(accept(folder + " /Files") / "content.xml"), HasSubstr(R"(name="Screw")"));
+    using CloudBrowser::Transcript::Object;
+    EXPECT_THAT(Object::toPath(ToHString(screw->lineageId()), Object::file), testing::EndsWith(L"/Screw"));
 }
 
 TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
