@@ -84,7 +84,7 @@ TEST_F(DebugTools, TheDialogStopsARecordingAndComesBackWhereItWas) {
     shells->activateDefaultShell();
     ASSERT_TRUE(debugDialog());
     EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(120, 90));
-    debugDialog()->move(150, 110);
+    debugDialog()->setGeometry({QPoint(150, 110), debugDialog()->size()});
     shells->activeShell(designs);
     ASSERT_TRUE(debugDialog());
     EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(150, 110));
