@@ -320,6 +320,22 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     EXPECT_FALSE(design->plate->isDeleted());
 }
 
+TEST_F(Editing, RecordedClicksSelectTheSameAgain) {
+    const auto recording = Tests::newFolder() / "clicks.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
+    Tests::run(L"Transcripting.RecordSelectMouseEvent /on");
+    click(at(7, 3));
+    click(at(-4, 0), Qt::ControlModifier);
+    Tests::run(L"Transcripting.RecordSelectMouseEvent /off");
+    Ks::TranscriptMgr::get()->endRecording();
+    const auto picked = selected();
+    ASSERT_EQ(picked.size(), 2u);
+    Tests::run(L"Selections.Set");
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(recording, status);
+    EXPECT_EQ(selected(), picked) << *Ks::FileUtil::readTextFile(recording);
+}
+
 TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     command(L"FitCommand")->onClicked();
     EXPECT_FALSE(isOffered(L"RepeatCommand")) << "the button only looks at the work";
