@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Support/CommandUtilities.h"
@@ -74,6 +75,13 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     ASSERT_EQ(selected().size(), 2u);
     Ku::BrowserManager::renameSelected();
     EXPECT_EQ(selected().size(), 1u) << "all that is selected gets the name that is typed over one";
+
+    std::vector<Ku::Area*> browser;
+    Ku::LayoutUtil::findAreas(Ku::WorkspaceMgr::get()->activeWorkspace(),
+                              Ks::UniqueString::find("BrowserWindow"), browser);
+    browser.at(0)->parent()->collapsed(true);
+    Tests::run(L"Commands.Start FindInBrowser");
+    EXPECT_FALSE(browser[0]->parent()->collapsed());
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
