@@ -42,6 +42,22 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
+/// A file whose name others in its folder have too is told by its ending as well.
+HString nameOf(const File& file, Folder& folder) {
+    const auto files = folder.files();
+    const bool isOnly = std::ranges::count(files, file.name(), &File::name) < 2;
+    return isOnly ? file.name() : file.name() + "." + file.extension();
+}
+
+std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
+    const auto files = folder.files();
+    if (const auto file = named(files, name))
+        return file;
+    const auto found = std::ranges::find_if(
+        files, [&](const auto& file) { return file->name() + "." + file->extension() == name; });
+    return found == files.end() ? nullptr : *found;
+}
+
 std::vector<HString> namesOf(std::string_view path) {
     std::vector<HString> names;
     for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
@@ -61,7 +77,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number) {
         folder = named(folder->folders(), names[i]);
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file = names.size() > 1 ? named(folder->files(), names.back()) : nullptr;
+    const auto file = names.size() > 1 ? fileNamed(*folder, names.back()) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {
@@ -90,7 +106,7 @@ IString Object::toPath(const HString& id, Type type) {
         browser->getFolderById(id, found);
         path = pathOf(found);
     } else if (const auto found = browser->getFileById(id); found && found->parent()) {
-        path = pathOf(found->parent()) + "/" + escaped(found->name());
+        path = pathOf(found->parent()) + "/" + escaped(nameOf(*found, *found->parent()));
         if (type == version) {
             const auto one = found->versions().find(id);
             path = one ? path + "?" + std::to_string(one->number()) : HString();
