@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 
 #include <charconv>
@@ -45,17 +46,21 @@ auto named(const Things& things, const HString& name) {
 /// A file whose name others in its folder have too is told by its ending as well.
 HString nameOf(const File& file, Folder& folder) {
     const auto files = folder.files();
-    const bool isOnly = std::ranges::count(files, file.name(), &File::name) < 2;
-    return isOnly ? file.name() : file.name() + "." + file.extension();
+    const bool isShared = std::ranges::any_of(
+        files, [&](const auto& other) { return other->name() == file.name() && other->id() != file.id(); });
+    return isShared ? file.name() + "." + file.extension() : file.name();
 }
 
 std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
-    const auto files = folder.files();
-    if (const auto file = named(files, name))
-        return file;
-    const auto found = std::ranges::find_if(
-        files, [&](const auto& file) { return file->name() + "." + file->extension() == name; });
-    return found == files.end() ? nullptr : *found;
+    for (const auto& files : {folder.files(), folder.waitingFiles()}) {
+        if (const auto file = named(files, name))
+            return file;
+        for (const auto& file : files) {
+            if (file->name() + "." + file->extension() == name)
+                return file;
+        }
+    }
+    return nullptr;
 }
 
 std::vector<HString> namesOf(std::string_view path) {
@@ -105,7 +110,12 @@ IString Object::toPath(const HString& id, Type type) {
         std::shared_ptr<Folder> found;
         browser->getFolderById(id, found);
         path = pathOf(found);
-    } else if (const auto found = browser->getFileById(id); found && found->parent()) {
+    } else {
+        auto found = browser->getFileById(id);
+        if (!found)
+            found = waitingFile(id);
+        if (!found || !found->parent())
+            return {};
         path = pathOf(found->parent()) + "/" + escaped(nameOf(*found, *found->parent()));
         if (type == version) {
             const auto one = found->versions().find(id);

@@ -391,10 +391,10 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
         return noAnswer();
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
-    const auto wait = [&](auto time) {
+    const auto wait = [&, mode = answers.mode](auto time) {
         // In short steps, since nobody wakes this thread when the user cancels its work.
         using Clock = std::chrono::steady_clock;
-        while (answers.concern(operation) && !Progress::current().isCancelled() &&
+        while (answers.mode == mode && answers.concern(operation) && !Progress::current().isCancelled() &&
                Clock::now() < asked + time)
             data_->answersChanged.wait_until(
                 lock, std::min(asked + time, Clock::now() + std::chrono::milliseconds(50)));
@@ -402,10 +402,9 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
     };
     if (!answers.concern(operation))
         return {};
-    if (answers.mode == Answers::slow) {
-        wait(std::chrono::milliseconds(answers.milliseconds));
+    if (answers.mode == Answers::slow &&
+        (wait(std::chrono::milliseconds(answers.milliseconds)) || answers.mode == Answers::slow))
         return Progress::current().isCancelled() ? LongWork::cancelled() : Status();
-    }
     if (answers.mode == Answers::nonsense)
         return StatusCode::makeError(
             text("Nonsense", "The service gave an answer that can't be understood. Try again in a moment."),

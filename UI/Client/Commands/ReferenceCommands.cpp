@@ -254,7 +254,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
     for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
         if (!document.isOpen())
-            return anyNews;
+            break;
         if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
             !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             continue;
@@ -268,6 +268,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         if (found.isError())
             status.addError(component + L": " + found.toString());
     }
+    if (!document.isOpen())
+        return anyNews;
     // Not before: what the user did during the downloads are steps of their own.
     Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
     for (const auto& link : newest) {

@@ -75,8 +75,9 @@ void QTCustomToolTip::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(QColor(239, 239, 239), 2));
-    painter.fillPath(bubble(), fill_);
-    painter.drawPath(bubble());
+    const QPainterPath shape = bubble();
+    painter.fillPath(shape, fill_);
+    painter.drawPath(shape);
 }
 
 }  // namespace Ku
