@@ -189,6 +189,8 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
+    // Whatever still asks a service that was made slow gets its answer now: nobody shall wait for the end.
+    Ks::LocalService::get()->answers("good");
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();

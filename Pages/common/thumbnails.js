@@ -12,10 +12,10 @@ const ask = batched(async () => {
     const asked = wanted;
     wanted = new Map();
     const found = await ticket("get_thumbnails", { ids: [...asked.keys()] }).catch(() => ({}));
-    for (const [id, resolve] of asked) {
-        // A picture that is missing now may come later, so only those that exist are remembered.
-        if (found[id]) known.set(id, found[id]);
-        else known.delete(id);
+    for (const [id, { answer, resolve }] of asked) {
+        // A picture that is missing now may come later, so only those that exist are remembered. One that has
+        // changed since the question is asked for again.
+        if (known.get(id) === answer) found[id] ? known.set(id, found[id]) : known.delete(id);
         resolve(found[id] ?? "");
     }
     for (const oldest of known.keys()) {
@@ -28,7 +28,10 @@ const ask = batched(async () => {
 export function thumbnail(versionUrn) {
     if (!versionUrn) return "";
     if (!known.has(versionUrn)) {
-        known.set(versionUrn, new Promise((resolve) => wanted.set(versionUrn, resolve)));
+        const request = {};
+        request.answer = new Promise((resolve) => (request.resolve = resolve));
+        known.set(versionUrn, request.answer);
+        wanted.set(versionUrn, request);
         ask();
     }
     return known.get(versionUrn);

@@ -15,7 +15,7 @@ export const avatar = (name) =>
 const roleChoice = (offered, chosen, properties) =>
     make("select", properties, offered.map((value) => make("option", { value, selected: value === chosen }, roles[value])));
 
-const sendInvitations = answeredBy("handleSentEmailToMembers", "EmailEventCallback");
+const sendInvitations = answeredBy("handleSentEmailToMembers", "EmailEventCallback", { oneByOne: true });
 
 export async function invite(accessPoint) {
     const texts = app.invitationTexts;

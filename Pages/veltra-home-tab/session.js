@@ -99,12 +99,13 @@ export function logTime(workflowName) {
 /**
  * Returns a function that sends a message whose answer comes as an event, and promises that answer. Events don't
  * say which request they answer: `fits(data, args)` decides, and `unasked(data)` gets those that nobody waits for.
+ * With `oneByOne` the oldest request is answered, else all that fit.
  */
-export function answeredBy(message, event, { fits = () => true, unasked = () => {} } = {}) {
+export function answeredBy(message, event, { fits = () => true, oneByOne = false, unasked = () => {} } = {}) {
     let waiting = [];
     on(event, (data, { complete, failed }) => {
         if (!complete && !failed) return;
-        const answered = waiting.filter(({ args }) => fits(data ?? {}, args));
+        const answered = waiting.filter(({ args }) => fits(data ?? {}, args)).slice(0, oneByOne ? 1 : undefined);
         waiting = waiting.filter((request) => !answered.includes(request));
         for (const { resolve, reject } of answered) failed ? reject(new Error(data?.error_reason ?? "")) : resolve(data);
         if (!failed && !answered.length) unasked(data);

@@ -137,7 +137,8 @@ void AppLogMgr::listener(std::function<void(LogType, const HString&)> listener) 
 }
 
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line) {
-    appLog(LogType::error, "Unexpected: " + HString(message) + " (" + function + ", " +
+    // Tests that compare errors know this mark, and overlook the line's number.
+    appLog(LogType::error, "KORVANE_ASSERT: " + HString(message) + " (" + function + ", " +
                                std::filesystem::path(file).filename().string() + ":" + std::to_string(line) +
                                ")");
 }

@@ -32,10 +32,11 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
              "Document.Rename \"Long arm\"", "Dashboard.SaveCmd Second \"\" \"For review\" true",
              // Save As asks where, and what the copy is called.
              "Test.Dialog editName Holder", "Test.Dialog SaveButton click",
-             "Commands.Start CyclonSaveAsCommand", "Document.Close", "Store.Tree"});
+             "Commands.Start CyclonSaveAsCommand", "Document.SaveAs Clamp", "Document.Close", "Store.Tree"});
     const QString bracket = lineage(tree, "Bracket");
     ASSERT_FALSE(bracket.isEmpty()) << tree.toStdString();
     EXPECT_FALSE(lineage(tree, "Holder").isEmpty());
+    EXPECT_FALSE(lineage(tree, "Clamp").isEmpty());
     EXPECT_TRUE(tree.contains("\"milestone\": \"For review\""));
 
     const QString first = QString(bracket).replace("lineage:", "file:vf.") + "?version=1";

@@ -120,7 +120,8 @@ protected:
             for (const QString& row : text.split('\n')) {
                 if (const auto at = row.indexOf(" info: > "); at > 0)
                     running = row.mid(at + 9);
-                EXPECT_FALSE(row.contains(" error: Unexpected: ")) << (running + "\n" + row).toStdString();
+                EXPECT_FALSE(row.contains(" error: KORVANE_ASSERT: "))
+                    << (running + "\n" + row).toStdString();
             }
         }
         SCOPED_TRACE("The last line was: " + running.toStdString());

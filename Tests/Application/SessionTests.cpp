@@ -15,3 +15,9 @@ TEST(SessionJourney, LeavesFromWithinADesign) {
                                          "Commands.Start GuideOpenCommand", "KuCommands.ExitApplicationCmd"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
+
+TEST(SessionJourney, LeavingWaitsForNoSlowService) {
+    // News of an invitation makes the program ask for the list.
+    const auto outcome = Tests::execute({"Store.Answers slow 600000 hubs", "Store.Colleague invite"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -92,14 +93,22 @@ struct Browser::Data {
 
     void serve() {
         std::unique_lock lock(mutex);
+        waiting = &Progress::current();
+        if (ending)
+            waiting->cancel();
         for (;;) {
             wake.wait(lock, [&] { return ending || !requests.empty(); });
-            if (requests.empty())
+            if (requests.empty()) {
+                waiting = nullptr;
                 return;
+            }
             Request request = std::move(requests.front());
             requests.pop_front();
             lock.unlock();
             Status status = service().answer(request.operation, request.asked);
+            // What the service was asked it does, also when nobody waits for its answer any more.
+            if (LongWork::wasCancelled(status) && service().answerCode(request.operation) == 200)
+                status = {};
             if (status.isOk()) {
                 const LocalServiceActor actor(request.userId);
                 status = request.work();
@@ -110,11 +119,14 @@ struct Browser::Data {
         }
     }
 
+    /// Without waiting for a slow service, since the user signs out or leaves.
     void join() {
         std::thread former;
         {
             const std::lock_guard lock(mutex);
             ending = true;
+            if (waiting)
+                waiting->cancel();
             former = std::move(thread);
         }
         wake.notify_all();
@@ -128,6 +140,8 @@ struct Browser::Data {
     std::condition_variable wake;
     std::deque<Request> requests;
     std::thread thread;
+    /// The thread's progress, by which its waiting is ended.
+    Progress* waiting = nullptr;
     bool ending = false;
 
     mutable std::mutex stateMutex;

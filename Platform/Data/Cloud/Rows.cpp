@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Rows.h"
 
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/FileKinds.h"
@@ -46,6 +47,12 @@ Membership::Membership(const Store::Project& project) {
                                                : "OPEN";
     status = isMember ? "SUCCESSFUL" : "NONE";
     permissionType = project.isSample() ? "ALL_USERS" : isMember ? "MEMBERS" : "CORP_ADMINS";
+}
+
+std::shared_ptr<File> waitingFile(const HString& lineageUrn) {
+    const auto saved = CloudService::CloudFileStore::get()->fileById(lineageUrn);
+    const auto folder = saved ? Browser::get()->getCachedFolderById(saved->parentFolderUrn) : nullptr;
+    return folder ? folder->waitingFiles().find(lineageUrn) : nullptr;
 }
 
 HString fileTypeOf(const HString& extension) {

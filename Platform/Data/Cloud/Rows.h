@@ -10,6 +10,8 @@
 
 namespace Ks::CloudBrowser {
 
+class File;
+
 /// Writes what pages show of projects, folders and files. People, places and kinds are looked up once a list.
 /// To keep long lists short, a file's flags are only written when they are true.
 class Rows {
@@ -66,6 +68,8 @@ struct Membership {
     HString permissionType;
 };
 
+/// A new design that still waits for its upload; null for all others.
+std::shared_ptr<File> waitingFile(const HString& lineageUrn);
 /// An extension as menus name it: "V3D", "STEP", "CATPart".
 HString fileTypeOf(const HString& extension);
 /// The newest milestone of a file: {"name", "category", "description", "property", "versionUrn"}.

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 
 #include <charconv>
@@ -61,7 +62,9 @@ HString find(const std::vector<HString>& names, Object::Type type, int number) {
         folder = named(folder->folders(), names[i]);
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file = names.size() > 1 ? named(folder->files(), names.back()) : nullptr;
+    auto file = names.size() > 1 ? named(folder->files(), names.back()) : nullptr;
+    if (!file && names.size() > 1)
+        file = named(folder->waitingFiles(), names.back());
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {
@@ -89,7 +92,12 @@ IString Object::toPath(const HString& id, Type type) {
         std::shared_ptr<Folder> found;
         browser->getFolderById(id, found);
         path = pathOf(found);
-    } else if (const auto found = browser->getFileById(id); found && found->parent()) {
+    } else {
+        auto found = browser->getFileById(id);
+        if (!found)
+            found = waitingFile(id);
+        if (!found || !found->parent())
+            return {};
         path = pathOf(found->parent()) + "/" + escaped(found->name());
         if (type == version) {
             const auto one = found->versions().find(id);

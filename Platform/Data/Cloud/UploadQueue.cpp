@@ -48,6 +48,14 @@ bool endsImport(const Status& status) {
            status.matchingError("FILE");
 }
 
+/// Notes on a job how its upload goes, unless the user was quicker and has cancelled it.
+void note(UploadJob& job, const std::function<void(const JSONRef&)>& news) {
+    job.update([&](const JSONRef& description) {
+        if (description["status"].asHString() != "cancelled")
+            news(description);
+    });
+}
+
 /// Others are files that were imported, converted or unpacked.
 bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
@@ -419,10 +427,8 @@ void UploadQueue::run(bool imports) {
             item = entry->item;
             userId = userId_;
         }
-        entry->job->update([](const JSONRef& job) {
-            // The user may have been quicker than this thread.
-            if (job["status"].asHString() != "cancelled")
-                job["status"] = "uploading";
+        note(*entry->job, [](const JSONRef& job) {
+            job["status"] = "uploading";
             if (job.exists("reservedState"))
                 job["reservedState"] = int(notReserved);
         });
@@ -684,16 +690,16 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
             entry.heldBack = true;
         }
     }
-    bool known = false;
-    job->update([&](const JSONRef& job) {
-        known = job.exists("waitReason");
+    bool isNews = false;
+    note(*job, [&](const JSONRef& job) {
+        isNews = !job.exists("waitReason");
         job["status"] = "waiting";
         job["onlineSave"] = false;
         job["reservedState"] = int(reservedByOther);
         job["waitReason"] = status.toString();
     });
     announceProgress();
-    if (!known)
+    if (isNews)
         UploadNews::waitsForOthers(item, status);
 }
 
@@ -717,7 +723,7 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
-    entry->job->update([&](const JSONRef& job) {
+    note(*entry->job, [&](const JSONRef& job) {
         job["status"] = again ? "waiting" : "failed";
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;

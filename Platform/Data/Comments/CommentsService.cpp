@@ -94,11 +94,14 @@ void Service::helper(std::shared_ptr<ServiceHelper> helper) {
 }
 
 Service::Future Service::start(const HString& urn, const HString& requestToken, Status& status,
-                               std::function<Answer()> work) {
+                               std::function<Answer()> work,
+                               const std::function<void(const Status&)>& failed) {
     const auto promise = std::make_shared<std::promise<Answer>>();
     const HString userId = service().currentUserId();
-    const auto fail = [promise, requestToken](const Status& reason) {
+    const auto fail = [promise, requestToken, failed](const Status& reason) {
         CommentsEventSource::get()->fireErrorComments({reason, requestToken});
+        if (failed)
+            failed(reason);
         promise->set_value({nullptr, reason});
     };
     if (urn.empty() || userId.empty()) {
@@ -271,7 +274,7 @@ Service::Future Service::reply(const HString& parentId, const RequestData& reque
 }
 
 Service::Future Service::erase(const HString& commentId, Status& status) {
-    return start(commentId, {}, status, [=, this]() -> Answer {
+    const auto remove = [=, this]() -> Answer {
         const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
         const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
         if (done.isOk()) {
@@ -279,16 +282,19 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
             removePicture(node->comment()->data());
             return renew(node->comment()->record().itemId, {});
         }
-        // The request has no token by which its sender could tell.
+        return {nullptr, done};
+    };
+    // The request has no token by which its sender could tell.
+    const auto tell = [](const Status& reason) {
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),
-            Strings::sanitizeName(done.toString()),
-            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), done.toString(),
+            Strings::sanitizeName(reason.toString()),
+            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), reason.toString(),
             CommentsEventSite::errorNotificationClientID(),
             OldNotificationType::makeByType(OldNotificationType::failed));
-        return {nullptr, done};
-    });
+    };
+    return start(commentId, {}, status, remove, tell);
 }
 
 void Service::onDocumentSwitched(const Document* document) {

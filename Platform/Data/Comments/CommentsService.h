@@ -78,7 +78,7 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void onLoggedOut(AuthenticationEvent& event) override;
     Future start(const HString& urn, const HString& requestToken, Status& status,
-                 std::function<Answer()> work);
+                 std::function<Answer()> work, const std::function<void(const Status&)>& failed = {});
     void lookForNews(const HString& documentUrn);
     Answer renew(const HString& documentUrn, const HString& requestToken);
     /// Tells what has changed since `former`.

@@ -84,8 +84,10 @@ int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document
 Document* DocumentMgr::bestDocument(const IString& text) const {
     if (Document* byPath = document(text))
         return byPath;
-    return Strings::bestMatch(select(documents_, [](const Document&) { return true; }), text,
-                              [](const Document* document) { return std::vector{document->displayName()}; });
+    return Strings::bestMatch(
+        select(documents_, [](const Document&) { return true; }), text, [](const Document* document) {
+            return std::vector{document->displayName(), ToIString(toPath(document->path()).filename())};
+        });
 }
 
 std::vector<Document*> DocumentMgr::dirtyDocuments() const {

@@ -85,8 +85,11 @@ private:
         properties["error"] = status.toString();
         job.properties = properties.stringify();
         job.state = "FAILED";
-        if (service().saveJob(job).isError())
-            appLog(LogType::error, L"A project transfer failed: " + status.toString());
+        appLog(LogType::error, L"A project transfer failed: " + status.toString());
+        // Whoever waits for the transfer has to learn of it, also when the disk was full.
+        for (Status kept = service().saveJob(job); kept.isError() && !kept.matchingError("CLOSED");
+             kept = service().saveJob(job))
+            std::this_thread::sleep_for(std::chrono::seconds(1));
     }
 
     Status move(Job& job) {

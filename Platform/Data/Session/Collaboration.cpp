@@ -7,7 +7,6 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks {
 
@@ -120,8 +119,8 @@ bool ICollaborationService::isVerboseLoggingEnabled() {
 }
 
 bool ICollaborationService::isConnected() {
-    return service().isOpen() && BaseAuth::isGlobalInstanceAuthenticated() &&
-           OfflineFileCache::get()->isOnline();
+    // On the service's thread that is whoever has asked, who may have signed out since.
+    return service().isOpen() && !service().currentUserId().empty() && OfflineFileCache::get()->isOnline();
 }
 
 void ICollaborationService::addCollaborator(const Document* document, const HString& reason) {

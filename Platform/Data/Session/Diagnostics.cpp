@@ -87,7 +87,7 @@ const TextCommandFunction gatherTool("Diagnostics", "GatherTool",
                                      [](const TextCommandParameters&) {
                                          Status status;
                                          const fs::path file = gatherLogs(status);
-                                         return file.empty() ? TextCommandResult(1, status.toString())
+                                         return file.empty() ? TextCommandResult(status)
                                                              : TextCommandResult(0, ToIString(file));
                                      });
 

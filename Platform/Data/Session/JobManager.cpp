@@ -132,9 +132,9 @@ void Job::setCustomPostCompleteStatus(const HString& status) {
     update([&](const JSONRef& description) { description["customPostCompleteStatus"] = status; });
 }
 
-std::vector<Job::Step> Job::steps() const {
+bool Job::runsElsewhere() const {
     std::lock_guard lock(mutex_);
-    return steps_;
+    return std::ranges::any_of(steps_, [](const Step& step) { return step.state == 1 || step.state == 2; });
 }
 
 void Job::steps(std::vector<Step> steps) {

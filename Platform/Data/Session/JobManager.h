@@ -58,7 +58,7 @@ public:
     };
     struct Step {
         IString text;
-        /// 1 and 2: under way on the service, where it goes on without this program.
+        /// 1 and 2: under way on the service.
         int state = 0;
     };
 
@@ -84,8 +84,9 @@ public:
     bool isCancelled() const { return status() == "cancelled"; }
     void cancelling(bool value);
     void setCustomPostCompleteStatus(const HString& status);
-    std::vector<Step> steps() const;
     void steps(std::vector<Step> steps);
+    /// Whether a step is under way on the service, and goes on without this program.
+    bool runsElsewhere() const;
     /// Ends the job with a reason that its list shows.
     void abort(const HString& reason);
 

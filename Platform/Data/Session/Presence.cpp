@@ -194,10 +194,20 @@ public:
 
     void leave() {
         left_ = true;
-        if (!ICollaborationService::isConnected() || !service().answersAtOnce(operation))
+        const std::set<HString> claimed =
+            ICollaborationService::isConnected() ? claimedDesigns() : std::set<HString>();
+        if (claimed.empty())
             return;
-        for (const HString& lineage : claimedDesigns())
-            ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
+        const auto giveBack = [claimed] {
+            for (const HString& lineage : claimed)
+                ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
+            return Status();
+        };
+        // A slow service may hear of it only when the user has gone.
+        if (service().answersAtOnce(operation))
+            giveBack();
+        else
+            CloudBrowser::Browser::get()->later(operation, giveBack, [](const Status&) {});
     }
 
     void refreshPermissions() { update(); }

@@ -20,8 +20,8 @@ constexpr int refreshInterval = 500;
 /// Uploads go on at the next start; everything else that runs in this program ends with it.
 bool endsWithTheSession(const Ks::JobManager::Job& job) {
     const int type = job.type();
-    return !job.complete() && type != Ks::JobManager::Job::upload && type != Ks::JobManager::Job::cloudSave &&
-           job.onCancel;
+    return !job.complete() && !job.runsElsewhere() && type != Ks::JobManager::Job::upload &&
+           type != Ks::JobManager::Job::cloudSave && job.onCancel;
 }
 
 }  // namespace

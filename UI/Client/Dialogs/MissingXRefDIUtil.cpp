@@ -58,6 +58,7 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
     const auto text =
         ClientCommands::text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
     notice.type = Ks::NotificationInfo::warning;
+    notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.message = (boost::wformat(text) % missing.size() % sanitizeName(document->displayName())).str();
     for (const auto& link : missing) {
         if (const auto reason = whyMissing(*link))

@@ -19,6 +19,7 @@ void NotificationMsgBoard::displayNotification(const Ks::IString& image, const K
                   : image == L"error" ? Notice::error
                   : image == L"good"  ? Notice::success
                                       : Notice::primary;
+    notice.presentation = Notice::unstickyToast;
     notice.id = id;
     notice.heading = title;
     notice.message = subTitle + (subTitle.empty() || description.empty() ? L"" : L"<br>") + description;

@@ -434,6 +434,9 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
         action->setCheckable(true);
         action->setChecked(box->value());
+        // It would take the place of the check mark.
+        if (box->value())
+            action->setIcon({});
         QObject::connect(action, &QAction::triggered, [box] { box->toggle(); });
         return;
     }

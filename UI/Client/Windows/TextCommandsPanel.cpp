@@ -50,6 +50,8 @@ private:
         if (history_.isEmpty() || history_.last() != kept)
             history_ << kept;
         shown_ = int(history_.size());
+        // New lines are followed only from the end, which a smaller panel may have hidden.
+        output_->moveCursor(QTextCursor::End);
         output_->appendPlainText("> " + kept);
         const QPointer<QWidget> alive(this);
         const auto result = Ks::TextCommandMgr::get()->executeCommand(line.toStdWString(), true);

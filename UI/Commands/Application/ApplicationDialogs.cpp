@@ -7,6 +7,7 @@
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 #include "UI/Commands/Widgets/DialogParts.h"
@@ -83,6 +84,11 @@ void showAnnotateLogDialog() {
         Ks::appLog(Ks::LogType::information, "Annotation: " + note->toPlainText().simplified().toStdString());
 }
 
+/// Not before the sign-in, after which the user's own preferences take the place of the chosen ones.
+bool canShowPreferences(const CommandContext& context) {
+    return ApplicationBar::get(-1) && (HomeTabSelectionUtility::isHomeTabShown() || context.assetSession());
+}
+
 void showToolsMessage() {
     MessageBox box;
     box.text(L"This is the unused tool command");
@@ -110,7 +116,7 @@ const SimpleCommands commands{{"AboutBoxCmdDef",
                                            .name = localizedString("PreferencesCommand", "Preferences"),
                                            .undisturbing = true,
                                            .domainIntent = L"Platform",
-                                           .applies = [] { return ApplicationBar::get(-1); },
+                                           .applies = canShowPreferences,
                                            .run = [] { UIApplication::showPreferences(); }};
                                }},
                               {"ToolsCmdDef", []() -> CommandDeclaration {

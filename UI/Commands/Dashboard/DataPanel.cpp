@@ -1,7 +1,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include "Platform/Data/Cloud/Aggregator.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -42,13 +42,6 @@ JSONNode placeOf(const Ks::CloudBrowser::File& file) {
     return list;
 }
 
-/// A new design is listed before its upload has arrived.
-std::shared_ptr<Ks::CloudBrowser::File> waitingFile(const HString& lineageUrn) {
-    const auto saved = Ks::CloudService::CloudFileStore::get()->fileById(lineageUrn);
-    const auto folder = saved ? Browser::get()->getCachedFolderById(saved->parentFolderUrn) : nullptr;
-    return folder ? folder->waitingFiles().find(lineageUrn) : nullptr;
-}
-
 }  // namespace
 
 void send(const HString& event, const HString& json) {
@@ -69,7 +62,7 @@ void openAndSend(const HString& event, const HString& json) {
 void showInLocation(const IString& lineageUrn, const IString& name) {
     auto file = Browser::get()->getFileById(Ks::ToHString(lineageUrn), true);
     if (!file)
-        file = waitingFile(Ks::ToHString(lineageUrn));
+        file = Ks::CloudBrowser::waitingFile(Ks::ToHString(lineageUrn));
     // No list shows the configurations of a design.
     if (const HString design = file ? Ks::Store::configuredDesignOf(file->parentFolderUrn()) : "";
         !design.empty())

@@ -5,16 +5,14 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Cloud/Session/HubsData.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-
-#include <future>
 
 namespace Ku {
 
@@ -38,19 +36,6 @@ Ks::HString oneLine(const Ks::JSONRef& text) {
 Ks::JSONNode projectsLocations() {
     const Ks::JSONNode stored(Ks::ToHString(UIHomeTabOptionGroup::get()->projectsLocation()));
     return stored.isObject() ? stored : Ks::JSONNode();
-}
-
-/// Afterwards the browser holds the fresh list of hubs or, if the service is slow, still the former one.
-void refreshHubs() {
-    constexpr int patience = 2000;
-    const auto request = std::make_shared<std::promise<void>>();
-    const std::future<void> answer = request->get_future();
-    Ks::ThreadPool::sharedThreadPool()->push([request] {
-        Browser::get()->getLatestTenants();
-        request->set_value();
-    });
-    Ks::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; },
-                patience);
 }
 
 }  // namespace

@@ -175,18 +175,19 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
 TEST_F(Comments, RequestsThatFailSaySo) {
     ASSERT_TRUE(store.answers("503").isOk());
     EXPECT_TRUE(service.post(design, RequestData(L"lost?"), "post", status).get().second.isError());
+    service.erase("unreachable", status).get();
     ASSERT_TRUE(store.answers("good").isOk());
     EXPECT_TRUE(
         service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
     EXPECT_TRUE(
         service.post(design, L"no picture", RequestData(L"?"), "picture", status).get().second.isError());
     service.erase("nothing", status).get();
-    Tests::waitUntil([&] { return listener.errors.size() == 4; });
-    EXPECT_EQ(listener.errors, (std::vector<HString>{"post", "reply", "picture", ""}));
+    Tests::waitUntil([&] { return listener.errors.size() == 5; });
+    EXPECT_EQ(listener.errors, (std::vector<HString>{"post", "", "reply", "picture", ""}));
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(),
                                                               notices);
-    EXPECT_EQ(notices.size(), 1u);
+    EXPECT_EQ(notices.size(), 2u) << "for each comment that is still there";
     EXPECT_TRUE(store.comments(design).empty());
 }
 

@@ -177,6 +177,7 @@ TEST_F(Diagnostics, AutomaticSignInChecksThePasswordAndNeverShowsIt) {
     EXPECT_EQ(commands->executeCommand(L"KuCommands.AutoLoginCmd \"ada byron\" wrong-secret").code, 1);
     EXPECT_FALSE(Ks::BaseAuth::isGlobalInstanceAuthenticated());
     EXPECT_FALSE(fs::exists(state));
+    EXPECT_FALSE(isOffered(L"PreferencesCommand")) << "the user's own would take their place";
     play(L"KuCommands.AutoLoginCmd ada@example.org right-secret");
     Ks::IString userId;
     ASSERT_TRUE(Ks::BaseAuth::globalInstance()->getUserId(userId));

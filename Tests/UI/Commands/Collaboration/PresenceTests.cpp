@@ -152,11 +152,16 @@ TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
     EXPECT_EQ(holder(), "");
     EXPECT_THAT(service.uses(), IsEmpty());
 
-    run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
-    edit();
-    Ks::BaseAuth::globalInstance()->logOut();
-    EXPECT_EQ(holder(), "");
-    EXPECT_THAT(service.uses(), IsEmpty());
+    for (const wchar_t* const answers : {L"Store.Answers good", L"Store.Answers slow 600000 collaboration"}) {
+        Ks::BaseAuth::globalInstance()->login(false);
+        run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
+        edit();
+        EXPECT_EQ(holder(), me);
+        run(answers);
+        Ks::BaseAuth::globalInstance()->logOut();
+        EXPECT_EQ(holder(), "");
+        EXPECT_THAT(service.uses(), IsEmpty());
+    }
 }
 
 TEST_F(WorkingTogether, a_reservation_or_a_lock_blocks_save_but_not_save_as) {

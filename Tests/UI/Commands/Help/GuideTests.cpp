@@ -207,6 +207,15 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     EXPECT_TRUE(notices->deleteNotification(L"NewInsights"));
     run(L"VeltraGuide.MockInsight /many");
     EXPECT_FALSE(notices->deleteNotification(L"NewInsights"));
+    // The second one is shown too, though the first is still listed.
+    const auto takeShown = [] { return std::unique_ptr<QFrame>(widget<QFrame>("notice")) != nullptr; };
+    while (takeShown()) {
+    }
+    for (int i = 0; i < 2; ++i) {
+        run(L"VeltraGuide.ResetUI");
+        run(L"VeltraGuide.MockInsight /many");
+        EXPECT_TRUE(takeShown());
+    }
 
     // The next user's session takes them too.
     signOut();

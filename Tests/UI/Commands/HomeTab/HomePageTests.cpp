@@ -479,6 +479,16 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     page->expect("find('textarea').value", "nobody");
     page->click("dialog button", "Cancel");
 
+    run(L"Store.Answers slow 600000 invite_members");
+    side->click("#invite");
+    answerDialog("robin@example.com");
+    page->click("dialog button", "Cancel");
+    side->click("#invite");
+    answerDialog("nobody");
+    run(L"Store.Answers good");
+    page->see("dialog [role=alert]", "nobody: ");
+    page->click("dialog button", "Cancel");
+
     chooseFromTeamMenu("Hub settings");
     answerDialog("Gears & Co");
     side->see("#team", "Gears & Co");

@@ -79,9 +79,15 @@ TEST_F(DebugTools, TheDialogStopsARecordingAndComesBackWhereItWas) {
     debugDialog()->setGeometry({QPoint(120, 90), debugDialog()->size()});
     run(L"Commands.Start DestroyDebugDialogCommand");
     EXPECT_FALSE(debugDialog());
-    workspace->shellManager()->activateDefaultShell();
+    Ku::ShellMgr* const shells = workspace->shellManager();
+    Ku::Shell* const designs = shells->activeShell();
+    shells->activateDefaultShell();
     ASSERT_TRUE(debugDialog());
     EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(120, 90));
+    debugDialog()->setGeometry({QPoint(150, 110), debugDialog()->size()});
+    shells->activeShell(designs);
+    ASSERT_TRUE(debugDialog());
+    EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(150, 110));
 
     const Ks::TextCommandFunction tool("KTest", "Show", "", "",
                                        [](const auto&) { return Ks::TextCommandResult(); });

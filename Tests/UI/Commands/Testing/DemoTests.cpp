@@ -372,6 +372,12 @@ TEST_F(BrowserDemos, WindowsHearEachOther) {
     send(second, "ready");
     send(first, "hello");
     second.see("li", "Received: hello");
+    for (const QWidget* window : QApplication::topLevelWidgets()) {
+        if (window->windowTitle() == "BroadcastChannel Dialog 1")
+            QTest::keyClick(window->windowHandle(), Qt::Key_Escape);
+    }
+    settle();
+    EXPECT_EQ(::shown("Status: 1 dialog windows active with SingleTabBrowser").size(), 1);
     ::shown<QAbstractButton>("❌ Close All Dialogs").front()->click();
     settle();
     EXPECT_EQ(::shown("Status: All dialog windows closed").size(), 1);

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
@@ -66,10 +67,11 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     send(OldNotificationType::failed);
     EXPECT_THAT(failure("Notification"), HasSubstr(R"(is "Failed", it was "Finished")"));
 
-    appLog(LogType::error, "KORVANE_ASSERT: line 12");
+    const auto findBug = [](int line) { bugAlertInternal("No page", "show", "Page.cpp", line); };
+    findBug(12);
     appLog(LogType::error, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04 lost, requestId:a-1 dt=0.5");
     accept("HealthStatusValidator");
-    appLog(LogType::error, "KORVANE_ASSERT: line 345");
+    findBug(345);
     appLog(LogType::error, "00000000-1c1f-4f6e-9d27-6d0f3a7b1e05 lost, requestId:b dt=17");
     appLog(LogType::error, "GET 404 https://example.org");
     passes("HealthStatusValidator");
@@ -172,6 +174,16 @@ TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     accept(folder);
     EXPECT_EQ(run("Test.Validate " + folder + " /Users"),
               "Users validation has effect for project validation only.");
+
+    // A design that was saved offline is there before its upload, as in all lists.
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const Document* const screw = newDesign(L"Screw");
+    run("Dashboard.SaveCmd First Screw");
+    EXPECT_THAT(textOf(accept("CloudBrowserFile new " + path("/Screw")) / "content.xml"),
+                AllOf(HasSubstr(R"(transient="yes")"), HasSubstr(R"(status="SavedOffline")")));
+    EXPECT_THAT(textOf(accept(folder + " /Files") / "content.xml"), HasSubstr(R"(name="Screw")"));
+    using CloudBrowser::Transcript::Object;
+    EXPECT_THAT(Object::toPath(ToHString(screw->lineageId()), Object::file), testing::EndsWith(L"/Screw"));
 }
 
 TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {

@@ -2,6 +2,7 @@
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
@@ -37,6 +38,8 @@ void reportProblem() {
 
 void gatherLogs() {
     const auto result = Ks::TextCommandMgr::get()->executeCommand(L"Diagnostics.GatherTool");
+    if (Ks::LongWork::wasCancelled(result.status))
+        return;
     if (result.code != 0) {
         Ks::appLog(Ks::LogType::error, L"Diagnostics.GatherTool: " + result.message);
         MessageBox::information(

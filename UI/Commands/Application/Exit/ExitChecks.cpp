@@ -76,13 +76,6 @@ void abort(const Jobs& jobs) {
         job->abort(abortReason);
 }
 
-/// Whether a step of the job runs on the service, and goes on without this program.
-bool runsElsewhere(const Job& job) {
-    const auto steps = job.steps();
-    return std::any_of(steps.begin(), steps.end(),
-                       [](const Job::Step& step) { return step.state == 1 || step.state == 2; });
-}
-
 }  // namespace
 
 bool isAutomatedDrawing(const Ks::Document* document) {
@@ -150,7 +143,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         else if (isTranslation && job->status() == "complete" && !description.exists("endTime") &&
                  description["customPostCompleteStatus"].asHString() != "opened")
             unopened.push_back(job);
-        else if (job->type() == Job::keepsArchiveName && !job->complete() && !runsElsewhere(*job))
+        else if (job->type() == Job::keepsArchiveName && !job->complete() && !job->runsElsewhere())
             others.push_back(job);
     }
     const Text quitNow{"TranslationsInProgress_Quit", "Quit now"};

@@ -1,7 +1,6 @@
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -25,8 +24,8 @@ bool isSelectedElsewhere(const CommandContext& context) {
 void findInBrowser(const CommandContext& context) {
     if (!onlySelection())
         return;
-    if (!UIBaseOptionGroup::get()->wantToShowBrowser())
-        CommandDefinitionMgr::get()->executeCommand(L"ShowBrowserCommand", context);
+    // It may be hidden, or folded to make room.
+    CommandDefinitionMgr::get()->executeCommand(L"ShowBrowserCommand", context);
     BrowserManager::createAndDisplay(context.assetSession(), onlySelection()->logicalPath());
 }
 

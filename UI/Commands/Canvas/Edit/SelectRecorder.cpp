@@ -11,29 +11,32 @@ namespace {
 /// Writes what the mouse does on the canvas into the recorded script, as long as it selects.
 class SelectRecorder : public MouseEventSite {
 public:
+    /// From the start, and so before the select command: a click is written before the selection that it
+    /// makes, and doesn't change that again when it is replayed.
+    SelectRecorder() { MouseEventSource::get()->subscribe(this); }
+
+    bool records = false;
+
     void mouseDown(MouseEvent& event) override { write(MouseScript::down, event); }
     void mouseUp(MouseEvent& event) override { write(MouseScript::up, event); }
     void mouseMove(MouseEvent& event) override { write(MouseScript::move, event); }
 
 private:
     void write(MouseScript::Action action, const MouseEvent& event) {
-        if (dynamic_cast<SelectCmd*>(CommandMgr::getActiveCommandManager(-1)->activeCommand()))
+        if (records && dynamic_cast<SelectCmd*>(CommandMgr::getActiveCommandManager(-1)->activeCommand()))
             Ks::TranscriptMgr::get()->write(
                 MouseScript::line(action, event.logicalPosition(), event.button(), event.modifierMask()));
     }
 };
+SelectRecorder recorder;
 
 const Ks::TextCommandFunction recordText{
     "Transcripting", "RecordSelectMouseEvent",
     "[/on][/off] Record the mouse event while the selcet command is activated.", "",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        static SelectRecorder recorder;
-        if (parameters.hasFlag("On")) {
-            MouseEventSource::get()->subscribe(&recorder);
-            return {0, L"Record mouse events of select command."};
-        }
-        MouseEventSource::get()->unsubscribe(&recorder);
-        return {0, L"Not record mouse events of select command."};
+        recorder.records = parameters.hasFlag("On");
+        return {0, recorder.records ? L"Record mouse events of select command."
+                                    : L"Not record mouse events of select command."};
     }};
 
 }  // namespace

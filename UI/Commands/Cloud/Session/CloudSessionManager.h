@@ -158,6 +158,8 @@ private:
     std::atomic<HubStatus> lastHubStatus{eUnknownHubStatus};
     /// HTTP code and hub document, asked for while the sign-in goes on.
     std::future<std::pair<int, Ks::HString>> hubsJsonFuture;
+    /// Those of former sessions.
+    std::vector<std::future<std::pair<int, Ks::HString>>> lateHubsJson;
 };
 
 }  // namespace Ku

@@ -125,6 +125,8 @@ bool CloudSessionManager::reportFailedLogin(bool& retry) const {
 void CloudSessionManager::takeOverUser() {
     auto* browser = Ks::CloudBrowser::Browser::get();
     browser->forceLoadCache();
+    // Replacing a future waits for its answer, which a slow service may still owe to the former session.
+    lateHubsJson.push_back(std::move(hubsJsonFuture));
     hubsJsonFuture = std::async(std::launch::async, [browser] {
         const Ks::NamedThread thread("CSManager::authenticate");
         const auto [json, code] = browser->getLatestTenants(nullptr);

@@ -1,9 +1,13 @@
 #include "UI/Commands/Cloud/Session/HubsData.h"
 
 #include "Platform/Base/Json.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 #include <charconv>
+#include <future>
 
 namespace Ku {
 
@@ -65,6 +69,18 @@ HubsData::Item HubsData::oldestOwnHub() const {
         oldestTime = time;
     }
     return oldest;
+}
+
+void refreshHubs() {
+    constexpr int patience = 2000;
+    const auto request = std::make_shared<std::promise<void>>();
+    const std::future<void> answer = request->get_future();
+    Ks::ThreadPool::sharedThreadPool()->push([request] {
+        Ks::CloudBrowser::Browser::get()->getLatestTenants();
+        request->set_value();
+    });
+    Ks::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; },
+                patience);
 }
 
 }  // namespace Ku

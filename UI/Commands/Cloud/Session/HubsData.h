@@ -45,4 +45,7 @@ private:
     std::vector<Item> items_;
 };
 
+/// Afterwards the browser holds the fresh list of hubs or, if the service is slow, still the former one.
+void refreshHubs();
+
 }  // namespace Ku

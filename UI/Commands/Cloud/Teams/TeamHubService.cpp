@@ -47,9 +47,10 @@ TeamHubService::~TeamHubService() {
 
 void TeamHubService::userAuthenticated(Ks::CloudFileStoreEvent&) {
     {
-        // Perhaps those of somebody else.
+        // Perhaps those of somebody else, and so are the answers that are still to come.
         const std::unique_lock lock(mutex_);
         hubs_.clear();
+        known_ = asked_;
     }
     getRecommendedHubsAsync("TeamHubServiceUserAuthenticated");
 }
@@ -70,13 +71,18 @@ void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag,
 }
 
 void TeamHubService::refresh(const Ks::HString& tag) {
+    const int question = ++asked_;
     const Hubs before = recommendedHubs();
     const auto now = read(getRecommendedHubsReq(tag), Ks::Utility::isVeltraTeamGatewayAPIsEnabled());
     // While the service is away, the invitations that the user sees must still lead somewhere.
     if (!now)
         return;
     {
+        // A later question may have been answered first.
         const std::unique_lock lock(mutex_);
+        if (question <= known_)
+            return;
+        known_ = question;
         hubs_ = *now;
     }
     if (now->size() == before.size() &&

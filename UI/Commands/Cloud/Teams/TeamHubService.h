@@ -5,6 +5,7 @@
 #include <QtCore/QList>
 #include <QtCore/QString>
 
+#include <atomic>
 #include <functional>
 #include <shared_mutex>
 
@@ -42,6 +43,9 @@ private:
 
     mutable std::shared_mutex mutex_;
     Hubs hubs_;
+    /// The number of the last question, and of the one that the list answers.
+    std::atomic<int> asked_ = 0;
+    int known_ = 0;
 };
 
 }  // namespace Ku

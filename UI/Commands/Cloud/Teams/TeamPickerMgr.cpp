@@ -6,6 +6,7 @@
 #include "Platform/Data/Service/Retirement.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Cloud/Session/HubsData.h"
 #include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
 
 namespace Ku {
@@ -69,7 +70,7 @@ Ks::HString TeamPickerMgr::ask(TeamWorkflow type) {
     asking_ = nullptr;
     const Ks::HString chosen = picker.newTeamUrl().empty() ? picker.newTeamId() : picker.newTeamUrl();
     if (!chosen.empty())
-        Browser::get()->getLatestTenants(nullptr);
+        refreshHubs();
     const auto team = Browser::get()->getTenantByHubUrl(chosen);
     const Ks::HString url = team ? team->hubUrl() : Ks::HString();
     appLog(LogType::information, "TeamPicker: get new team url: " + url);
@@ -145,7 +146,7 @@ void TeamPickerMgr::onExitWizard() const {
     // The switch asks questions, and may end the flow whose callback still runs.
     Ks::Application::get()->tasks()->add(
         [id = wizard_->newTeamId(), hasJobs = wizard_->hasProjectTransfer()] {
-            Browser::get()->getLatestTenants(&id);
+            refreshHubs();
             if (const auto hub = Browser::get()->getTenantByHubId(id))
                 switchToTeamHub(Ks::ToIString(hub->hubUrl()), hasJobs);
             else

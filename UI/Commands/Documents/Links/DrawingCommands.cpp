@@ -31,7 +31,7 @@ Ks::IString argument(const CommandContext& context, const char* name) {
 
 /// A job that puts the views on the sheet one after the other. Cancelling it closes the drawing, and closing
 /// the drawing cancels it.
-class Automation : public QTimer {
+class Automation : public QTimer, private Ks::DocumentEventSite {
 public:
     Automation(Ks::Document* document, Drawing drawing)
         : QTimer(QCoreApplication::instance()), document_(document), drawing_(std::move(drawing)) {
@@ -42,15 +42,20 @@ public:
         job_ = std::make_shared<Job>(Job::drawingAutomation, Ks::Store::newId(), description);
         job_->onCancel = [document = document_] { return document && document->close(); };
         Ks::JobManager::Manager::get()->add(job_);
+        Ks::DocumentEventSource::get()->subscribe(this);
         document->setCustomFlag(automatedFlag, "true");
         callOnTimeout(this, [this] { step(); });
         start(1000);
     }
 
 private:
+    /// At once: whoever quits is not asked about the job too.
+    void documentClosed(Ks::DocumentEvent& event) override {
+        if (event.document() == document_.get() && !job_->complete())
+            end("cancelled");
+    }
+
     void step() {
-        if (!document_ || !document_->isOpen())
-            return end("cancelled");
         const auto first = drawing_.views.begin();
         Ks::LinkedGeometry::showViews(*document_.get(), drawing_.link->name(), {first, first + ++shown_});
         document_->transactionMgr()->trimUndo();
@@ -67,7 +72,6 @@ private:
             job["status"] = status;
             job["canCancel"] = false;
         });
-        job_->onCancel = {};
         stop();
         deleteLater();
     }

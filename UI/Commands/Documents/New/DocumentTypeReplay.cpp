@@ -24,11 +24,11 @@ constexpr int replayInterval = 100;  // milliseconds
 
 }  // namespace
 
-void DocumentTypeRecording::recordChange(int documentId) {
-    CommandTranscript::write(L"Commands.SelectDocumentType " + std::to_wstring(documentId));
-}
-
-void DocumentTypeRecording::recordDialogInteraction(bool accepted, const BaseRightPanelWidget* panel) {
+void DocumentTypeRecording::recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel) {
+    const bool accepted = chosenId != -1;
+    // Also when it was proposed: whoever replays this may be proposed another.
+    if (accepted)
+        CommandTranscript::write(L"Commands.SelectDocumentType " + std::to_wstring(chosenId));
     const QVariantMap settings = accepted && panel ? panel->getUiData() : QVariantMap();
     if (!settings.isEmpty()) {
         const QByteArray json =

@@ -12,8 +12,8 @@ class QTDocumentTypeSelectorDialog;
 /// Writes what the user does in the selector into the recording. The lines stand before the one that opens
 /// the selector, so that a replay finds the answers ready.
 namespace DocumentTypeRecording {
-void recordChange(int documentId);
-void recordDialogInteraction(bool accepted, const BaseRightPanelWidget* panel);
+/// `chosenId` is -1 when the user has cancelled.
+void recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel);
 }  // namespace DocumentTypeRecording
 
 /// New was chosen while recording: its own line is written after those of the selector.

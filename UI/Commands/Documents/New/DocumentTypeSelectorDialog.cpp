@@ -58,7 +58,7 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     // The dialog goes with its window, should that be closed meanwhile.
     const int selectedId = accepted && dialog ? dialog->getSelectedDocumentId() : -1;
     if (transcripts->recording() && !transcripts->replaying())
-        DocumentTypeRecording::recordDialogInteraction(accepted, dialog ? dialog->rightPanel() : nullptr);
+        DocumentTypeRecording::recordDialogInteraction(selectedId, dialog ? dialog->rightPanel() : nullptr);
     // What a script has left over is not meant for the next dialog.
     DocumentTypeReplay::clear();
     delete dialog;

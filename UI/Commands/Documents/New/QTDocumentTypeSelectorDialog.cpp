@@ -2,13 +2,11 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
-#include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -212,7 +210,7 @@ void QTDocumentTypeSelectorDialog::preselect() {
     if (!first)
         first = choose([](auto* info) { return info->enabled(); });
     if (first)
-        selectDocumentType(first->getId());
+        onDynamicButtonClicked(first->getId());
     else
         KS_BUG("There is no kind of design that can be made");
 }
@@ -223,7 +221,7 @@ BaseDocumentCreationInfo* QTDocumentTypeSelectorDialog::info(int documentId) con
     return found != infos_.end() ? *found : nullptr;
 }
 
-void QTDocumentTypeSelectorDialog::selectDocumentType(int documentId) {
+void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
     BaseDocumentCreationInfo* const selected = info(documentId);
     if (selected && selected->enabled())
         selectedId_ = documentId;
@@ -233,16 +231,8 @@ void QTDocumentTypeSelectorDialog::selectDocumentType(int documentId) {
         showRightPanel(selected);
 }
 
-void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
-    selectDocumentType(documentId);
-    const auto* const transcripts = Ks::TranscriptMgr::get();
-    // A replay shows no dialog beside the user's work, and would take the choice for that of the next one.
-    if (transcripts->recording() && !transcripts->replaying() && !filterInstalled_)
-        DocumentTypeRecording::recordChange(documentId);
-}
-
 void QTDocumentTypeSelectorDialog::onDynamicButtonDoubleClicked(int documentId) {
-    selectDocumentType(documentId);
+    onDynamicButtonClicked(documentId);
     accept();
 }
 

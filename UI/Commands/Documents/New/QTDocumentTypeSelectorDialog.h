@@ -56,7 +56,6 @@ private:
     QWidget* makeFooter();
     QPushButton* makeTile(const BaseDocumentCreationInfo& info);
     void preselect();
-    void selectDocumentType(int documentId);
     void showRightPanel(BaseDocumentCreationInfo* info);
     void storePanelSettings() const;
     void showPictures();

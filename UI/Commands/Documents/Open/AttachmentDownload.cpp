@@ -133,7 +133,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
             "The referenced design can't be found at this time. \nIf this problem persists, please "
             "contact %1% support.",
             Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
-        hideProgress();
+        showProgress(false);
         MessageBox::error(message);
         status.addError(message);
         status.reported(true);
@@ -152,7 +152,7 @@ bool AttachmentOpening::isBlockedDrawing() const {
             !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
-        hideProgress();
+        showProgress(false);
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
             1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), Ks::ToIString(itemId),
             relationship.getToUrn());
@@ -175,7 +175,7 @@ bool AttachmentOpening::isBlockedDesign() const {
     if (unreachable.empty() || Ks::CloudBrowser::BlockedReferences::find(itemId, blocked).isError() ||
         !blocked.any())
         return false;
-    hideProgress();
+    showProgress(false);
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
         openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
@@ -249,10 +249,12 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         box.addButton(MessageBox::ok, true);
     if (operation != L"Reload")
         box.addButton(MessageBox::cancel);
-    hideProgress();
+    showProgress(false);
     const int answer = box.show();
-    if (offersPrevious && answer == 0)
+    if (offersPrevious && answer == 0) {
+        showProgress(true);
         return true;
+    }
     if (operation == L"ReloadAll" && answer != 0)
         status.addError(L"CancelOperation", "CancelOperation");
     status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));

@@ -141,12 +141,14 @@ public:
         delay_.setSingleShot(true);
         connect(&delay_, &QTimer::timeout, this, &QWidget::show);
         static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
-        if (!opening.context || !opening.context->hasArgument(hidden))
-            delay_.start(1000);
+        isWanted_ = !opening.context || !opening.context->hasArgument(hidden);
+        follow(true);
     }
     bool isCancelled() const { return cancelled_; }
-    /// The user is asked something, and has to see it.
-    void giveWay() {
+    /// While the user is asked something, he has to see that.
+    void follow(bool isDownloading) {
+        if (isDownloading && isWanted_)
+            return delay_.start(1000);
         delay_.stop();
         hide();
     }
@@ -154,7 +156,7 @@ public:
 private:
     static QString text(const char* key, const char* english) { return localizedQString(key, english); }
     const Ks::OperationInterrupter interrupter_;
-    bool cancelled_ = false;
+    bool cancelled_ = false, isWanted_ = false;
     QTimer delay_;
 };
 
@@ -179,9 +181,9 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (opening.path.empty() && !offline) {
         const OpenDocumentUtil::OpeningSession session;
         DownloadProgress progress(opening);
-        opening.hideProgress = [shown = QPointer(&progress)] {
+        opening.showProgress = [shown = QPointer(&progress)](bool isDownloading) {
             if (shown)
-                shown->giveWay();
+                shown->follow(isDownloading);
         };
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();

@@ -50,8 +50,8 @@ struct AttachmentOpening {
     /// The user has been asked about a recovery copy, if there is one, and doesn't want this one.
     bool recoveryChecked = false;
     Ks::IString declinedRecoveryFile;
-    /// Called before the user is asked something, so that nothing stands in front of it.
-    std::function<void()> hideProgress = [] {};
+    /// Called with false before the user is asked something, so that nothing stands in front of it.
+    std::function<void(bool)> showProgress = [](bool) {};
 
 private:
     bool isBlockedDrawing() const;

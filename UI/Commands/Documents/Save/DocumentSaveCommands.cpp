@@ -102,6 +102,8 @@ Result save(const Parameters& parameters, bool saveAs) {
         context.addArgument("isSaveAs", 1);
     if (document->isCloud())
         context.addArgument("CyclonSaveLabel", L"Save for internal tests");
+    // With a name there is nothing to ask.
+    context.runBatchMode(saveAs && !path.empty() && !path.has_parent_path());
     const CommandRun run(document->isCloud() ? L"CyclonSaveCommand"
                          : saveAs            ? L"SaveDocumentAsCommand"
                                              : L"SaveDocumentCommand",

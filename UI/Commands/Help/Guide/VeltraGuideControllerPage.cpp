@@ -310,6 +310,7 @@ void VeltraGuideController::showNewInsightsNotification(int count) {
     if (m_newInsightNotificationShown || waiting() < worthTelling)
         return;
     const Ks::NotificationInfo notice{
+        .presentation = Ks::NotificationInfo::unstickyToast,
         .id = L"NewInsights",
         .heading = localizedString("VeltraGuideNotificationInfoTitle", "You have new insights available"),
         .message = localizedString("VeltraGuideNotificationInfoMessage",

@@ -130,6 +130,8 @@ void NimboThumbnailPreviewer::completeContext(Payload context) {
 void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload message) {
     if (event == "close" && message["sender"].asHString() == "viewer")
         requestClose();
+    else if (event == "navigate" && isClosing_)
+        return;  // clicked just before; and opening the dialog anew would destroy the page in its own call
     else if (event == "navigate" && !gallery_.browser())
         show(message);  // the viewer outlasts the render workspace
     else if (event == "navigate")

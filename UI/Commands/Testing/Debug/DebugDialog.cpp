@@ -133,8 +133,8 @@ private:
         if (event.timing() == Ks::Event::after && savedShowState() && !closing_)
             show();
     }
-    void shellDeactivated(ShellEvent& event) override {
-        if (event.timing() == Ks::Event::before && savedShowState())
+    void shellDeactivated(ShellEvent&) override {
+        if (savedShowState())
             hide();
     }
     void applicationClosing(ApplicationEvent&) override {

@@ -7,7 +7,9 @@
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
+#include <QtGui/QWindow>
 #include <QtWebEngineCore/QWebEngineProfile>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
@@ -49,6 +51,23 @@ void showOverWindow(QDialog* dialog, QPoint offset = {}) {
     dialog->show();
 }
 
+/// A page keeps all keys to itself, so Escape is caught at the window.
+class PageDialog : public QDialog {
+protected:
+    using QDialog::QDialog;
+
+    void showEvent(QShowEvent* event) override {
+        QDialog::showEvent(event);
+        windowHandle()->installEventFilter(this);
+    }
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+            return QDialog::eventFilter(watched, event);
+        QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
+        return true;
+    }
+};
+
 // ---- windows that talk to each other
 
 WebBrowserSettings sharedProfile() {
@@ -57,9 +76,9 @@ WebBrowserSettings sharedProfile() {
     return settings;
 }
 
-class BroadcastDialogWindow : public QDialog {
+class BroadcastDialogWindow : public PageDialog {
 public:
-    explicit BroadcastDialogWindow(QWidget* parent) : QDialog(parent) {
+    explicit BroadcastDialogWindow(QWidget* parent) : PageDialog(parent) {
         setAttribute(Qt::WA_DeleteOnClose);
         auto* const column = new QVBoxLayout(this);
         column->setContentsMargins(5, 5, 5, 5);
@@ -123,7 +142,7 @@ public:
     void createWindow() {
         auto* const window = new BroadcastDialogWindow(this);
         windows_ << window;
-        const int number = int(windows_.size());
+        const int number = ++lastNumber_;
         window->setWindowTitle(QString("BroadcastChannel Dialog %1").arg(number));
         window->resize(550, 650);
         window->move(pos() + QPoint(60, 60) * number);
@@ -144,6 +163,7 @@ private:
         BrowserStorage::get()->profile(sharedProfile())->clearHttpCache();
         for (QDialog* window : std::exchange(windows_, {}))
             window->close();
+        lastNumber_ = 0;
         status_->setText("Status: All dialog windows closed");
     }
 
@@ -155,6 +175,7 @@ private:
                     "font-weight: bold;" +
                         darkText);
     QList<QDialog*> windows_;
+    int lastNumber_ = 0;
 };
 
 const Ks::TextCommandFunction broadcastText{
@@ -174,11 +195,11 @@ const Ks::UniqueString* demoIdentifier() {
     return Ks::UniqueString::find("DemoQTWebBrowserIdentifier", true);
 }
 
-class QTWebBrowserDemo : public QDialog, private IJavaScriptHandler, private IWebBrowserObserver {
+class QTWebBrowserDemo : public PageDialog, private IJavaScriptHandler, private IWebBrowserObserver {
 public:
     /// Without an address it shows the demo page, with buttons that talk to it.
     QTWebBrowserDemo(QWidget* parent, const Ks::IString& address, bool multiTab)
-        : QDialog(parent, Qt::Window), IJavaScriptHandler(demoIdentifier()), isStock_(address.empty()) {
+        : PageDialog(parent, Qt::Window), IJavaScriptHandler(demoIdentifier()), isStock_(address.empty()) {
         setObjectName("QTWebBrowserDemo");
         setAttribute(Qt::WA_DeleteOnClose);
         resize(1020, 800);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -105,7 +106,11 @@ void readSettings(Settings& settings, Status& status, const Parameters& paramete
 class TranscriptWriter {
 public:
     TranscriptWriter(const Settings& settings, fs::path folder, Status& status)
-        : settings_(settings), folder_(std::move(folder)), status_(status) {}
+        : settings_(settings), folder_(std::move(folder)), status_(status) {
+        for (const auto& upload : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles())
+            uploads_[upload.lineageUrn] =
+                upload.arguments["savedOffline"].asBool() ? Cloud::File::savedOffline : Cloud::File::saving;
+    }
 
     void writeObject(const Object& object, const XMLNode& parent) {
         switch (object.type) {
@@ -209,6 +214,8 @@ private:
             const XMLNode files = addElement(node, "Files");
             for (const auto& each : folder->files())
                 writeFile(each->id(), files);
+            for (const auto& each : folder->waitingFiles())
+                writeFile(each->id(), files);
         }
         if (const auto project = folder->group(); project && project->isLegacy())
             return;
@@ -222,7 +229,9 @@ private:
     }
 
     void writeFile(const HString& id, const XMLNode& parent) {
-        const auto file = Browser::get()->getFileById(id, Browser::get()->isOnline());
+        auto file = Browser::get()->getFileById(id, Browser::get()->isOnline());
+        if (!file)
+            file = Cloud::waitingFile(id);
         if (!file) {
             addElement(parent, "File");
             return status_.addError(L"File not found");
@@ -230,14 +239,15 @@ private:
         const auto tip = file->latestVersion();
         const XMLNode node =
             addItem(parent, "File", file->name(), tip ? tip->description() : "", file->record()->trashed);
-        node["transient"] = yesNo(file->status() == Cloud::File::temporary);
+        node["transient"] = yesNo(!tip);
         node["version"] = file->tipVersion();
         node["mimeType"] = file->mimeType();
         node["state"] = Ks::LocalService::get()->isLocked(id)      ? "locked"
                         : Ks::LocalService::get()->reservation(id) ? "reserved"
                                                                    : "available";
+        const auto upload = uploads_.find(id);
         node["status"] = nameOf(
-            file->status() - 1,
+            (upload != uploads_.end() ? upload->second : file->status()) - 1,
             {"Complete", "Temp", "Saving", "Deleting", "Opening", "Caching", "SavedOffline"}, "Unknown");
         if (settings_.versions)
             writeVersions(*file, addElement(node, "Versions"));
@@ -397,6 +407,8 @@ private:
     const Settings& settings_;
     const fs::path folder_;
     Status& status_;
+    /// How the files stand that are not stored yet, or whose newest version is not.
+    std::map<HString, int> uploads_;
 };
 
 // ---- the validator

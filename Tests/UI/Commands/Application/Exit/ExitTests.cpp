@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
@@ -55,6 +56,7 @@ TEST_F(Leaving, ShowsFilesThatAreReadyFirst) {
     EXPECT_EQ(running->status(), "aborted");
     EXPECT_EQ(ready->status(), "complete") << "its design is in its project";
     EXPECT_EQ(elsewhere->status(), "running") << "the service goes on with it";
+    EXPECT_FALSE(Ku::QTShutdownMenu(nullptr).hasEntries());
 }
 
 }  // namespace

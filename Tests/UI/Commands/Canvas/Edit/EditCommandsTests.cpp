@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Support/CommandUtilities.h"
@@ -74,6 +75,13 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     ASSERT_EQ(selected().size(), 2u);
     Ku::BrowserManager::renameSelected();
     EXPECT_EQ(selected().size(), 1u) << "all that is selected gets the name that is typed over one";
+
+    std::vector<Ku::Area*> browser;
+    Ku::LayoutUtil::findAreas(Ku::WorkspaceMgr::get()->activeWorkspace(),
+                              Ks::UniqueString::find("BrowserWindow"), browser);
+    browser.at(0)->parent()->collapsed(true);
+    Tests::run(L"Commands.Start FindInBrowser");
+    EXPECT_FALSE(browser[0]->parent()->collapsed());
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
@@ -318,6 +326,22 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     EXPECT_EQ(entries[0].path.leaf(), design->plate);
     EXPECT_TRUE(entries[0].cut);
     EXPECT_FALSE(design->plate->isDeleted());
+}
+
+TEST_F(Editing, RecordedClicksSelectTheSameAgain) {
+    const auto recording = Tests::newFolder() / "clicks.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
+    Tests::run(L"Transcripting.RecordSelectMouseEvent /on");
+    click(at(7, 3));
+    click(at(-4, 0), Qt::ControlModifier);
+    Tests::run(L"Transcripting.RecordSelectMouseEvent /off");
+    Ks::TranscriptMgr::get()->endRecording();
+    const auto picked = selected();
+    ASSERT_EQ(picked.size(), 2u);
+    Tests::run(L"Selections.Set");
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(recording, status);
+    EXPECT_EQ(selected(), picked) << *Ks::FileUtil::readTextFile(recording);
 }
 
 TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {

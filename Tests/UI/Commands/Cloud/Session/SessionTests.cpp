@@ -171,6 +171,18 @@ TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
     Tests::run(L"Store.Answers good");
 }
 
+TEST_F(Session, SigningInAgainNeverWaitsForAnAnswerOfTheFormerSession) {
+    Tests::run(L"Store.Answers slow 600000 hubs");
+    // Nobody takes the answer then.
+    Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
+    for (int time = 0; time < 2; ++time) {
+        session->logOut(false);
+        EXPECT_TRUE(session->startSession());
+    }
+    Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
+    Tests::run(L"Store.Answers good");
+}
+
 TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
     for (const wchar_t* trouble :
          {L"Store.Answers 503 0 hubs", L"Store.Answers 429 0 hubs", L"Store.Answers nonsense 0 hubs"}) {

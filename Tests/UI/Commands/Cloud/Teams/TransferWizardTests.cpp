@@ -89,6 +89,27 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
 }
 
+TEST_F(TransferWizard, ATransferThatMetAFullDiskEndsOnceThereIsRoom) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    run(L"Store.Answers slow 600000 transfer");
+    std::atomic<bool> failed{false};
+    AppLogMgr::get()->listener([&failed](LogType, const std::string& line) {
+        failed = failed || line.find("A project transfer failed") != HString::npos;
+    });
+    button("proceed_btn").click();
+    waitUntil([] { return Store::transfers().size() == 3; });
+    run(L"Store.Disk full");
+    run(L"Store.Answers good");
+    waitUntil([&] { return failed.load(); });
+    AppLogMgr::get()->listener({});
+    run(L"Store.Disk good");
+    waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+    EXPECT_EQ(wizard->transferredProjects().size(), 2u) << "the others had their turn afterwards";
+}
+
 TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());

@@ -179,7 +179,7 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     shown()->setCustomFlag("IsForceClose", "true");
     EXPECT_EQ(DocumentUtils::queryClosingDirtyDocument(shown(), nullptr), DocumentUtils::OpCode::done);
     shown()->close();
-    Tests::waitUntil([&] { return job()->isCancelled(); });
+    EXPECT_TRUE(job()->isCancelled());
 
     activate(block);
     run("KuCommands.AutomatedDrawingCmd");

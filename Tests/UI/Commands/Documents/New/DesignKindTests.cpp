@@ -105,12 +105,13 @@ TEST_F(DesignKinds, arrow_keys_choose) {
 
 TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     add(1);
-    add(2);
+    add(2, true);
     const auto file = Tests::newFolder() / "choice.txt";
     auto* const transcripts = Ks::TranscriptMgr::get();
     ASSERT_TRUE(transcripts->startRecording(file).isOk());
-    EXPECT_EQ(choose({{L"DynamicButton_2", L"click"}, {L"OkButton", L"click"}}), L"Make2");
+    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make2");
     ASSERT_TRUE(transcripts->endRecording().isOk());
+    handler->info(2)->setPreselected(false);  // as for somebody with other habits
 
     const Ks::TextCommandFunction ask{"Test", "Choose", "", "", [this](const Ks::TextCommandParameters&) {
                                           return Ks::TextCommandResult(0, choose({}));

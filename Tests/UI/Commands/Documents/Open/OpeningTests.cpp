@@ -23,6 +23,7 @@
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 
 #include <fcntl.h>
@@ -116,6 +117,31 @@ TEST_F(Opening, GoesBackToAnEarlierVersionWhileTheNewestCantBeHad) {
 
     run("Store.Processing Lever /done");
     EXPECT_EQ(ToHString(open(lever)->url()), Store::versionId(lever, 2));
+}
+
+TEST_F(Opening, ThePreviousVersionCanBeCancelledLikeTheNewest) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    run("Store.Colleague save Lever");
+    run("Store.Processing Lever");
+    closeAll();
+    EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    struct SlowFromHere : Ku::MessageBoxEventSite {
+        SlowFromHere() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { run("Store.Answers slow 600000 download"); }
+    } question;
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == "DownloadProgress" && window->isVisible())
+                window->findChild<QAbstractButton*>("cancel")->click();
+        }
+    });
+    look.start(100);
+    run("Test.Answer \"Open Previous\"");
+    EXPECT_FALSE(open(lever));
+    EXPECT_THAT(notices(), HasSubstr("has been manually canceled"));
+    run("Store.Answers good");
+    run("Store.Processing Lever /done");
 }
 
 TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {

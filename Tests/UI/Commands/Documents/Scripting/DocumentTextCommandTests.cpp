@@ -37,6 +37,9 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     EXPECT_EQ(tryRun(L"Document.Close " + Ks::ToIString(first)).code, 1);
     run(L"Document.Open \"My lamp.v3d\"");
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2);
+    run(L"Document.Activate Second.v3d");
+    EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("Second.v3d")));
+    run(L"Document.Activate \"My lamp\"");
     run(L"Document.AssociateCurDocWithKey lamp");
     run(L"Document.Rename Lamp");
     EXPECT_EQ(tryRun(L"Document.Close").code, 1) << "nobody says what becomes of the changes";
