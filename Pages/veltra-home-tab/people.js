@@ -94,7 +94,9 @@ export function joinProject(title) {
         make("li", {}, make("label", { className: "bar" }, make("input", { type: "radio", name: "project", value: id, checked: !index }), name));
     const work = () => {
         const chosen = list.querySelector(":checked");
-        return chosen && ticket("join_project", { id: chosen.value });
+        // The list may still be on its way.
+        if (!chosen) throw new Error("Choose a project first.");
+        return ticket("join_project", { id: chosen.value });
     };
     const answer = showDialog({ title, content: place, confirm: "Join", work });
     load(

@@ -132,11 +132,12 @@ private:
     PyGILState_STATE state_;
 };
 
+/// The names of some files hold bytes that no text can hold; they become question marks.
 HString textOf(PyObject* object) {
     const Owned text(object ? PyObject_Str(object) : nullptr);
-    const char* utf8 = text ? PyUnicode_AsUTF8(text.get()) : nullptr;
+    const Owned utf8(text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "replace") : nullptr);
     PyErr_Clear();
-    return utf8 ? utf8 : "";
+    return utf8 ? PyBytes_AsString(utf8.get()) : "";
 }
 
 PyObject* listOf(const std::vector<HString>& texts) {

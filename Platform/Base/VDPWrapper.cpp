@@ -26,7 +26,7 @@ TextCommandResult sendInsight(const TextCommandParameters& parameters) {
     record["jsonPayload"]["text"] = parameters[1];
     records[VDPWrapper::get()->sessionId()].makeEmptyArray().push_back(record);
     if (!VDPWrapper::get()->deliver(records.stringify()))
-        return {1, L"Nobody takes insights: sign in and open the guide first."};
+        return {1, L"Nobody takes insights: sign in, with the guide switched on, first."};
     return {};
 }
 

@@ -6,7 +6,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 
 namespace Ks::CloudService {
@@ -16,7 +16,7 @@ namespace {
 /// What the new version says about the designs that it shows.
 void describeReferences(const Document& document, const JSONRef& references) {
     const bool drawing = document.findAsset(drawingAssetType) != nullptr;
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+    for (const auto& [name, link] : LinkUsers::linksToStore(document)) {
         const Document* target = link->toDocument();
         const IString lineage =
             link->lineageUrn().empty() && target ? target->lineageId() : link->lineageUrn();

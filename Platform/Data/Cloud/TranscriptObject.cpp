@@ -43,6 +43,26 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
+/// A file whose name others in its folder have too is told by its ending as well.
+HString nameOf(const File& file, Folder& folder) {
+    const auto files = folder.files();
+    const bool isShared = std::ranges::any_of(
+        files, [&](const auto& other) { return other->name() == file.name() && other->id() != file.id(); });
+    return isShared ? file.name() + "." + file.extension() : file.name();
+}
+
+std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
+    for (const auto& files : {folder.files(), folder.waitingFiles()}) {
+        if (const auto file = named(files, name))
+            return file;
+        for (const auto& file : files) {
+            if (file->name() + "." + file->extension() == name)
+                return file;
+        }
+    }
+    return nullptr;
+}
+
 std::vector<HString> namesOf(std::string_view path) {
     std::vector<HString> names;
     for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
@@ -62,9 +82,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number) {
         folder = named(folder->folders(), names[i]);
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    auto file = names.size() > 1 ? named(folder->files(), names.back()) : nullptr;
-    if (!file && names.size() > 1)
-        file = named(folder->waitingFiles(), names.back());
+    const auto file = names.size() > 1 ? fileNamed(*folder, names.back()) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {
@@ -98,7 +116,7 @@ IString Object::toPath(const HString& id, Type type) {
             found = waitingFile(id);
         if (!found || !found->parent())
             return {};
-        path = pathOf(found->parent()) + "/" + escaped(found->name());
+        path = pathOf(found->parent()) + "/" + escaped(nameOf(*found, *found->parent()));
         if (type == version) {
             const auto one = found->versions().find(id);
             path = one ? path + "?" + std::to_string(one->number()) : HString();

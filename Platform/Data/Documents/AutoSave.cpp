@@ -252,6 +252,10 @@ struct AutoSaveController::Backup {
             removeUnfinishedCopies(package->path().parent_path());
             if (DesignFile::save(*package, status))
                 status += write(record);
+            // Without its record nobody would find this copy, nor delete it.
+            if (std::error_code ignored;
+                status.isError() && !fs::is_regular_file(recordOf(package->path()), ignored))
+                fs::remove(package->path(), ignored);
         } catch (const std::exception& error) {
             status.addError(ToIString(error.what()));
         }

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -414,7 +415,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
     std::vector<std::shared_ptr<LinkInfo>> links;
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
+    for (const auto& [name, link] : LinkUsers::linksToStore(document))
         links.push_back(link);
     root->addPart("links.json", print(linksToJson(links)));
     root->addPart("properties.json", print(flags));

@@ -1,10 +1,12 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 
-#include "Platform/Data/Documents/Links.h"
-
 namespace Ks::LinkUsers {
 
-static bool isUsed(const Document& document, const HString& name) {
+namespace {
+
+constexpr wchar_t keptMark[] = L"onlyForItsChanges";
+
+bool isUsed(const Document& document, const HString& name) {
     for (int i = 0; i < document.assets(); ++i) {
         for (const auto& [id, entity] : document.asset(i)->entities()) {
             for (const char* key : properties) {
@@ -16,9 +18,25 @@ static bool isUsed(const Document& document, const HString& name) {
     return false;
 }
 
-bool isKeptForItsChanges(const Document& document, const LinkInfo& link) {
+}  // namespace
+
+bool keepForItsChanges(const Document& document, LinkInfo& link) {
     const Document* const target = link.toDocument();
-    return target && target->isOnDisk() && target->isDirty() && !isUsed(document, ToHString(link.name()));
+    if (!target || !target->isOnDisk() || !target->isDirty() || isUsed(document, ToHString(link.name())))
+        return false;
+    link.attributeValue(keptMark, L"true");
+    return true;
+}
+
+LinkInfos linksToStore(const Document& document) {
+    LinkInfos links = document.linkMgr()->allLinkInfos();
+    std::erase_if(links, [&](const auto& entry) {
+        const auto& [name, link] = entry;
+        const Document* const target = link->toDocument();
+        return !link->attributeValue(keptMark).empty() && target && !target->isDirty() &&
+               !isUsed(document, ToHString(name));
+    });
+    return links;
 }
 
 void removeUnusedLinks(const Document& document, const std::set<HString>& names) {
@@ -27,7 +45,7 @@ void removeUnusedLinks(const Document& document, const std::set<HString>& names)
         return;
     for (const HString& name : names) {
         const auto link = document.linkMgr()->linkInfo(ToIString(name));
-        if (link && !isUsed(document, name) && !isKeptForItsChanges(document, *link))
+        if (link && !isUsed(document, name) && !keepForItsChanges(document, *link))
             document.linkMgr()->removeLink(link->name());
     }
 }

@@ -1,13 +1,10 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Data/Documents/Links.h"
 
 #include <set>
 
 namespace Ks {
-
-class Document;
-class LinkInfo;
 
 /// The objects of a document that show or take over something of another one.
 namespace LinkUsers {
@@ -15,9 +12,13 @@ namespace LinkUsers {
 /// The properties by which they name their link.
 inline constexpr const char* properties[] = {"link", "derivedFrom"};
 
-/// Whether the design lost sight of a component with unsaved changes. These are saved, and asked about,
-/// together with the design that showed it.
-bool isKeptForItsChanges(const Document& document, const LinkInfo& link);
+/// Keeps the link of a component with unsaved changes of which the design lost sight. These are saved, and
+/// asked about, together with the design that showed it. False: nothing speaks for the link.
+bool keepForItsChanges(const Document& document, LinkInfo& link);
+
+/// The links that the design's next version has: without those that were only kept for changes which are
+/// saved by now. Undo can still bring their components back.
+LinkInfos linksToStore(const Document& document);
 
 /// Removes those of the links that no object names any more. The running transaction can bring them back.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);

@@ -113,7 +113,7 @@ IString LinkMgr::nameOfChanged(std::int64_t changeNumber) const {
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
     const auto& [before, after] = changes_.at(std::size_t(changeNumber));
     const auto &going = forward ? before : after, &coming = forward ? after : before;
-    if (going && (coming || !LinkUsers::isKeptForItsChanges(*document_, *going)))
+    if (going && (coming || !LinkUsers::keepForItsChanges(*document_, *going)))
         links_.erase(going->name());
     if (coming) {
         links_[coming->name()] = coming;

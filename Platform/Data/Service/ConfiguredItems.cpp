@@ -16,13 +16,28 @@ static LocalService& service() {
     return *LocalService::get();
 }
 
+static HString rowOf(const Item& member) {
+    const auto version = service().version(member.tipVersionId());
+    return version ? JSONNode(version->properties)["row"].asHString() : HString();
+}
+
 std::map<HString, Item> configurationsOf(const HString& designId) {
     std::map<HString, Item> members;
-    for (const Item& member : service().items(configurationFolderId(designId))) {
-        if (const auto version = service().version(member.tipVersionId()))
-            members[JSONNode(version->properties)["row"].asHString()] = member;
-    }
+    for (const Item& member : service().items(configurationFolderId(designId)))
+        members[rowOf(member)] = member;
     return members;
+}
+
+/// The member that a row had before it was deleted, else a new one. Redo brings such a row back, and others
+/// may still show it.
+static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {
+    std::vector<Item> deleted;
+    makeChange([&](Change& change) {
+        deleted = change.db.all<Item>("WHERE folder = ? AND name = ? AND trashed = 1",
+                                      configurationFolderId(designId), name);
+    });
+    const auto former = std::ranges::find(deleted, rowId, rowOf);
+    return former == deleted.end() ? newLineageId() : former->id;
 }
 
 HString configuredDesignOf(const HString& folderId) {
@@ -53,8 +68,9 @@ Status DesignVersion::prepare() {
         NewVersion member = version_;
         member.itemId = known.contains(rowId)           ? known.at(rowId).id
                         : isFirst && !converts_.empty() ? converts_
-                        : lineages_.contains(rowId)     ? lineages_.at(rowId)
-                                                        : newLineageId();
+                        : lineages_.contains(rowId)
+                            ? lineages_.at(rowId)
+                            : memberOfNewRow(version_.itemId, rowId, ToHString(row->name()));
         member.folderId = configurationFolderId(version_.itemId);
         member.name = ToHString(row->name());
         member.subType = CloudFileUtility::ConfigurationSubType;

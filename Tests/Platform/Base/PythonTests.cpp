@@ -44,9 +44,10 @@ print(kvn_ui.join(name='Tür', flags='loud'))
 print(kvn.call('PythonTest.Join', '/loud', flags=['loud']))
 def moved(change): print(change['event'], change['by'][1])
 kvn.PythonTest.CallBack(moved)
+print(kvn.PythonTest.Join('t\udce4r'), 't\udce4r')
 )",
                      status),
-              "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\n");
+              "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\nt?r t?r\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 

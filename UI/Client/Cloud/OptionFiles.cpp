@@ -153,6 +153,9 @@ void UploadOptionsThread::forceUploadFiles() {
     std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
+        // An older upload must not end after a newer one: its preferences would pass for another computer's.
+        static auto& mutex = *new std::mutex;
+        const std::lock_guard lock(mutex);
         if (status.isOk() && run_ == run)
             upload(user, content);
         int own = run;

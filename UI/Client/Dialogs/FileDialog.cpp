@@ -6,6 +6,8 @@
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 
+#include <QtCore/QPointer>
+#include <QtCore/QScopeGuard>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QFileDialog>
 #include <QtWidgets/QLineEdit>
@@ -67,22 +69,25 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     const auto text = [](const Ks::IString& wide) { return Ks::toQString(wide); };
     const auto folder =
         question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
-    Dialog dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter));
-    dialog.setFileMode(question.mode);
-    dialog.setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    // A window that ends meanwhile takes the dialog in front of it along.
+    const QPointer<Dialog> dialog(
+        new Dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter)));
+    const auto end = qScopeGuard([&] { delete dialog; });
+    dialog->setFileMode(question.mode);
+    dialog->setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     if (saving) {
-        const auto follow = [&](const QString& filter) { dialog.setDefaultSuffix(suffixOf(filter)); };
-        QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, follow);
-        follow(dialog.selectedNameFilter());
-        dialog.selectFile(text(question.name));
+        const auto follow = [&](const QString& filter) { dialog->setDefaultSuffix(suffixOf(filter)); };
+        QObject::connect(dialog, &QFileDialog::filterSelected, dialog, follow);
+        follow(dialog->selectedNameFilter());
+        dialog->selectFile(text(question.name));
     }
-    if (dialog.exec() != QDialog::Accepted)
+    if (dialog->exec() != QDialog::Accepted || !dialog)
         return {};
     if (selectedFilter)
-        *selectedFilter = dialog.selectedNameFilter().toStdWString();
-    FileDialogUI::get()->lastDirectory(dialog.directory().absolutePath().toStdWString());
+        *selectedFilter = dialog->selectedNameFilter().toStdWString();
+    FileDialogUI::get()->lastDirectory(dialog->directory().absolutePath().toStdWString());
     FileDialog::Filenames paths;
-    for (const QString& path : dialog.selectedFiles())
+    for (const QString& path : dialog->selectedFiles())
         paths.push_back(path.toStdWString());
     return paths;
 }

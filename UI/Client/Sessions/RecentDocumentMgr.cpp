@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 
 namespace Ku {
 
@@ -67,8 +68,11 @@ void RecentDocumentMgr::save() const {
 void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path,
                             const Ks::IString& displayName, bool isCloud) {
     followUser();
+    // A file that was moved is listed once, a copy beside its original.
     std::erase_if(documents_, [&](const RecentDocument& document) {
-        return document.path_ == path || (!identifier.empty() && document.identifier == identifier);
+        std::error_code ignored;
+        return document.path_ == path || (!identifier.empty() && document.identifier == identifier &&
+                                          !std::filesystem::exists(Ks::toPath(document.path_), ignored));
     });
     documents_.push_back({identifier, path, displayName, isCloud});
     if (documents_.size() > limit)

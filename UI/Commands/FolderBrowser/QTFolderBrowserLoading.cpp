@@ -257,6 +257,9 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
             m_folderTable->selectionModel()->select(m_folderTable->model()->index(each, 0),
                                                     QItemSelectionModel::Select | QItemSelectionModel::Rows);
     }
+    // The others are gone.
+    if (!chosen.empty())
+        onFileSelected(selectedFiles(false));
     adjustFolderTableForSamples();
     updateBreadcrumbs();
     updateSaveButtonState();

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -19,13 +20,14 @@ protected:
         root = group->rootFolder();
     }
 
-    HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {}) {
+    HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {},
+                const HString& extension = "v3d") {
         const auto file = Tests::newFolder() / "file";
         FileUtil::writeFile(file, name);
         Store::NewVersion version;
         version.folderId = folderId;
         version.name = name;
-        version.extension = "v3d";
+        version.extension = extension;
         version.file = file;
         version.references = std::move(references);
         Store::Version created;
@@ -68,6 +70,17 @@ TEST_F(BrowserTest, AnswersAtOnceAndCompletesLater) {
     // Without a completion it just happens.
     root->createFolder("Another", {});
     Tests::waitUntil([&] { return root->folders().count() == 2; });
+}
+
+TEST_F(BrowserTest, RecordedPathsLeadToTheFileThatWasMeant) {
+    const auto isFoundAgain = [](const HString& id) {
+        Transcript::Object found;
+        const HString path = ToHString(Transcript::Object::toPath(id, Transcript::Object::file));
+        return found.toObject(path, found.id, found.type).isOk() && found.id == id;
+    };
+    const HString design = add("Lamp", root->id()), mesh = add("Lamp", root->id(), {}, "stl");
+    EXPECT_TRUE(isFoundAgain(design));
+    EXPECT_TRUE(isFoundAgain(mesh));
 }
 
 TEST_F(BrowserTest, FollowsChangesOfOthers) {

@@ -57,6 +57,22 @@ TEST(RecoveryCopies, GoWhenTheDesignIsSavedOrClosed) {
     }
 }
 
+TEST(RecoveryCopies, LeaveNothingBehindWhenTheirRecordCannotBeWritten) {
+    struct Blocked : AutoSaveEventSite {
+        Blocked() { AutoSaveEventSource::get()->subscribe(this); }
+        void autoSaveStarted(AutoSaveEvent& event) override {
+            copy = toPath(event.file);
+            std::filesystem::create_directory(std::filesystem::path(copy).replace_extension(".json"));
+        }
+        std::filesystem::path copy;
+    } blocked;
+    Document* const document = changedDesign(Tests::newFolder() / "Lamp.v3d");
+    EXPECT_FALSE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
+    EXPECT_FALSE(blocked.copy.empty());
+    EXPECT_FALSE(std::filesystem::exists(blocked.copy));
+    document->close();
+}
+
 TEST(RecoveryCopies, OnlyFilesOfTheRecoveryFolderAreDeleted) {
     const auto file = Tests::newFolder() / "mine.v3d";
     changedDesign(file);

@@ -33,3 +33,16 @@ TEST(FileDialog, NamesThatHoldADotGetTheirEnding) {
     }
     Ku::ScriptedAnswers::get()->automated(true);
 }
+
+TEST(FileDialog, EndsWithTheWindowItStandsIn) {
+    auto* const window = new QWidget;
+    window->show();
+    window->activateWindow();
+    Tests::waitUntil([&] { return QApplication::activeWindow() == window; });
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add([window] { delete window; }, "Close the window");
+    Ks::IString path = L"Lamp";
+    EXPECT_FALSE(Ku::FileDialog::getFilenameForSave(L"Design (*.v3d)", path));
+    EXPECT_EQ(path, L"Lamp");
+    Ku::ScriptedAnswers::get()->automated(true);
+}

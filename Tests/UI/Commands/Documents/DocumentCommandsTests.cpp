@@ -9,6 +9,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 namespace {
@@ -181,6 +182,11 @@ TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_
     run("KuCommands.SaveDocumentCmd");
     Ku::SessionMgr::documentSession(component)->activateDocument();
     run("KuCommands.SaveDocumentAsCmd " + quoted(folder / "other.v3d"));
+    std::vector<Ks::IString> recent;
+    for (const Ku::RecentDocument* each : Ku::RecentDocumentMgr::get()->recentDocuments(3))
+        recent.push_back(each->path());
+    EXPECT_THAT(recent, testing::ElementsAre(Ks::ToIString(pin), Ks::ToIString(holder),
+                                             Ks::ToIString(folder / "other.v3d")));
     for (const char* when : {"still open", "opened again"}) {
         Ks::Document* const open = documents->document(holder);
         ASSERT_EQ(open->linkMgr()->numLinks(), 1);

@@ -152,6 +152,31 @@ TEST_F(Destinations, FilesAreChosenByName) {
     EXPECT_TRUE(localChosen);
 }
 
+TEST_F(Destinations, AFileThatADeletionTakesAwayIsNoLongerChosen) {
+    struct Picker : QTDestinationsDlg {
+        Picker() : QTDestinationsDlg(nullptr, eSelectDocument, {}, {}) {}
+        using QTDestinationsDlg::fillFolderContent;
+    } picker;
+    const HString id = add("Shaft");
+    picker.setFilter("v3d");
+    picker.setFolderUrn(root);
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        auto* const table = picker.findChild<QTableWidget*>("folderTable");
+        const auto rows = table ? table->findItems("Shaft", Qt::MatchExactly) : QList<QTableWidgetItem*>();
+        if (rows.isEmpty())
+            return false;
+        table->selectRow(rows.first()->row());
+        EXPECT_EQ(picker.getFiles().size(), 1u);
+        EXPECT_TRUE(service.trashItem(id).isOk());
+        picker.fillFolderContent(picker.getFolder()->files(), {});
+        EXPECT_TRUE(picker.getFiles().empty());
+        picker.reject();
+        return true;
+    }));
+    script({{L"nothing", L"click"}});
+    picker.doModal();
+}
+
 TEST_F(Destinations, AFolderOfThisComputerCanStandBesideTheProjects) {
     struct Opened : AddInFileEventSite {
         Opened() { AddInFileEventSource::get()->subscribe(this); }

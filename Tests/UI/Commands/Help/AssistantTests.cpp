@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Paths.h"
 #include "Tests/UI/Commands/Help/HelpSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -132,6 +133,13 @@ TEST_F(Assistant, a_support_request_is_saved_to_a_file) {
     start(L"VAChatCommand");
     EXPECT_THAT(readTextFile(own / "request.txt").value_or(""),
                 testing::AllOf(HasSubstr("Subject: It fails at %2\n"), HasSubstr("Opened from: Help menu")));
+
+    for (const auto& [hasSupport, name] :
+         {std::pair{true, L"Write a Support Request..."}, {false, L"Varnholt Assistant"}}) {
+        Ks::FlagsManager::get()->set("veltra-uhm", hasSupport);
+        EXPECT_TRUE(isOffered(L"VAChatCommand"));
+        EXPECT_EQ(command(L"VAChatCommand")->info()->name(), name);
+    }
 }
 
 }  // namespace

@@ -193,6 +193,9 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
             ("{\"" + Ks::VDPWrapper::get()->sessionId() + "\":" + records + "}").c_str());
     };
     waiting(0);
+    run(L"Service.Insight News Text");
+    EXPECT_EQ(waiting(), 1) << "the panel has never been open";
+    waiting(0);
     for (const char* unreadable : {static_cast<const char*>(nullptr), "{", R"({"other":[]})"})
         EXPECT_EQ(VeltraGuideController::insightCallbackFuntion(unreadable), -1);
     EXPECT_EQ(deliver(R"([{"id":"a"},{"id":"a"},{"id":7},3])"), 1);
@@ -213,6 +216,14 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
         run(L"VeltraGuide.MockInsight /many");
         EXPECT_TRUE(takeShown());
     }
+
+    // The next user's session takes them too.
+    signOut();
+    ASSERT_TRUE(Ku::CloudSessionManager::get()->startSession());
+    Tests::waitUntil([] { return Ks::OnlineStatusController::get()->isOnline(); });
+    waiting(0);
+    run(L"Service.Insight News Text");
+    EXPECT_EQ(waiting(), 1);
 }
 
 TEST_F(Guide, answers_its_page_and_its_text_commands) {

@@ -437,7 +437,11 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     };
     EXPECT_EQ(service.members(named("Gearbox")).back().role, Store::Role::viewer);
 
+    ASSERT_TRUE(service.answers("slow", 60000, "get_joinable_projects").isOk());
     page->click("#joinProject");
+    page->click("dialog .main");
+    page->see("dialog .error", "Choose a project first.");
+    ASSERT_TRUE(service.answers("good").isOk());
     page->see("dialog li", "Commons");
     page->click("dialog .main");
     page->expect("!find('dialog')");

@@ -63,8 +63,12 @@ void openSupportChat(const CommandContext& context, const wchar_t* entryPoint) {
             context.commandAccessPoint() == CommandContext::shortcut ? L"Shortcut" : entryPoint);
 }
 
+bool helpMenuOpensSupport() {
+    return hasSupportChat() || Ks::Utility::isAppStreamMachine();
+}
+
 void openFromHelpMenu(const CommandContext& context) {
-    if (hasSupportChat() || Ks::Utility::isAppStreamMachine())
+    if (helpMenuOpensSupport())
         openSupportChat(context, L"Help menu");
     else
         toggleAssistant();
@@ -118,13 +122,21 @@ KU_ADDIN_MEMBER(VANewChatCommandDef);
 /// The help menu's entry: the support chat where there is one, else the assistant.
 struct VAChatCommandDef : SimpleCommand {
     VAChatCommandDef()
-        : SimpleCommand({.id = "VAChatCommand",
-                         .name = localizedString("Chat", "Varnholt Assistant"),
-                         .scriptable = false,
-                         .requiresConnection = true,
-                         .undisturbing = true,
-                         .applies = [] { return isOffered(hasSupportChat() || hasAssistant()); },
-                         .run = openFromHelpMenu}) {}
+        : SimpleCommand(
+              {.id = "VAChatCommand",
+               .name = localizedString("Chat", "Varnholt Assistant"),
+               .scriptable = false,
+               .requiresConnection = true,
+               .undisturbing = true,
+               .applies =
+                   [this] {
+                       // The menu asks before it shows the name.
+                       info()->name(helpMenuOpensSupport()
+                                        ? localizedString("SupportRequestEntry", "Write a Support Request...")
+                                        : localizedString("Chat", "Varnholt Assistant"));
+                       return isOffered(hasSupportChat() || hasAssistant());
+                   },
+               .run = openFromHelpMenu}) {}
 };
 KU_ADDIN_MEMBER(VAChatCommandDef);
 

@@ -78,6 +78,9 @@ VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjec
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
     Ks::FlagsManagerEventSource::get()->subscribe(this);
+    // New tips are counted also while the panel is closed.
+    Ks::VDPWrapper::get()->registerInsightCallback(
+        [](const char* records) { return isEnabled() ? insightCallbackFuntion(records) : -1; });
     if (!InsightsManager::get()->firstLaunch())
         InsightsManager::get()->analyticsFFStateEvent(false);
 }
@@ -186,7 +189,6 @@ void VeltraGuideController::load(const Ks::IString& address) {
     if (!isEnabled() || !getWebBrowser())
         return;
     watchAvailability();
-    Ks::VDPWrapper::get()->registerInsightCallback(insightCallbackFuntion);
     if (!m_loadIdle) {
         m_pendingUrl = address;
     } else if (!shows(address)) {
@@ -430,7 +432,6 @@ void VeltraGuideController::userLoggedOut(Ks::Event&) {
     m_flagToggleDone = m_bFlagsDownloaded = m_newInsightNotificationShown = m_guideShowReported = false;
     // The next user must not get this one's tips.
     m_pendingJsEvents.clear();
-    Ks::VDPWrapper::get()->registerInsightCallback({});
 }
 
 // Folding, and the hint after closing

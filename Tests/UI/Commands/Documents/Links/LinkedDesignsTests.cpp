@@ -249,6 +249,13 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     save(rack);
     EXPECT_THAT(names(members), ElementsAre("Empty", "Full", "Third"));
     EXPECT_EQ(item("Full", members).id, former);
+    const HString third = item("Third", members).id;
+    ASSERT_TRUE(rack->transactionMgr()->undo());
+    save(rack);
+    EXPECT_THAT(names(members), ElementsAre("Empty", "Full"));
+    ASSERT_TRUE(rack->transactionMgr()->redo());
+    save(rack);
+    EXPECT_EQ(item("Third", members).id, third) << "others may show it";
     run("Configurations.Open Empty");
     EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
     EXPECT_FALSE(root(shown())->bodies().at(0)->isVisible());
@@ -403,6 +410,24 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights().first, 8);
     EXPECT_GT(heights().second, before.second);
+}
+
+TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    Document* const holder = design("Holder", {pin});
+    addBody(pin, L"Rod", 2);
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    EXPECT_TRUE(Utility::hasDirtyXRefs(holder)) << "nobody would ask about the rod";
+    save(holder);
+    EXPECT_FALSE(pin->isDirty());
+    EXPECT_TRUE(service.usedBy(id).empty());
+    EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
+
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_EQ(root(holder)->instances().at(0)->targetComponent(), root(pin));
+    save(holder);
+    EXPECT_EQ(service.usedBy(id).size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
