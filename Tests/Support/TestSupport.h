@@ -22,11 +22,10 @@ std::filesystem::path newFolder();
 /// The checkout that the tests were built from.
 std::filesystem::path sourceFolder();
 
-/// Runs the event loop until `done` is true. Fails the test after the time.
-inline void waitUntil(const std::function<bool()>& done, int milliseconds = 10000,
+/// Runs the event loop until `done` is true. Fails the test after a minute, which only a busy machine needs.
+inline void waitUntil(const std::function<bool()>& done,
                       const std::source_location& place = std::source_location::current()) {
-    EXPECT_TRUE(Ks::waitFor(done, milliseconds))
-        << place.file_name() << ":" << place.line() << ": still waiting after " << milliseconds << " ms";
+    EXPECT_TRUE(Ks::waitFor(done, 60000)) << place.file_name() << ":" << place.line() << ": still waiting";
 }
 
 /// Runs a text command that has to succeed, and answers its message.

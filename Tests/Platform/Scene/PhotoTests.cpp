@@ -94,7 +94,7 @@ protected:
     static BatchRenderManager& manager() { return *BatchRenderManager::get(); }
     HString finished(const JSONNode& job) {
         const HString id = dispatchRender(job, status);
-        waitUntil([&] { return renderStatus(id) == "Complete"; }, 60000);
+        waitUntil([&] { return renderStatus(id) == "Complete"; });
         return id;
     }
 

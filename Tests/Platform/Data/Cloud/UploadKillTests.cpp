@@ -46,7 +46,7 @@ TEST(OtherProgram, DISABLED_Saves) {
 
 TEST(OtherProgram, DISABLED_Uploads) {
     const HString folder = goOn();
-    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; }, 60000);
+    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     const auto* service = Ks::LocalService::get();
     for (const auto& item : service->items(folder))
         report(
@@ -67,7 +67,7 @@ TEST(OtherProgram, DISABLED_Imports) {
         CloudFileStore::get()->importDocument(file, request, {}, status);
     }
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
-    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() < 90; }, 60000);
+    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() < 90; });
     std::cout << "@on their way" << std::endl;
     Ks::waitFor([] { return false; }, 60000);
 }

@@ -26,7 +26,7 @@ TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {
         dialog.show();
         Tests::waitUntil([&] { return dialog.browser()->loaded(); });
         fill(dialog, R"({firstName: 'Ada', email: 'ada@example.com', password: 'long enough'})");
-        Tests::waitUntil([&] { return !dialog.isVisible(); }, 60000);
+        Tests::waitUntil([&] { return !dialog.isVisible(); });
         EXPECT_FALSE(userOf(dialog).empty());
     }
     Ku::SignInDialog dialog;
@@ -42,10 +42,10 @@ TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {
         Ks::IString text;
     } title;
     dialog.browser()->subscribe(&title);
-    Tests::waitUntil([&] { return title.text == L"refused"; }, 60000);
+    Tests::waitUntil([&] { return title.text == L"refused"; });
     EXPECT_TRUE(dialog.isVisible());
     fill(dialog, R"({name: 'ada@example.com', password: 'long enough'})");
-    Tests::waitUntil([&] { return !dialog.isVisible(); }, 60000);
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
     EXPECT_FALSE(userOf(dialog).empty());
     dialog.browser()->unsubscribe(&title);
 }

@@ -23,7 +23,7 @@ protected:
 
     void load(const std::string& address) {
         browser.load(Ks::ToIString(address));
-        Tests::waitUntil([&] { return browser.loaded(); }, 30000);
+        Tests::waitUntil([&] { return browser.loaded(); });
     }
     /// Runs a script as a text command does, and returns what it passes to `done`.
     std::string ask(const std::string& script) {
@@ -31,7 +31,7 @@ protected:
         const QString mark = QString("answer %1:").arg(++asked);
         browser.injectScript(Ks::ToIString("{ const done = (text) => { document.title = '" +
                                            mark.toStdString() + "' + text; }; " + script + " }"));
-        Tests::waitUntil([&] { return view->title().startsWith(mark); }, 30000);
+        Tests::waitUntil([&] { return view->title().startsWith(mark); });
         return view->title().mid(mark.size()).toStdString();
     }
     bool reads(const fs::path& file) {

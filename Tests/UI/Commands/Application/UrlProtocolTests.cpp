@@ -38,7 +38,7 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     const HString lever = ToHString(design("Lever")->lineageId()), link = "host/?" + to(lever) + "/";
     closeAll();
     EXPECT_TRUE(follow(link));
-    Tests::waitUntil([&] { return shows(lever); }, 60000);
+    Tests::waitUntil([&] { return shows(lever); });
     closeAll();
 
     Store::Hub other;
@@ -51,7 +51,7 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     follow(link + "&userEmail=somebody@example.com", L"Cancel");
     EXPECT_EQ(Browser::get()->currentHubId(), other.id);
     follow(link, L"OK");
-    Tests::waitUntil([&] { return shows(lever); }, 60000);
+    Tests::waitUntil([&] { return shows(lever); });
 
     EXPECT_FALSE(follow(link + "&userEmail=somebody@example.com", L"OK"));
     Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });

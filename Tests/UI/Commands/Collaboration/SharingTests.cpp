@@ -46,7 +46,7 @@ protected:
                 [answer](auto&, const HString& data, auto...) { *answer = data; }))
             return JSONNode("");
         // Hashing a password takes seconds under the sanitizers.
-        Tests::waitUntil([&] { return !answer->empty(); }, 60000);
+        Tests::waitUntil([&] { return !answer->empty(); });
         return JSONNode(*answer);
     }
 

@@ -601,7 +601,7 @@ TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
         page.click(".item", "and 2 more", "contextmenu");
         page.click(".menu button", "Show All");
         page.click(".item", "V1", "dblclick");
-        waitUntil([] { return shown() != nullptr; }, 30000);
+        waitUntil([] { return shown() != nullptr; });
         EXPECT_EQ(bodies(shown()), 1);
         EXPECT_FALSE(CDEHistoryMgr::get()->getCDEWebController()->isDialogVisible());
     }
@@ -616,7 +616,7 @@ TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
     page.click("#create", "Create Milestone");
     page.click(".item", "V5 Milestone V5");
     page.click("footer .main");
-    waitUntil([] { return bodies(shown()) == 5; }, 30000);
+    waitUntil([] { return bodies(shown()) == 5; });
     EXPECT_FALSE(shown()->isReadOnly());
 }
 

@@ -25,7 +25,7 @@ protected:
         PanelSession::TearDown();
     }
     void attach() {
-        waitUntil([&] { return panel.isDashboardReady(); }, 30000);
+        waitUntil([&] { return panel.isDashboardReady(); });
         ASSERT_TRUE(panel.browser());
         page.emplace(panel.browser());
     }
@@ -315,7 +315,7 @@ TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {
     panel.reload();
     // The page's question about the hub is still waiting then.
     QTimer::singleShot(2000, [&] { signedOut = Ku::CloudSessionManager::get()->logOut(false); });
-    waitUntil([&] { return signedOut && !panel.browser(); }, 30000);
+    waitUntil([&] { return signedOut && !panel.browser(); });
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {

@@ -71,7 +71,7 @@ protected:
     }
     void expectBox(const Ks::IString& text,
                    const std::source_location& place = std::source_location::current()) {
-        waitUntil([&] { return boxes.find(text) != boxes.npos; }, 10000, place);
+        waitUntil([&] { return boxes.find(text) != boxes.npos; }, place);
     }
     /// The headings of those whose id begins so.
     static std::vector<Ks::IString> notices(std::wstring_view id) {

@@ -76,7 +76,7 @@ protected:
         });
         timer.start(20);
         start();
-        waitUntil([&] { return done; }, 60000);
+        waitUntil([&] { return done; });
     }
 
     static void choose(const PageDriver& page, const std::string& name, const std::string& value) {

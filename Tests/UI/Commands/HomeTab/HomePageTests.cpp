@@ -128,7 +128,7 @@ TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     page->click(".state button", "samples");
     page->see(".item img");
     page->click(".item", "Bracket", "dblclick");
-    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+    Tests::waitUntil([&] { return shown() != nullptr; });
 
     saveNewDesign(L"Lever");
     side->click("#Recents");
@@ -378,7 +378,7 @@ TEST_P(HomeForms, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
     page->expect(menu + ".filter((title) => title[0] !== '(')", "Open");
     page->expect("find('.menu button', 'Trash').title", "“Lever” has not been uploaded yet.");
     page->click(".menu button", "Open");
-    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+    Tests::waitUntil([&] { return shown() != nullptr; });
     run(L"Store.Answers good");
 }
 
@@ -392,7 +392,7 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     choose("Lever", "History");
     page->see(".details li", "V2");
     page->click("[aria-label='Open version 1']");
-    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+    Tests::waitUntil([&] { return shown() != nullptr; });
     EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
 }
 
@@ -659,7 +659,7 @@ TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
         QObject::connect(view, &QWebEngineView::loadFinished, &guard, [&](bool ok) { isBack = ok; });
         ASSERT_GT(view->page()->renderProcessPid(), 0);
         ::kill(pid_t(view->page()->renderProcessPid()), SIGKILL);
-        Tests::waitUntil([&] { return isBack; }, 60000);
+        Tests::waitUntil([&] { return isBack; });
     };
 
     side->value("window.old = true");

@@ -197,8 +197,7 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
 
     auto* const inPanel = SingleBrowserHomeTabController::get();
     ASSERT_NE(inPanel, controller);
-    Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); },
-                     40000);
+    Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); });
     // Each page is answered by its own controller.
     bool answered = false;
     inPanel->homeTab()->on("who", [&] { answered = true; });

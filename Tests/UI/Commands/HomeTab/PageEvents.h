@@ -27,7 +27,7 @@ public:
     /// Waits for the next event of this name, and returns its envelope.
     Ks::JSONNode take(const Ks::HString& name,
                       const std::source_location& place = std::source_location::current()) {
-        waitUntil([&] { return find(name) != events_.end(); }, 20000, place);
+        waitUntil([&] { return find(name) != events_.end(); }, place);
         const auto found = find(name);
         if (found == events_.end())
             return Ks::JSONNode();

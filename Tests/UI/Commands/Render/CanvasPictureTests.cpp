@@ -120,7 +120,7 @@ protected:
     }
     /// The iterations that are reported until the picture is finished.
     std::vector<int> finish() {
-        waitUntil([&] { return !iterations.empty() && settings.renderState == settings.paused; }, 60000);
+        waitUntil([&] { return !iterations.empty() && settings.renderState == settings.paused; });
         waitFor([] { return false; }, 100);
         return std::exchange(iterations, {});
     }
@@ -171,7 +171,7 @@ TEST_F(InCanvasRender, SettingsActAtOnceAndCancelPutsThemBack) {
     auto* const dialog = InteractiveCommandBaseUtil::activeInteractiveCommand();
     dialog->commandInputSet()->find(L"infoPerformanceSwitch")->valueFromText(L"Fast");
     EXPECT_TRUE(dialog->commandInputSet()->find(L"infoPerformanceSwitchText")->visible());
-    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; }, 60000);  // fast never stops
+    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; });  // fast never stops
     QtInCanvasRenderController::active()->togglePlayPause();
     finish();
     EXPECT_FALSE(waitFor([&] { return iterations.size() > 1; }, 300));

@@ -28,7 +28,7 @@ protected:
         return found != WebBrowser::all().end() ? *found : nullptr;
     }
     static WebBrowser* opened(const IString& page) {
-        waitUntil([&] { return browserOf(page) && browserOf(page)->loaded(); }, 60000);
+        waitUntil([&] { return browserOf(page) && browserOf(page)->loaded(); });
         return browserOf(page);
     }
     static void fill(const PageDriver& page, const std::string& name, const std::string& value) {
@@ -76,7 +76,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         fill(settings, "height", "32");
         settings.click("label", "This computer");
         settings.click("button", "Render");
-        waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
+        waitUntil([] { return !browserOf(L"RenderSettings.html"); });
     }
     const PageDriver gallery(opened(L"Gallery.html"));
     gallery.expect("all('.tile img').map((e) => e.naturalWidth).join()", "48,8");
@@ -93,7 +93,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         settings.see(".error", "unavailable at the moment");
         service.answers("good");
         settings.click("button", "Render");
-        waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
+        waitUntil([] { return !browserOf(L"RenderSettings.html"); });
     }
     gallery.expect("all('.tile img').length", "3");
     EXPECT_EQ(JSONNode(BatchRender::BatchRenderManager::get()->list(bracket))[0]["StoredVersion"].asHString(),
@@ -111,7 +111,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     DialogScript::get()->add(L"editName", L"cloud");
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click("button", "Save");
-    waitUntil([&] { return QImage(toQString((folder / "cloud.tif").string())).width() == 48; }, 20000);
+    waitUntil([&] { return QImage(toQString((folder / "cloud.tif").string())).width() == 48; });
 
     viewer.click("button", "Delete");
     viewer.click("dialog button", "Delete");
@@ -154,11 +154,11 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     const auto stored = [&] {
         return service.itemByName(project.rootFolderId, "Picture", "jpg").value_or(Store::Item());
     };
-    waitUntil([&] { return stored().tipVersion == 1; }, 20000);
+    waitUntil([&] { return stored().tipVersion == 1; });
     EXPECT_EQ(QImage(toQString(service.content(stored().tipVersionId()).string()), "JPG").width(), 256);
     EXPECT_EQ(toQString(FileUtil::readTextFile(script).value_or("")).count("SaveAsImageCommand"), 1);
     run(L"Transcripting.Replay " + Strings::quote(ToIString(script)));
-    waitUntil([&] { return stored().tipVersion == 2; }, 20000);
+    waitUntil([&] { return stored().tipVersion == 2; });
 }
 
 TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
@@ -200,7 +200,7 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
 
     Status status;
     const HString local = dispatchRender(renderJob(8, 8), status);
-    waitUntil([&] { return renderStatus(local) == "Complete"; }, 60000);
+    waitUntil([&] { return renderStatus(local) == "Complete"; });
     HTTPRequest image;
     image.setURL(BatchRender::RenderService::address() + "/render/image/" + local);
     image.setAuthType(HTTPRequest::AuthType::user);

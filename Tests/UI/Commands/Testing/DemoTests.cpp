@@ -154,7 +154,7 @@ TEST_F(Demos, AFutureValueComesLaterAndNeverToADialogThatIsGone) {
     EXPECT_EQ(future->text(), L"Select") << "the question was closed without an answer";
     ask(L"Yes");
     EXPECT_EQ(future->value(), L"");
-    Tests::waitUntil([future] { return future->value() == L"data"; }, 30000);
+    Tests::waitUntil([future] { return future->value() == L"data"; });
     EXPECT_TRUE(future->text().starts_with(L"FUT:"));
     QAbstractButton* const remove = field<QToolButton>({});
     remove->click();

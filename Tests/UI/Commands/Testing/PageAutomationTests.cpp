@@ -29,7 +29,7 @@ protected:
         browser = std::make_unique<Ku::SingleTabBrowser>(&settings);
         browser->setVisible(true);
         browser->load(address(folder / "form/index.html"));
-        Tests::waitUntil([this] { return browser->loaded(); }, 60000);
+        Tests::waitUntil([this] { return browser->loaded(); });
     }
     static std::string message(const IString& line) {
         return ToHString(TextCommandMgr::get()->executeCommand(line).message);

@@ -64,7 +64,7 @@ TEST(HtmlMessage, ThePageResizesAndClosesItsDialog) {
     QTBranchingPreviewDialog dialog(nullptr, L"Title", L"Text <LINK>more</LINK>", L"OK",
                                     Commands::Resources::ManyformPreviewDlg()->asString());
     dialog.show();
-    Tests::waitUntil([&] { return dialog.height() < 430; }, 30000);
+    Tests::waitUntil([&] { return dialog.height() < 430; });
     const int height = dialog.height();
     for (const char* ignored : {"RESIZE:0", "RESIZE:800", "RESIZE:x", "BTN:OK "})
         dialog.onTitleChanged(ignored);

@@ -220,10 +220,8 @@ TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {
     // The picture is refined whenever nothing else happens, so that each turn of the event loop would show
     // work.
     int idleTurns = 0;
-    Tests::waitUntil(
-        [&] {
-            idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;
-            return idleTurns > 200;
-        },
-        60000);
+    Tests::waitUntil([&] {
+        idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;
+        return idleTurns > 200;
+    });
 }

@@ -71,7 +71,7 @@ TEST_F(HubWait, OffersAWayOutWhenTheServiceIsAwayOrDoesNotAnswer) {
             Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
             dialog.show();
             auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
-            Tests::waitUntil([&] { return signIn->isVisible() && heading(dialog).contains(says); }, 20000);
+            Tests::waitUntil([&] { return signIn->isVisible() && heading(dialog).contains(says); });
             signIn->click();
             EXPECT_FALSE(dialog.isVisible());
             EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);

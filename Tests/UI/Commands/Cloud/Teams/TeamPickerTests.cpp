@@ -36,11 +36,11 @@ protected:
     }
     Tests::PageDriver& pageIn(const QString& name, std::wstring_view address = {}) {
         page.reset();
-        waitUntil([&] { return browserIn(name, address); }, 60000);
+        waitUntil([&] { return browserIn(name, address); });
         return page.emplace(browserIn(name, address));
     }
     static void expectHub(const HString& id) {
-        waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == id; }, 30000);
+        waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == id; });
         EXPECT_FALSE(browserIn("TeamPicker"));
     }
 
@@ -54,7 +54,7 @@ TEST_F(Teams, ANewUserMakesATeamOrJoinsOne) {
         picker.start();
         Tests::PageDriver page(picker.webBrowser());
         steps(page);
-        waitUntil([&] { return picker.isClosed(); }, 30000);
+        waitUntil([&] { return picker.isClosed(); });
         return picker.newTeamUrl();
     };
     const Tests::LoggedLines log;
@@ -115,7 +115,7 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     run(L"Store.Answers 503 0 hubs");
     std::optional<qsizetype> known;
     TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto& hubs) { known = hubs.size(); });
-    waitUntil([&] { return known.has_value(); }, 30000);
+    waitUntil([&] { return known.has_value(); });
     EXPECT_EQ(known, 1) << "the invitation stays while the service is away";
     run(L"Store.Answers good");
 
@@ -160,7 +160,7 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     run(switchTeam);
     expectHub(team.id);
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
-    waitUntil([&] { return store.numQueuedFiles() == 0; }, 30000);
+    waitUntil([&] { return store.numQueuedFiles() == 0; });
     EXPECT_EQ(service.versions(bracket).size(), 3u);
     EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
 }

@@ -40,7 +40,7 @@ protected:
     void next(const QString& text) const {
         EXPECT_EQ(button("proceed_btn").text(), text);
         button("proceed_btn").click();
-        waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+        waitUntil([&] { return button("proceed_btn").isEnabled(); });
     }
     HString shownText() const {
         QString text;
@@ -73,7 +73,7 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     button("proceed_btn").click();
     QTest::keyClick(wizard.get(), Qt::Key_Escape);
     EXPECT_TRUE(wizard->isVisible()) << "a running transfer can't be left";
-    waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+    waitUntil([&] { return button("proceed_btn").isEnabled(); });
     EXPECT_THAT(shownText(),
                 HasSubstr("Oops! Gearbox &lt;b&gt; project was not transferred to My First Team Hub."));
     EXPECT_EQ(service.project(project.id)->hubId, project.hubId);
@@ -106,7 +106,7 @@ TEST_F(TransferWizard, ATransferThatMetAFullDiskEndsOnceThereIsRoom) {
     waitUntil([&] { return failed.load(); });
     AppLogMgr::get()->listener({});
     run(L"Store.Disk good");
-    waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+    waitUntil([&] { return button("proceed_btn").isEnabled(); });
     EXPECT_EQ(wizard->transferredProjects().size(), 2u) << "the others had their turn afterwards";
 }
 

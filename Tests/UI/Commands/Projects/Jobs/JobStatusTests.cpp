@@ -213,7 +213,7 @@ TEST_F(JobStatus, TwentyUploadsEndInTheirTrueStatesDespiteTroubleAndARestart) {
     run("Store.Answers 503 0 upload");
     EXPECT_TRUE(start(late).isOk());
     run("Store.Job cancel File11.txt");
-    waitUntil([&] { return hasRow("File12.txt: Delayed"); }, 20000);
+    waitUntil([&] { return hasRow("File12.txt: Delayed"); });
     online(false);
     restart();
     EXPECT_FALSE(dialog.isVisible());
@@ -370,7 +370,7 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     run("Store.Answers 503 0 upload");
     saveChange(leg, L"Foot");
     saveChange(arm, L"Elbow");
-    waitUntil([] { return job("Arm.v3d")["stuck"].asBool(); }, 20000);
+    waitUntil([] { return job("Arm.v3d")["stuck"].asBool(); });
     run("Test.Answer Continue");
     saveChange(arm, L"Hand");
     waitUntil([&] { return !message.empty(); });
@@ -386,7 +386,7 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     EXPECT_EQ(root(shown())->bodies().size(), 3u) << "with the changes that never arrived";
     saveChange(shown(), L"Finger");
     online(true);
-    waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; }, 20000);
+    waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; });
 }
 
 TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
