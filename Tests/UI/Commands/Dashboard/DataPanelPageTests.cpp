@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -168,6 +170,10 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     confirmName("Shafts");
     page->expect("!find('dialog')");
     EXPECT_EQ(service.folders(project.rootFolderId).size(), 1u);
+
+    panel.browser()->getQWidget()->setFocus();
+    run(L"Commands.Start DashboardModeCloseCommand");
+    EXPECT_EQ(QApplication::focusWidget(), Ku::SceneUtilities::getActiveGraphicsCanvas());
 }
 
 TEST_F(DataPanelPage, SlowAnswersNeitherLoseTheWantedItemNorMoveTheUserAway) {
