@@ -48,7 +48,7 @@ void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer&
                 continue;
             found->used += !file->usedBy().empty();
             found->users += !file->relationships().empty();
-            if (file->status() == File::saving || file->status() == File::deleting)
+            if (file->status() == File::deleting)
                 found->reply = "inUse";
             else if (found->reply.empty())
                 found->reply = file->projectId();

@@ -36,11 +36,9 @@ private:
             return;
         Ks::Scene::GridOptionsGroup::get()->enableLayoutGrid(!isRenderWorkspace(*session));
         const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session->asset());
-        if (settings && settings->get<std::int64_t>("currentProjection")) {
-            auto& options = *Ks::Scene::GraphicsOptionGroup::get();
-            options.cameraProjection(settings->currentProjection());
-            options.cameraPerspWithOrthoFaces(settings->get<bool>("perspWithOrthoFaces"));
-        }
+        if (settings && settings->get<std::int64_t>("currentProjection"))
+            Ks::Scene::GraphicsOptionGroup::get()->cameraPerspWithOrthoFaces(
+                settings->get<bool>("perspWithOrthoFaces"));
         SplitViewUtil::get()->showViewPortsOf(*session);
     }
 };

@@ -65,7 +65,7 @@ bool QTDestinationsDlg::canAddGroup(const std::shared_ptr<Group>& project) const
 }
 
 bool QTDestinationsDlg::canAddDocument(std::shared_ptr<File> file) {
-    return file && file->status() != File::temporary && isListed(*file);
+    return file && isListed(*file);
 }
 
 bool QTDestinationsDlg::isListed(const File& file) const {

@@ -93,7 +93,7 @@ ManualWindow::ManualWindow(QWidget* parent)
     resize(QSize(900, 640).boundedTo(screen()->availableSize() - QSize(40, 60)));
 
     back_->setObjectName("manualBack");
-    back_->setIcon(Icons::named("go-previous"));
+    back_->setIcon(Icons::named("Previous"));
     back_->setToolTip(localizedQString("ManualBack", "Back"));
     back_->setAccessibleName(back_->toolTip());
     back_->setShortcut(QKeySequence::Back);

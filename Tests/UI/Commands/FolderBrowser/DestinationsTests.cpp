@@ -116,10 +116,10 @@ TEST_F(Destinations, AGuestOfATeamMakesNoProjects) {
     EXPECT_FALSE(offersProjects());
 }
 
-TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {
+TEST_F(Destinations, WhatIsBeingReplacedStaysWhereItIs) {
     const HString id = add("Bracket");
     ASSERT_TRUE(CloudBrowser::Browser::get()->getFileById(id));
-    CloudBrowser::Browser::get()->setFileStatus(id, File::saving);
+    CloudBrowser::Browser::get()->setFileStatus(id, File::deleting);
     const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eMove);
     picker->setItems(itemsJson(id));
     Application::get()->tasks()->add(LambdaTask::make([&] {

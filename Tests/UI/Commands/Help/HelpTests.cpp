@@ -162,6 +162,7 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
                 testing::StartsWith("Results for “R&D #1 + <b>*orbit*</b> 50%25”"));
     Q_EMIT page->anchorClicked(QUrl("views"));
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Looking at a design"));
+    EXPECT_FALSE(widget<QToolButton>("manualBack")->icon().pixmap(16).isNull());
     widget<QToolButton>("manualBack")->click();
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for"));
 }

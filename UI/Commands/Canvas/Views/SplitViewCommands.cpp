@@ -55,13 +55,15 @@ void showOneView(const CommandContext& context) {
         return;
     SplitViewUtil::get()->cacheSplitViewDisplaySettings();
     SplitViewUtil::get()->showSingleViewPort();
-    CommonDataAssetSettings::of(context.asset())->diplayViewPorts({});
+    auto* const settings = CommonDataAssetSettings::of(context.asset());
+    settings->diplayViewPorts({});
     GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
     view.canvas()->setFocus(Qt::ActiveWindowFocusReason);
     if (const auto& options = *Ks::Scene::GraphicsOptionGroup::get(); !options.cameraPerspWithOrthoFaces())
-        view.camera()->toggleProjection(options.cameraProjection() == 1
-                                            ? Ks::Scene::EProjection::orthographic
-                                            : Ks::Scene::EProjection::perspective);
+        view.camera()->toggleProjection(
+            settings->get<std::int64_t>("currentProjection", options.cameraProjection()) == 1
+                ? Ks::Scene::EProjection::orthographic
+                : Ks::Scene::EProjection::perspective);
 }
 
 void resetViews(const CommandContext& context) {

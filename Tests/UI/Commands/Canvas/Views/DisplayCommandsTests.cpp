@@ -167,6 +167,19 @@ TEST_F(DisplayCommands, WithOrthoFacesOnlyAViewAlongAnAxisIsOrthographic) {
     EXPECT_EQ(camera().projection(), orthographic);
 }
 
+TEST_F(DisplayCommands, ADrawingLeavesLaterDesignsInPerspective) {
+    using enum Ks::Scene::EProjection;
+    std::vector<Ks::StrongRef<Ks::Document>> documents;
+    for (const auto& [kind, projection] :
+         {std::pair(L"VeltraDrawingAssetType", orthographic), {L"VeltraAssetType", perspective}}) {
+        Tests::run(Ks::IString(L"SplitView.NewDoc ") + kind);
+        documents.emplace_back(Ku::SessionMgr::get()->activeAssetSession()->asset()->document());
+        EXPECT_EQ(Ku::SceneUtilities::getActiveAssetGraphicView()->camera()->projection(), projection);
+    }
+    for (const auto& document : documents)
+        document->close();
+}
+
 TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
     auto* const button = control<Ku::ListControl>(L"SplitViewCommand");
     const auto own = camera().parameters();
