@@ -55,10 +55,8 @@ function followFiles() {
 
     // Without uploads the event is an empty list.
     on("FileUploadEvent", ({ files }) => announce("uploads", parsed(files, [])));
-    on("FileUploadCancelEvent", ({ fileId, parentId, failed }) => {
-        if (failed) notify("An upload did not finish.", { level: "warning" });
-        announce("touched", fileId, parentId);
-    });
+    // A failed one has its notice, with the reason, from the application.
+    on("FileUploadCancelEvent", ({ fileId, parentId }) => announce("touched", fileId, parentId));
 }
 
 /** Work on one item that takes a while: it is marked, and a notice follows it. */

@@ -108,7 +108,13 @@ private:
         // With some habits of the mouse, the key moves the view while it is held over the canvas.
         const bool looksAround =
             !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
-        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !std::exchange(event.handled, true))
+        // Pages pass on the keys that they have no use for. There, the key is meant for a file, not for the
+        // design.
+        const QWidget* const focus = QApplication::focusWidget();
+        const bool isInPage =
+            focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView");
+        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !isInPage &&
+            !std::exchange(event.handled, true))
             rename();
     }
 

@@ -41,7 +41,8 @@ public:
         const auto addText = [&](const Ks::IString& text, const char* look) {
             if (text.empty())
                 return;
-            auto* label = new QLabel(Ks::toQString(text), this);
+            // Several reasons come in a line each.
+            auto* label = new QLabel(Ks::toQString(text).replace('\n', "<br>"), this);
             label->setWordWrap(true);
             label->setTextFormat(Qt::RichText);
             label->setProperty("look", look);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -179,6 +180,16 @@ void QTMainWindow::keyPressEvent(QKeyEvent* event) {
 void QTMainWindow::keyReleaseEvent(QKeyEvent* event) {
     KeyEvent released(event->key(), int(event->modifiers()));
     KeyEventSource::get()->fireKeyRelease(released);
+}
+
+/// The design gets the keyboard when a panel that had it closes, not some button beside the panel.
+bool QTMainWindow::focusNextPrevChild(bool next) {
+    const QWidget* const focus = QApplication::focusWidget();
+    GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
+    if (!focus || focus->isVisible() || !canvas || !canvas->isVisible())
+        return QMainWindow::focusNextPrevChild(next);
+    canvas->setFocus();
+    return true;
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {

@@ -5,6 +5,7 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/Info.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/UserAvatarGenerator.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Support/Localized.h"
@@ -25,6 +26,9 @@ public:
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
         Ks::PulsaroEventSource::get()->subscribe(this);
         Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
+        // The picture has the theme's colours.
+        using ToolbarFramework::Utility::UIRefreshNotifier;
+        QObject::connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, fillInUserName);
     }
 
 private:

@@ -265,7 +265,7 @@ void HomeTabFileNews::fileUploadProgress(Ks::CloudFileStoreEvent& event) {
         trackZipUpload(news["itemJson"]);
         checkUploadQueueAndNotifyHomeTab();
     } else if (progress == Browser::kFailed) {
-        endUpload(event, true);
+        uploadCanceled(event);
     } else if (progress == Browser::kComplete) {
         const Upload upload = uploadOf(event);
         if (std::erase_if(page_.nonImmediateUploadFiles, sameAs(upload)) > 0)
@@ -299,13 +299,9 @@ void HomeTabFileNews::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    endUpload(event, false);
-}
-
-void HomeTabFileNews::endUpload(const Ks::CloudFileStoreEvent& event, bool hasFailed) {
     const Upload upload = uploadOf(event);
     std::erase_if(page_.nonImmediateUploadFiles, sameAs(upload));
-    sendUploadCancelEvent(upload.fileUri, upload.parentFolderUrn, hasFailed);
+    sendUploadCancelEvent(upload.fileUri, upload.parentFolderUrn);
     checkUploadQueueAndNotifyHomeTab();
 }
 
@@ -333,15 +329,10 @@ void HomeTabFileNews::sendUploadCompleteEvent(const Ks::HString& id, const Ks::H
         page_.send("FileUploadCompleteEvent", fileIn("fileId", id, folderUrn));
 }
 
-/// Who cancelled an upload needs no notice of it, so only a failed one has "failed".
-void HomeTabFileNews::sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn,
-                                            bool hasFailed) {
-    if (id.empty())
-        return;
-    const Ks::JSONNode news = fileIn("fileId", id, folderUrn.empty() ? parentFolderOf(id) : folderUrn);
-    if (hasFailed)
-        news["failed"] = true;
-    page_.send("FileUploadCancelEvent", news);
+void HomeTabFileNews::sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn) {
+    if (!id.empty())
+        page_.send("FileUploadCancelEvent",
+                   fileIn("fileId", id, folderUrn.empty() ? parentFolderOf(id) : folderUrn));
 }
 
 }  // namespace Ku::Commands

@@ -68,7 +68,7 @@ private:
     void sendDocumentEventToCDEApp(const Ks::HString& folderUrn, const Ks::HString& lineage);
 
     void fileUploadCanceled(FileUploadCancelEvent& event) override {
-        sendUploadCancelEvent(Ks::ToHString(event.fileId()), {}, false);
+        sendUploadCancelEvent(Ks::ToHString(event.fileId()), {});
     }
     void documentQueued(Ks::CloudFileStoreEvent&) override { checkUploadQueueAndNotifyHomeTab(); }
     void fileUploadProgress(Ks::CloudFileStoreEvent& event) override;
@@ -78,8 +78,7 @@ private:
     void checkUploadQueueAndNotifyHomeTab();
     void sendQueuedFiles();
     void sendUploadCompleteEvent(const Ks::HString& id, const Ks::HString& folderUrn);
-    void endUpload(const Ks::CloudFileStoreEvent& event, bool hasFailed);
-    void sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn, bool hasFailed);
+    void sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn);
 
     HomeTabPage& page_;
     QTimer queueTimer_;

@@ -1,6 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -76,6 +77,14 @@ TEST_F(Dashboard, AnswersAboutHubUserAndScripts) {
     const ToolbarItem* const item = ToolbarManager::get()->QATRight()->item(L"UserDisplayNameCommand");
     waitUntil([&] { return item->text() == L"KL"; });
     EXPECT_EQ(item->toolTip(), L"Kim Lund");
+
+    const auto picture = [] { return ToolbarManager::get()->QATRight()->avatarImage(); };
+    const IString light = picture();
+    auto& theme = BootstrapOptionGroup::get()->theme;
+    theme(L"loomis-dark-gray");
+    EXPECT_NE(picture(), light);
+    theme.reset();
+    EXPECT_EQ(picture(), light);
 }
 
 TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {

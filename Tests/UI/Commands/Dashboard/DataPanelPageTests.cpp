@@ -1,7 +1,10 @@
 #include "Platform/Base/Files.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
@@ -154,6 +157,12 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     };
     expectFocusBack("#options", ".menu");
     expectFocusBack("#newFolder", "dialog");
+    // Keys that the page has no use for go on to the window.
+    panel.browser()->getQWidget()->setFocus();
+    const auto notices = [] { return NotificationStore::get()->getNotifications().size(); };
+    const auto before = notices();
+    QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
+    EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
 
     page->click("#newFolder");
     DataPanel::showInLocation(ToIString(sample.id));
@@ -161,6 +170,10 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     confirmName("Shafts");
     page->expect("!find('dialog')");
     EXPECT_EQ(service.folders(project.rootFolderId).size(), 1u);
+
+    panel.browser()->getQWidget()->setFocus();
+    run(L"Commands.Start DashboardModeCloseCommand");
+    EXPECT_EQ(QApplication::focusWidget(), Ku::SceneUtilities::getActiveGraphicsCanvas());
 }
 
 TEST_F(DataPanelPage, SlowAnswersNeitherLoseTheWantedItemNorMoveTheUserAway) {

@@ -129,6 +129,9 @@ void AssetShell::onPostActivate() {
     sessions->postActivate();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
     SceneBasedShell::onPostActivate();
+    // The page that had the keyboard is gone. It would be left to a button of a panel.
+    if (GraphicsCanvas* const canvas = SplitViewMgr::get(workspace()->windowIndex())->activeCanvas())
+        canvas->setFocus();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %1$.5f");
 }
 

@@ -48,6 +48,9 @@ TEST_F(AssetShells, divide_the_window_into_canvases) {
 }
 
 TEST_F(AssetShells, keep_the_active_canvas_while_the_home_tab_is_shown) {
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    QApplication::setActiveWindow(frame);
     newDesign(L"Part");
     Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
     Ku::SplitViewMgr::get()->activeCanvas(Ku::GraphicsCanvas::allCanvases().at(2));
@@ -55,6 +58,7 @@ TEST_F(AssetShells, keep_the_active_canvas_while_the_home_tab_is_shown) {
     Ku::ApplicationBar::get()->requestTabActivate(0);
     ASSERT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 4u);
     EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), Ku::GraphicsCanvas::allCanvases()[2]);
+    EXPECT_EQ(QApplication::focusWidget(), Ku::GraphicsCanvas::allCanvases()[2]);
 }
 
 TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
