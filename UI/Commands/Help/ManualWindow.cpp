@@ -94,6 +94,7 @@ ManualWindow::ManualWindow(QWidget* parent)
 
     back_->setObjectName("manualBack");
     back_->setIcon(Icons::named("Previous"));
+    back_->setIconSize({22, 22});
     back_->setToolTip(localizedQString("ManualBack", "Back"));
     back_->setAccessibleName(back_->toolTip());
     back_->setShortcut(QKeySequence::Back);
