@@ -26,7 +26,7 @@ const warn = (text) => notify(text, { level: "warning" });
 export async function openFile(file, versionUrn) {
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
     if (!app.online && !file.fileCached && !file.savedOffline)
-        return warn(`“${file.name}” is not on this computer. Go online to open it.`);
+        return notify(`“${file.name}” is not on this computer. Go online to open it.`, { level: "warning", key: "offline" });
     if (app.online && !file.savedOffline) {
         const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
         if (!isValidFileVersion) {

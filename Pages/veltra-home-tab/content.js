@@ -3,7 +3,7 @@
 import { call, on, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { batched, make, put } from "../common/dom.js";
-import { notify } from "../common/notice.js";
+import { dismiss, notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich } from "../common/texts.js";
 import { detailsPanel } from "./details.js";
@@ -255,6 +255,7 @@ export function contentPanel() {
         destination ? selectPivot("Projects") : showPivot(pivot);
     });
     listen("online", () => {
+        dismiss("offline");
         if (!app.online && !pivotSchema(pivot).offlineSupported) return selectPivot("Recents");
         if (!source) return showPivot(pivot);
         drawHeading();

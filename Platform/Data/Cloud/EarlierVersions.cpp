@@ -6,10 +6,10 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
-#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
@@ -20,6 +20,8 @@ namespace {
 
 using CloudService::CloudFile;
 using CloudService::CloudFileStore;
+using LinkUsers::linksTo;
+using LinkUsers::relink;
 
 constexpr wchar_t pinnedAttribute[] = L"Pinned";
 
@@ -54,28 +56,10 @@ int tipOf(const HString& lineageUrn) {
     return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
 }
 
-/// The links of all open designs that show this document.
-std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
-    std::vector<std::shared_ptr<LinkInfo>> found;
-    const auto* const documents = DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        for (const auto& [name, link] : documents->document(i)->linkMgr()->allLinkInfos()) {
-            if (link->toDocument() == target)
-                found.push_back(link);
-        }
-    }
-    return found;
-}
-
 /// Whether any version of a design is among the document's components, directly or through further ones.
 bool contains(Document& document, const IString& lineageId) {
     return std::ranges::any_of(Utility::getTopologicallySortedChildren(&document),
                                [&](const Document* inner) { return inner->lineageId() == lineageId; });
-}
-
-void relink(LinkInfo& link, Document* to) {
-    link.resolveToDocument(to);
-    const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));
 }
 
 fs::path setAside(CloudFile file) {

@@ -331,6 +331,7 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     onDisk_ = true;
     previousSavePath(std::exchange(savedPath_, path_));
     clearChange();
+    isRecoveredFile(false);
     DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);
     status += event.status();

@@ -10,7 +10,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -224,6 +224,24 @@ static std::set<const Document*> documentsInUse() {
     return used;
 }
 
+/// What others show of a design that its user has closed stays open for them, without the changes that were
+/// given up. A component that was never saved has no other state.
+void DocumentMgr::keepForReference(Document* closed) {
+    if (!closed->isDirty() || !closed->isOnDisk()) {
+        closed->closing_ = false;
+        closed->isNoUI(true);
+        closed->openedForReference(true);
+        add(closed);
+        return;
+    }
+    Status ignored;  // the component is missing then, as it would be when its assembly is opened again
+    Document* const stored = open(closed->path(), true, closed->isNoGraphics(), ignored);
+    if (stored)
+        stored->openedForReference(true);
+    for (const auto& link : LinkUsers::linksTo(closed))
+        LinkUsers::relink(*link, stored);
+}
+
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
@@ -244,6 +262,8 @@ void DocumentMgr::remove(Document* document) {
     DocumentEventSource::get()->fireDocumentClosed(closed);
     if (topLevel)
         DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
+    if (topLevel && documentsInUse().contains(document))
+        keepForReference(document);
     // Whoever closed a design has decided about the changes in its references too.
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         Document* const reference = link->toDocument();

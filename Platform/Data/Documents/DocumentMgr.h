@@ -81,6 +81,7 @@ private:
     DocumentMgr() = default;
     Document* add(StrongRef<Document> document);
     void remove(Document* document);
+    void keepForReference(Document* closed);
     void closeUnusedReferences();
 
     std::vector<StrongRef<Document>> documents_;

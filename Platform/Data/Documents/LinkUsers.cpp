@@ -1,5 +1,8 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+
 namespace Ks::LinkUsers {
 
 namespace {
@@ -48,6 +51,23 @@ void removeUnusedLinks(const Document& document, const std::set<HString>& names)
         if (link && !isUsed(document, name) && !keepForItsChanges(document, *link))
             document.linkMgr()->removeLink(link->name());
     }
+}
+
+std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
+    std::vector<std::shared_ptr<LinkInfo>> found;
+    const auto* const documents = DocumentMgr::get();
+    for (int i = 0; i < documents->documents(); ++i) {
+        for (const auto& [name, link] : documents->document(i)->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() == target)
+                found.push_back(link);
+        }
+    }
+    return found;
+}
+
+void relink(LinkInfo& link, Document* to) {
+    link.resolveToDocument(to);
+    const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));
 }
 
 }  // namespace Ks::LinkUsers

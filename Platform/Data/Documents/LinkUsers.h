@@ -23,5 +23,11 @@ LinkInfos linksToStore(const Document& document);
 /// Removes those of the links that no object names any more. The running transaction can bring them back.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);
 
+/// The links of all open designs that lead to the document.
+std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
+
+/// What the link's design shows of one document, it shows of the other from now on.
+void relink(LinkInfo& link, Document* to);
+
 }  // namespace LinkUsers
 }  // namespace Ks

@@ -554,6 +554,8 @@ TEST_P(HomeForms, OfflineASampleThatWasNeverDownloadedSaysSo) {
     side->see("#team", "Offline");
     choose("Shelf Unit", "Open");
     page->see(".notice", "is not on this computer");
+    run(L"KuCommands.WorkOffline 0");
+    page->expect("!find('.notice', 'is not on this computer')");
 }
 
 TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {

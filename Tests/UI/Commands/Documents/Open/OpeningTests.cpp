@@ -177,6 +177,25 @@ TEST_F(Opening, ADesignLeavesTheMemoryWhenItIsClosed) {
     EXPECT_FALSE(asset);
 }
 
+TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    const Document* const assembly = design("Frame", {shown()});
+    const Comp::ComponentInstance* const component = root(assembly)->instances().at(0);
+    for (const bool changed : {false, true}) {
+        SCOPED_TRACE(changed ? "with changes that are given up" : "as it was saved");
+        Document* const part = open(lever);
+        if (changed)
+            addBody(part, L"Tower", 8);
+        part->close();
+        EXPECT_FALSE(Ku::SessionMgr::documentSession(part));
+        ASSERT_TRUE(component->targetComponent());
+        EXPECT_EQ(component->targetComponent()->children<Geometry::Body>().size(), 1U);
+        EXPECT_TRUE(component->linkInfo()->toDocument()->openedForReference());
+    }
+    closeAll();
+    EXPECT_EQ(documents->documents(), 0);
+}
+
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     const HString lever = ToHString(design("Lever")->lineageId());
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());

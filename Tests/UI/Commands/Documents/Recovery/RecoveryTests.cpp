@@ -62,7 +62,9 @@ TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
     ASSERT_EQ(root(back)->instances().size(), 2u);
     for (const auto* instance : root(back)->instances())
         EXPECT_TRUE(instance->targetComponent());
+    EXPECT_TRUE(back->isRecoveredFile());
     EXPECT_EQ(save(back), id);
+    EXPECT_FALSE(back->isRecoveredFile()) << "closing it would speak of a copy that is gone";
     EXPECT_EQ(service.versions(id).size(), 2u);
     EXPECT_THAT(names(home), testing::ElementsAre("Cap", "Holder", "Pin"));
     EXPECT_TRUE(fs::is_empty(folder));
