@@ -137,9 +137,8 @@ Status checkCanBecomeLatest(Document& document) {
                  "Save As to keep this state as a design of its own."),
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
-    const Document* const open =
-        file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    if (!open || open == &document || !open->isDirty())
+    Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
+    if (!open || open == &document || !Utility::hasUnsavedWork(open))
         return {};
     return StatusCode::makeError(
         text("LatestHasChanges",
@@ -228,7 +227,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
                                  Status& status) {
     const StrongRef<Document> kept = &holder;
     auto chosen = std::make_shared<LinkInfo>(link);
-    if (link.toDocument() && link.toDocument()->isDirty()) {
+    if (link.toDocument() && Utility::hasUnsavedWork(link.toDocument())) {
         status.addError(
             text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
         return nullptr;

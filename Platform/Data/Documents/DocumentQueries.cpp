@@ -88,6 +88,10 @@ bool hasDirtyXRefs(Document* document) {
                        [](const Document* child) { return child->isDirty(); });
 }
 
+bool hasUnsavedWork(Document* document) {
+    return document->isDirty() || hasDirtyXRefs(document);
+}
+
 static std::function<Document*()>& provider() {
     static auto* function = new std::function<Document*()>;
     return *function;

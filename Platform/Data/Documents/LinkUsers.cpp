@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 
 namespace Ks::LinkUsers {
 
@@ -24,8 +25,9 @@ bool isUsed(const Document& document, const HString& name) {
 }  // namespace
 
 bool keepForItsChanges(const Document& document, LinkInfo& link) {
-    const Document* const target = link.toDocument();
-    if (!target || !target->isOnDisk() || !target->isDirty() || isUsed(document, ToHString(link.name())))
+    Document* const target = link.toDocument();
+    if (!target || !target->isOnDisk() || !Utility::hasUnsavedWork(target) ||
+        isUsed(document, ToHString(link.name())))
         return false;
     link.attributeValue(keptMark, L"true");
     return true;
@@ -35,8 +37,8 @@ LinkInfos linksToStore(const Document& document) {
     LinkInfos links = document.linkMgr()->allLinkInfos();
     std::erase_if(links, [&](const auto& entry) {
         const auto& [name, link] = entry;
-        const Document* const target = link->toDocument();
-        return !link->attributeValue(keptMark).empty() && target && !target->isDirty() &&
+        Document* const target = link->toDocument();
+        return !link->attributeValue(keptMark).empty() && target && !Utility::hasUnsavedWork(target) &&
                !isUsed(document, ToHString(name));
     });
     return links;

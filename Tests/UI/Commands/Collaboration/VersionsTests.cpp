@@ -144,6 +144,20 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
         EXPECT_EQ(bodies(open(urn(number))), count) << number;
 }
 
+TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {
+    Document* const pin = design("Pin");
+    query<Comp::ComponentAssetAdapter>(bracket->activeAsset()->adapter())->insert(pin, root(bracket), {});
+    save(bracket);
+    Document* const assembly = design("Frame", {bracket});
+    pin->close();
+    addBody(pin, L"Unsaved", 3);
+    const auto link = root(assembly)->instances().at(0)->linkInfo();
+    EXPECT_TRUE(EarlierVersions::show(*assembly, *link, urn(1)).isError());
+    open(urn(1));
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
+    EXPECT_EQ(documents->dirtyDocuments(), std::vector{pin});
+}
+
 TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     closeAll();
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());

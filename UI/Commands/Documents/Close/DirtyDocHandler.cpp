@@ -21,8 +21,8 @@ protected:
             // The question before may have closed it.
             if (!open->isValid(document) || document->openedForReference())
                 continue;
-            const bool isUnsaved = document->isDirty() || Utility::hasDirtyXRefs(document);
-            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
+            if (Utility::hasUnsavedWork(document) &&
+                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
                 return keepOpen;
         }
         return done;

@@ -162,17 +162,6 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
                               name, time));
 }
 
-Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
-    params.document = openFileFromCrashRecovery(copy, params, status);
-    if (!params.document)
-        return nullptr;
-    params.openedFromRecovery = true;
-    const Ks::StrongRef<Ks::Document> document = completeOpen(params, status);
-    if (document)
-        warnOfNewerVersion(document.get(), copy);
-    return document && document->isOpen() ? document.get() : nullptr;
-}
-
 /// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     std::error_code ignored;
@@ -196,10 +185,10 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
 }
 
 /// The recovered design needs the place of one that is open. False: the user keeps that one.
-bool resolveConflictWithOpenDocument(Ks::Document* open) {
-    // A component has no tab, and closing it would not ask about its changes.
+bool mayReplace(Ks::Document* open) {
     if (open->openedForReference() && !open->isDirty())
-        return open->close();
+        return true;
+    // A component has no tab, and closing it would not ask about its changes.
     if (open->openedForReference()) {
         Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
                                                 "<b>%1%</b> has unsaved changes as a component of an open "
@@ -218,6 +207,31 @@ bool resolveConflictWithOpenDocument(Ks::Document* open) {
     const int recover = box.addButton(localizedString("RecoveryDocumentButtonTitle", "Recover"));
     return box.show() == recover &&
            Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
+}
+
+/// Opens the copy in place of its original, which other designs may show.
+Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
+    auto* const documents = Ks::DocumentMgr::get();
+    const OpeningSession session;
+    if (const Ks::StrongRef<Ks::Document> open = documents->document(params.filePath);
+        open && !mayReplace(open.get())) {
+        status += Ks::LongWork::cancelled();
+        return nullptr;
+    }
+    if (!session.goesOn(status))
+        return nullptr;
+    // Also after its user has closed it.
+    const Ks::StrongRef<Ks::Document> shownByOthers = documents->document(params.filePath);
+    if (shownByOthers)
+        shownByOthers->close();
+    params.document = openFileFromCrashRecovery(copy, params, status);
+    params.openedFromRecovery = params.document != nullptr;
+    const Ks::StrongRef<Ks::Document> document = params.document ? completeOpen(params, status) : nullptr;
+    if (document)
+        warnOfNewerVersion(document.get(), copy);
+    if (shownByOthers)
+        Ku::Commands::Utils::reopenForHolders(shownByOthers.get(), shownByOthers->lineageId());
+    return document && document->isOpen() ? document.get() : nullptr;
 }
 
 }  // namespace
@@ -240,19 +254,10 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     }
     const OpeningSession session;
     const Ks::IString original = originalOf(copy);
-    const Ks::StrongRef<Ks::Document> open =
-        original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
-    if (open && !resolveConflictWithOpenDocument(open.get())) {
-        status += Ks::LongWork::cancelled();
-        return nullptr;
-    }
     if (!session.goesOn(status))
         return nullptr;
     OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
-    Ks::Document* const recovered = recover(copy, params, status);
-    if (open)
-        Ku::Commands::Utils::reopenForHolders(open.get(), open->lineageId());
-    return recovered;
+    return recover(copy, params, status);
 }
 
 std::size_t openRecoveryFiles(const std::vector<Ks::AutoSavedFileInfo>& copies, Ks::Status* status) {

@@ -39,6 +39,9 @@ Result closeDocument(const Parameters& parameters) {
                                        : Ks::Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
+    // What others show goes with the last of them.
+    if (document->openedForReference())
+        return {0, L"0"};
     if (closesDirectly(document))
         return {0, document->close() ? L"1" : L"0"};
     DocumentSession* const session = SessionMgr::documentSession(document);

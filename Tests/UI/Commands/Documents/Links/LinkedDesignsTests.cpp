@@ -428,6 +428,13 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_EQ(root(holder)->instances().at(0)->targetComponent(), root(pin));
     save(holder);
     EXPECT_EQ(service.usedBy(id).size(), 1u);
+
+    Document* const frame = design("Frame", {holder});
+    addBody(pin, L"Cap", 3);
+    frame->activeAsset()->remove(root(frame)->instances().at(0));
+    save(frame);
+    EXPECT_FALSE(pin->isDirty()) << "the changes inside the deleted component were lost";
+    EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {

@@ -192,6 +192,10 @@ TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
         EXPECT_EQ(component->targetComponent()->children<Geometry::Body>().size(), 1U);
         EXPECT_TRUE(component->linkInfo()->toDocument()->openedForReference());
     }
+    const Document* const part = component->linkInfo()->toDocument();
+    run("Document.Close " + std::to_string(part->sessionWideID()));
+    EXPECT_EQ(documents->documentsByLineage(ToIString(lever)).size(), 1U)
+        << "a script has emptied the assembly";
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
 }

@@ -188,6 +188,44 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     }
 }
 
+TEST_F(Recovery, TakesThePlaceOfAnOpenDesignAlsoWhereOthersShowIt) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    for (const bool changed : {false, true}) {
+        SCOPED_TRACE(changed ? "with changes that are given up" : "as it was saved");
+        closeAll();
+        edit(open(lever), "L-2");
+        crash(shown());
+        const Document* const assembly = open(holder);
+        open(lever);
+        if (changed)
+            edit(shown(), "L-3");
+        for (const wchar_t* answer : {L"Recover", L"Don't Save"})
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("AutoSave.Recovery");
+        Ku::ScriptedAnswers::get()->clear();
+        ASSERT_EQ(documents->documentsByLineage(ToIString(lever)), std::vector{shown()});
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+        EXPECT_EQ(root(assembly)->instances().at(0)->linkInfo()->toDocument(), shown());
+    }
+}
+
+TEST_F(Recovery, OfTheNewestVersionReplacesItWhenAnEarlierOneIsOpened) {
+    Document* const lever = design("Lever");
+    const HString first = ToHString(lever->url()), id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    save(lever);
+    edit(lever, "L-3");
+    crash(lever);
+    open(id);
+    ASSERT_EQ(documents->documents(), 1);
+    for (const wchar_t* answer : {L"Yes", L"Recover"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
+    Tests::waitUntil([&] { return shown() && PartNumbers::of(*shown()) == L"L-3"; });
+    EXPECT_EQ(documents->documentsByLineage(ToIString(id)), std::vector{shown()});
+}
+
 TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());
