@@ -197,6 +197,16 @@ TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
     EXPECT_EQ(documents->documents(), 0);
 }
 
+TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
+    Document* const lever = design("Lever");
+    Document* const frame = design("Frame", {lever});
+    Document* const machine = design("Machine", {frame});
+    addBody(lever, L"Tower", 8);
+    machine->close();
+    lever->close();  // the frame shows its stored state again, and the machine's session is not over yet
+    EXPECT_EQ(root(frame)->instances().at(0)->targetComponent()->bodies().size(), 1U);
+}
+
 TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
     const HString lever = ToHString(design("Lever")->lineageId());
     Document* const assembly = design("Frame", {shown()});
