@@ -138,7 +138,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    if (!open || open == &document || !Utility::hasUnsavedWork(open))
+    if (!open || open == &document || !Utility::wouldLoseChanges(open))
         return {};
     return StatusCode::makeError(
         text("LatestHasChanges",
@@ -227,7 +227,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
                                  Status& status) {
     const StrongRef<Document> kept = &holder;
     auto chosen = std::make_shared<LinkInfo>(link);
-    if (link.toDocument() && Utility::hasUnsavedWork(link.toDocument())) {
+    if (link.toDocument() && Utility::wouldLoseChanges(link.toDocument())) {
         status.addError(
             text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
         return nullptr;

@@ -88,8 +88,11 @@ bool hasDirtyXRefs(Document* document) {
                        [](const Document* child) { return child->isDirty(); });
 }
 
-bool hasUnsavedWork(Document* document) {
-    return document->isDirty() || hasDirtyXRefs(document);
+bool wouldLoseChanges(Document* document) {
+    const auto components = getTopologicallySortedChildren(document);
+    return document->isDirty() || std::ranges::any_of(components, [](const Document* component) {
+               return component->isDirty() && component->openedForReference();
+           });
 }
 
 static std::function<Document*()>& provider() {

@@ -28,8 +28,9 @@ UnsavableReason isDocumentSavable(const Document* document);
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);
-/// Whether work would be lost with the design: its own changes, or those of what it shows.
-bool hasUnsavedWork(Document* document);
+/// Whether unsaved changes go with the design: its own, or those of its components. Components with a tab of
+/// their own keep theirs.
+bool wouldLoseChanges(Document* document);
 
 /// The document that a text command means when it names none; `error` tells why there is none.
 Document* getDefaultDocument(IString& error);

@@ -26,7 +26,7 @@ bool isUsed(const Document& document, const HString& name) {
 
 bool keepForItsChanges(const Document& document, LinkInfo& link) {
     Document* const target = link.toDocument();
-    if (!target || !target->isOnDisk() || !Utility::hasUnsavedWork(target) ||
+    if (!target || !target->isOnDisk() || !Utility::wouldLoseChanges(target) ||
         isUsed(document, ToHString(link.name())))
         return false;
     link.attributeValue(keptMark, L"true");
@@ -38,7 +38,7 @@ LinkInfos linksToStore(const Document& document) {
     std::erase_if(links, [&](const auto& entry) {
         const auto& [name, link] = entry;
         Document* const target = link->toDocument();
-        return !link->attributeValue(keptMark).empty() && target && !Utility::hasUnsavedWork(target) &&
+        return !link->attributeValue(keptMark).empty() && target && !Utility::wouldLoseChanges(target) &&
                !isUsed(document, ToHString(name));
     });
     return links;

@@ -21,7 +21,7 @@ protected:
             // The question before may have closed it.
             if (!open->isValid(document) || document->openedForReference())
                 continue;
-            if (Utility::hasUnsavedWork(document) &&
+            if (Utility::wouldLoseChanges(document) &&
                 Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
                 return keepOpen;
         }

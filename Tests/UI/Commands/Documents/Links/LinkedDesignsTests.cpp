@@ -430,6 +430,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_EQ(service.usedBy(id).size(), 1u);
 
     Document* const frame = design("Frame", {holder});
+    pin->close();
     addBody(pin, L"Cap", 3);
     frame->activeAsset()->remove(root(frame)->instances().at(0));
     save(frame);
