@@ -68,8 +68,11 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
-    if (close->popCloseCancelState())
-        return status.addError(text("RefreshKept", "The design stays open, with its changes."));
+    if (close->popCloseCancelState()) {
+        // The user chose so, or has read why it can't be saved.
+        status.addError(text("RefreshKept", "The design stays open, with its changes."));
+        return status.reported(true);
+    }
 
     CommandContext opening(CommandContext::programCode);
     opening.runAPIMode(context.runAPIMode());
