@@ -16,6 +16,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -135,6 +136,21 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     waitUntil([this] { return holder().empty(); });
     EXPECT_THAT(authors(), ElementsAre(me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
+}
+
+TEST_F(WorkingTogether, toolbars_follow_what_happens_to_a_design_without_a_command) {
+    auto* const watch = Ku::CommandWatch::get();
+    watch->tell();
+    int told = 0;
+    QObject::connect(watch, &Ku::CommandWatch::changed, window(), [&told] { ++told; });
+    current()->readOnly(ROType::locked, true);
+    watch->tell();
+    EXPECT_EQ(told, 1);
+    current()->readOnly(ROType::locked, false);
+    watch->tell();
+    current()->markDirty(true);
+    watch->tell();
+    EXPECT_EQ(told, 3);
 }
 
 TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
