@@ -1,3 +1,4 @@
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
@@ -65,6 +66,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
                  "The newest version can't be downloaded now. Check the connection and try again."));
     }
 
+    const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
+                                               L"Open Latest Version");
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);

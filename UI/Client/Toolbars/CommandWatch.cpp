@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -19,7 +18,6 @@ class Listener : public CommandDefinitionEventSite,
                  public CommandEventSite,
                  public SessionEventSite,
                  public Ks::DocumentEventSite,
-                 public Ks::DRSEventSite,
                  public Ks::OptionEventSite,
                  public Ks::OnlineStatusEventSite,
                  public Ks::SelectionSetEventSite {
@@ -29,7 +27,6 @@ public:
         CommandEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
-        Ks::DRSEventSource::get()->subscribe(this);
         Ks::OptionEventSource::get()->subscribe(this);
         Ks::OnlineStatusEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
@@ -42,9 +39,8 @@ private:
     void commandEnd(CommandEvent&) override { watch_->touch(); }
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
-    // An upload that is cancelled or a colleague can do so, without any command here.
+    // The end of an upload can do so, without any command.
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent&) override { watch_->touch(); }
-    void readOnlyStateChanged(Ks::DRSEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {

@@ -350,7 +350,9 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     const Ks::JSONNode row("{}");
     Ks::CloudBrowser::Rows().file(row, *service.item(hinge));
     EXPECT_EQ(row["inUseBy"].stringify(), R"(["Robin Berg","u1"])");
-    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+    run(L"KuCommands.NewDocumentCmd");
+    Ku::SessionMgr::documentSession(open)->activateDocument();
+    EXPECT_EQ(QByteArray::fromStdString(notices()).count("Multiple project members"), 1);
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(avatarsOn(open), 1u);
 
@@ -424,6 +426,23 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
     EXPECT_TRUE(banner().item(3)->enabled()) << "a copy would not have the changes";
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(bannerText(), "");
+}
+
+TEST_F(WorkingTogether, a_design_knows_where_a_colleague_has_moved_it) {
+    run(L"Store.Colleague move Hinge Office");
+    EXPECT_EQ(Ks::ToHString(current()->parentFolderUrn()), service.item(hinge)->folderId);
+    colleague(L"convert");
+    EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
+}
+
+TEST_F(WorkingTogether, no_new_design_comes_while_the_only_one_makes_room_for_its_latest_version) {
+    run(L"Test.OverrideLaunchParameters HomeAvailable off");
+    colleague(L"save");
+    ASSERT_EQ(documents->documents(), 1);
+    run(L"Commands.Start CyclonRefreshDocumentCommand");
+    Ks::Application::get()->tasks()->executeAll();
+    EXPECT_EQ(tabs(), std::vector<Ks::IString>{L"Hinge"});
+    run(L"Test.OverrideLaunchParameters HomeAvailable reset");
 }
 
 TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) {
