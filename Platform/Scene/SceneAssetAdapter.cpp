@@ -154,7 +154,7 @@ SceneAssetAdapter* SceneAssetAdapter::of(const Asset* asset) {
     return asset ? query<SceneAssetAdapter>(asset->adapter()) : nullptr;
 }
 
-SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset) {
+SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset), document_(asset->document()) {
     scene_->addChild(design_.get());
     scene_->addChild(transient_.get());
     transient_->selectable(false);
@@ -171,6 +171,9 @@ SceneAssetAdapter::~SceneAssetAdapter() {
 }
 
 void SceneAssetAdapter::build() {
+    // Sessions that are about to end keep the asset a little longer than its design.
+    if (!document_)
+        return;
     marked_.clear();
     // The new nodes take over the traced meshes of these.
     const auto before = design_->children();
@@ -186,7 +189,7 @@ void SceneAssetAdapter::build() {
 }
 
 void SceneAssetAdapter::colorByComponent(bool on) {
-    if (std::exchange(coloredByComponent_, on) == on)
+    if (!document_ || std::exchange(coloredByComponent_, on) == on)
         return;
     // Hidden components count too, so that the others keep their colours.
     std::map<const Entity*, std::size_t> numbers;
@@ -266,12 +269,6 @@ void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
     // It may be the one that this design has been waiting for.
     if (incomplete_)
         build();
-}
-
-void SceneAssetAdapter::documentClosed(DocumentEvent& event) {
-    // The scene may outlive its design, which then waits for nothing any more.
-    if (incomplete_ && event.document() == asset_->document())
-        incomplete_ = false;
 }
 
 void SceneAssetAdapter::show(ViewFragment* fragment) {

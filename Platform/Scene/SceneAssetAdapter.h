@@ -64,7 +64,6 @@ public:
     void assetRefAdded(AssetEvent& event) override;
     void assetRefDeleted(AssetEvent& event) override;
     void documentFullyOpened(DocumentEvent& event) override;
-    void documentClosed(DocumentEvent& event) override;
     void optionValueChanged(OptionEvent& event) override;
 
 private:
@@ -76,6 +75,7 @@ private:
     void colorByComponent(bool on);
 
     Asset* const asset_;
+    const PassiveRef<Document> document_;
     StrongRef<GroupNode> scene_ = makeRef<GroupNode>();
     StrongRef<GroupNode> design_ = makeRef<GroupNode>();
     StrongRef<GroupNode> transient_ = makeRef<GroupNode>();

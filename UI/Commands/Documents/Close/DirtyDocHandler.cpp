@@ -5,6 +5,14 @@
 
 namespace Ks {
 
+/// Changes of a component that has a tab of its own are asked about when that is closed.
+static bool wouldLoseChanges(Document* document) {
+    const auto components = Utility::getTopologicallySortedChildren(document);
+    return document->isDirty() || std::ranges::any_of(components, [](const Document* component) {
+               return component->isDirty() && component->openedForReference();
+           });
+}
+
 /// Asks about unsaved changes before designs are closed, one design after the other.
 class DirtyDocHandler : public IDocMgmtHandler {
 protected:
@@ -21,8 +29,8 @@ protected:
             // The question before may have closed it.
             if (!open->isValid(document) || document->openedForReference())
                 continue;
-            const bool isUnsaved = document->isDirty() || Utility::hasDirtyXRefs(document);
-            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
+            if (wouldLoseChanges(document) &&
+                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
                 return keepOpen;
         }
         return done;

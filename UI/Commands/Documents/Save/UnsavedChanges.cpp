@@ -144,12 +144,16 @@ Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocu
     return shown;
 }
 
-Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
+Ks::IString unsavedChangesText(Ks::Document* document, Documents savable,
                                const Ks::Utility::UnsavableDocuments& unsavable,
                                const DocumentUtils::DocumentName& text) {
+    // A save would store them too, but without one they lose nothing: they are unchanged, or stay open.
+    std::erase_if(savable, [document](const Ks::Document* each) {
+        return !each->isDirty() || (each != document && !each->openedForReference());
+    });
     const std::size_t documents = savable.size() + unsavable.size();
     Ks::IString shown;
-    if (document->isOnDisk() && documents > 1)
+    if (document->isOnDisk() && (documents > 1 || !document->isDirty()))
         shown = editsText(savable, unsavable);
     else if (document->isRecoveredFile())
         shown = localizedString("ClosingDirtyRecoveryDocument",

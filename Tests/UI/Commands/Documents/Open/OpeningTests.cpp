@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -194,6 +195,39 @@ TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
     }
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
+    Document* const lever = design("Lever");
+    Document* const frame = design("Frame", {lever});
+    Document* const machine = design("Machine", {frame});
+    addBody(lever, L"Tower", 8);
+    machine->close();
+    lever->close();  // the frame shows its stored state again, and the machine's session is not over yet
+    EXPECT_EQ(root(frame)->instances().at(0)->targetComponent()->bodies().size(), 1U);
+}
+
+TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    Document* const assembly = design("Frame", {shown()});
+    struct Question : Ku::MessageBoxEventSite {
+        Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+        HString text;
+    } question;
+    const auto askAbout = [&](Document* closing) {
+        question.text.clear();
+        IDocMgmtHandler::notifyClosingDirtyDocuments({closing});
+        return question.text;
+    };
+    Document* const part = open(lever);
+    addBody(part, L"Tower", 8);
+    EXPECT_EQ(askAbout(assembly), "") << "the lever stays open in its own tab";
+    EXPECT_THAT(askAbout(part), HasSubstr("Lever"));
+    part->close();
+
+    addBody(root(assembly)->instances().at(0)->targetComponent()->asset()->document(), L"Tower", 8);
+    EXPECT_THAT(askAbout(assembly), AllOf(HasSubstr("Lever"), Not(HasSubstr("Frame"))));
 }
 
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
