@@ -118,15 +118,19 @@ private:
             rename();
     }
 
+    /// Whoever comes back to a design finds its branches as they were.
     void showDesign(AssetSession* session) {
+        if (session_)
+            openBranches_[session_.get()] = openBranches();
         session_ = session;
         model_.asset(session ? session->asset() : nullptr);
         expand(model_.index(0, 0));
+        if (const auto known = openBranches_.find(session); known != openBranches_.end())
+            reopen(known->second);
         takeSelection();
     }
 
-    /// Keeps open branches open and the place in the list.
-    void refresh() {
+    QStringList openBranches() const {
         QStringList open;
         const std::function<void(const QModelIndex&)> collect = [&](const QModelIndex& parent) {
             for (int row = 0; row < model_.rowCount(parent); ++row) {
@@ -138,18 +142,24 @@ private:
             }
         };
         collect({});
+        return open;
+    }
+    void reopen(const QStringList& branches, const QModelIndex& parent = {}) {
+        for (int row = 0; row < model_.rowCount(parent); ++row) {
+            const QModelIndex index = model_.index(row, 0, parent);
+            if (branches.contains(model_.key(index))) {
+                expand(index);
+                reopen(branches, index);
+            }
+        }
+    }
+
+    /// Keeps open branches open and the place in the list.
+    void refresh() {
+        const QStringList open = openBranches();
         const int place = verticalScrollBar()->value();
         model_.refresh();
-        const std::function<void(const QModelIndex&)> reopen = [&](const QModelIndex& parent) {
-            for (int row = 0; row < model_.rowCount(parent); ++row) {
-                const QModelIndex index = model_.index(row, 0, parent);
-                if (open.contains(model_.key(index))) {
-                    expand(index);
-                    reopen(index);
-                }
-            }
-        };
-        reopen({});
+        reopen(open);
         verticalScrollBar()->setValue(place);
         takeSelection();
     }
@@ -218,6 +228,7 @@ private:
     void sessionEndForAsset(SessionEvent& event) override {
         if (event.assetSession() == session_.get())
             showDesign(nullptr);
+        openBranches_.erase(event.assetSession());
     }
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
         const Ks::Asset* const shown = model_.asset();
@@ -236,6 +247,7 @@ private:
 
     BrowserModel model_;
     Ks::PassiveRef<AssetSession> session_;
+    std::map<const AssetSession*, QStringList> openBranches_;
     bool following_ = false;
     bool waiting_ = false;
 };

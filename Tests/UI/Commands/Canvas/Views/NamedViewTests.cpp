@@ -106,6 +106,13 @@ TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
     EXPECT_EQ(current.data().toString(), "NamedView");
     EXPECT_TRUE(browser().isExpanded(current.parent()));
     EXPECT_FALSE(browser().selectionModel()->hasSelection());
+
+    Ks::Document* const other = newDesign(L"Other");
+    Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
+    other->close();
+    const auto& model = *static_cast<Ku::BrowserModel*>(browser().model());
+    EXPECT_TRUE(browser().isExpanded(model.index(ObjectPath(&views()))))
+        << "a visit to another design leaves the branches as they are";
 }
 
 TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {
