@@ -152,7 +152,7 @@ private:
             row->addWidget(close);
         }
         row->addStretch();
-        QPushButton* main = nullptr;
+        QPushButton *main = nullptr, *beforeMain = nullptr;
         const int count = int(box_.buttons_.size());
         for (int i = 0; i < count; ++i) {
             const Button& button = box_.buttons_[std::size_t(i)];
@@ -171,12 +171,15 @@ private:
             if (!main && (button.isDefault || i == count - 1))
                 main = widget;
             else
-                row->addWidget(widget);
+                row->addWidget(beforeMain = widget);
         }
         if (main) {
             main->setDefault(true);
             main->setFocus();
             row->addWidget(main);
+            // The arrow keys go through the buttons as they stand.
+            if (beforeMain)
+                setTabOrder(beforeMain, main);
         }
         return row;
     }

@@ -200,6 +200,11 @@ void PanelWindow::fold(bool isAlone) {
         setTitleBarWidget(bar);
         bar->show();
     }
+    // Hidden contents would be 0 wide at most, and squeeze all panels at their side to the width of a title.
+    const auto policy = folded ? QSizePolicy::Ignored : QSizePolicy::Preferred;
+    QSizePolicy contentsPolicy(policy, policy);
+    contentsPolicy.setRetainSizeWhenHidden(folded);
+    contents_->setSizePolicy(contentsPolicy);
     contents_->setVisible(!folded);
     const int height = title_->sizeHint().height();
     const bool asTitle = folded && !asStrip;

@@ -9,17 +9,19 @@ using Ku::MessageBox;
 
 namespace {
 
-/// What a box answers when the user presses this key.
-int answer(MessageBox& box, Qt::Key key) {
+/// What a box answers when the user presses these keys.
+int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
     Ku::ScriptedAnswers::get()->automated(false);
     Ks::Application::get()->tasks(0)->add(
-        [key] {
+        [&keys] {
             QWidget* dialog = QApplication::activeModalWidget();
             if (!dialog)
                 return ADD_FAILURE() << "no message box";
-            QWidget* focus = dialog->focusWidget() ? dialog->focusWidget() : dialog;
-            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
-            QApplication::sendEvent(focus, &press);
+            for (const Qt::Key key : keys) {
+                QWidget* focus = dialog->focusWidget() ? dialog->focusWidget() : dialog;
+                QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
+                QApplication::sendEvent(focus, &press);
+            }
             // A box that the key did not close is closed from outside.
             if (auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
                 open->done(0);
@@ -87,9 +89,20 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
             MessageBox box;
             box.text(L"Really?");
             each.fill(box);
-            EXPECT_EQ(answer(box, key), key == Qt::Key_Return ? each.enter : each.escape) << each.name;
+            EXPECT_EQ(answer(box, {key}), key == Qt::Key_Return ? each.enter : each.escape) << each.name;
         }
     }
+}
+
+TEST(MessageBox, TheLeftKeyGoesFromTheMainButtonToTheOneBesideIt) {
+    MessageBox box;
+    box.text(L"Save?");
+    box.checkBox(L"Always", false);
+    box.addButton(L"Save", true);
+    box.addButton(L"Don't Save");
+    box.addButton(MessageBox::cancel);
+    EXPECT_EQ(answer(box, {Qt::Key_Left, Qt::Key_Return}), 2);
+    EXPECT_EQ(answer(box, {Qt::Key_Left, Qt::Key_Left, Qt::Key_Return}), 1);
 }
 
 TEST(MessageBox, EndsWithTheWindowItStandsIn) {

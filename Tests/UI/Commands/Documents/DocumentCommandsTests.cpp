@@ -171,6 +171,7 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
     for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})
         EXPECT_NE(tryTo("KuCommands." + std::string(way) + quoted(path)).code, 0);
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), before) << "the file of another open design";
+    EXPECT_FALSE(documents->currentDocument()->isDirty()) << "a refusal changes nothing";
 }
 
 TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_it) {

@@ -274,6 +274,8 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();
     const Utils::DocumentIdentity before(&document);
+    for (int i = 0; i < document.assets(); ++i)
+        document.asset(i)->markDirty(true);
     if (isCopy)
         document.resetLineageId();
     if (leavesProject) {
@@ -308,8 +310,6 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     Ks::IString path;
     if (!document || !chooseFile(*document, path))
         return;
-    for (int i = 0; i < document->assets(); ++i)
-        document->asset(i)->markDirty(true);
     if (save(*document, path, status))
         RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
                                       document->displayName(), document->isCloud());

@@ -7,8 +7,12 @@ namespace {
 
 void showJobs(const CommandContext& context) {
     const bool wantsUploads = context.argumentAsString("tab") == L"UploadsTab";
-    if (auto* const dialog = QTJobManagerDlg::get())
-        dialog->showNonModal(wantsUploads ? QTJobManagerDlg::kUploadsTab : QTJobManagerDlg::kUnknownTab);
+    auto* const dialog = QTJobManagerDlg::get();
+    if (!dialog)
+        return;
+    dialog->showNonModal(wantsUploads ? QTJobManagerDlg::kUploadsTab : QTJobManagerDlg::kUnknownTab);
+    // One that was open already gets the keys too.
+    dialog->activateWindow();
 }
 
 }  // namespace

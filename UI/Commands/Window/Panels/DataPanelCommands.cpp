@@ -60,8 +60,10 @@ void showPanel(const CommandContext& context, bool show) {
     if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
         areas.empty())
         return;
-    if (show)
+    if (show) {
         makeRoom(workspace, areas.front());
+        areas.front()->collapsed(false);
+    }
     wanted()(show);
     areas.front()->setVisible(show);
     areas.front()->update();

@@ -193,6 +193,10 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
         EXPECT_EQ(area("MainDashboardPalette")->widget()->isVisible(), shown);
         EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both";
     }
+    area("MainDashboardPalette")->collapsed(true);
+    for (int i = 0; i < 2; ++i)
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    EXPECT_FALSE(area("MainDashboardPalette")->collapsed()) << "somebody asks to see it";
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     frame->resize(900, 900);
     auto* const browser = qobject_cast<QDockWidget*>(area("BrowserPalette")->widget());
@@ -224,6 +228,11 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     Tests::waitUntil([&] { return width() < 40; });
     EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
     browser->collapsed(false);
+    Tests::waitUntil([&] { return width() == 250; });
+
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    Tests::waitUntil([&] { return width() > 300; });
+    area("MainDashboardPalette")->collapsed(true);
     Tests::waitUntil([&] { return width() == 250; });
 }
 
