@@ -14,7 +14,8 @@ public:
         eApplicationClosing = 2,  // the program is closing, nothing can stop it
         eApplicationExit = 13,    // the exit command runs and can still be cancelled
         eUserLoggingOut = 14,
-        eUserLoggedOutElsewhere = 15
+        eUserLoggedOutElsewhere = 15,
+        eReopeningDocument = 100  // a design is closed, and its latest version opens in its place
     };
 
     static void startOperation(int type, std::wstring_view reason, void* data = nullptr);

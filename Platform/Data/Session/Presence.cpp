@@ -148,6 +148,9 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     if (!item)
         return;
     Document* const document = design.document.get();
+    // Others may have moved it.
+    document->parentFolderUrn(ToIString(item->folderId));
+    document->projectId(ToIString(item->projectId));
     const auto project = service().project(item->projectId);
     const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);

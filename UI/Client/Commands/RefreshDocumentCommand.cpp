@@ -1,3 +1,4 @@
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
@@ -65,11 +66,16 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
                  "The newest version can't be downloaded now. Check the connection and try again."));
     }
 
+    const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
+                                               L"Open Latest Version");
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
-    if (close->popCloseCancelState())
-        return status.addError(text("RefreshKept", "The design stays open, with its changes."));
+    if (close->popCloseCancelState()) {
+        // The user chose so, or has read why it can't be saved.
+        status.addError(text("RefreshKept", "The design stays open, with its changes."));
+        return status.reported(true);
+    }
 
     CommandContext opening(CommandContext::programCode);
     opening.runAPIMode(context.runAPIMode());

@@ -1,6 +1,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -16,6 +17,7 @@ namespace {
 class Listener : public CommandDefinitionEventSite,
                  public CommandEventSite,
                  public SessionEventSite,
+                 public Ks::DocumentEventSite,
                  public Ks::OptionEventSite,
                  public Ks::OnlineStatusEventSite,
                  public Ks::SelectionSetEventSite {
@@ -24,6 +26,7 @@ public:
         CommandDefinitionEventSource::get()->subscribe(this);
         CommandEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
         Ks::OptionEventSource::get()->subscribe(this);
         Ks::OnlineStatusEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
@@ -36,6 +39,8 @@ private:
     void commandEnd(CommandEvent&) override { watch_->touch(); }
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
+    // The end of an upload can do so, without any command.
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {

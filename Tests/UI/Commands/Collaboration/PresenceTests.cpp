@@ -16,6 +16,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -135,6 +136,21 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     waitUntil([this] { return holder().empty(); });
     EXPECT_THAT(authors(), ElementsAre(me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
+}
+
+TEST_F(WorkingTogether, toolbars_follow_what_happens_to_a_design_without_a_command) {
+    auto* const watch = Ku::CommandWatch::get();
+    watch->tell();
+    int told = 0;
+    QObject::connect(watch, &Ku::CommandWatch::changed, window(), [&told] { ++told; });
+    current()->readOnly(ROType::locked, true);
+    watch->tell();
+    EXPECT_EQ(told, 1);
+    current()->readOnly(ROType::locked, false);
+    watch->tell();
+    current()->markDirty(true);
+    watch->tell();
+    EXPECT_EQ(told, 3);
 }
 
 TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
@@ -334,7 +350,9 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     const Ks::JSONNode row("{}");
     Ks::CloudBrowser::Rows().file(row, *service.item(hinge));
     EXPECT_EQ(row["inUseBy"].stringify(), R"(["Robin Berg","u1"])");
-    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+    run(L"KuCommands.NewDocumentCmd");
+    Ku::SessionMgr::documentSession(open)->activateDocument();
+    EXPECT_EQ(QByteArray::fromStdString(notices()).count("Multiple project members"), 1);
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(avatarsOn(open), 1u);
 
@@ -408,6 +426,23 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
     EXPECT_TRUE(banner().item(3)->enabled()) << "a copy would not have the changes";
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(bannerText(), "");
+}
+
+TEST_F(WorkingTogether, a_design_knows_where_a_colleague_has_moved_it) {
+    run(L"Store.Colleague move Hinge Office");
+    EXPECT_EQ(Ks::ToHString(current()->parentFolderUrn()), service.item(hinge)->folderId);
+    colleague(L"convert");
+    EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
+}
+
+TEST_F(WorkingTogether, no_new_design_comes_while_the_only_one_makes_room_for_its_latest_version) {
+    run(L"Test.OverrideLaunchParameters HomeAvailable off");
+    colleague(L"save");
+    ASSERT_EQ(documents->documents(), 1);
+    run(L"Commands.Start CyclonRefreshDocumentCommand");
+    Ks::Application::get()->tasks()->executeAll();
+    EXPECT_EQ(tabs(), std::vector<Ks::IString>{L"Hinge"});
+    run(L"Test.OverrideLaunchParameters HomeAvailable reset");
 }
 
 TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) {

@@ -278,6 +278,12 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     waitUntil([&] { return !bracket->isCloudTipVersion(); });
     addBody(bracket, L"Rib", 2);
     EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0) << "nobody has agreed to pass that version";
+    for (const wchar_t* answer : {L"Cancel", L"OK"})
+        ScriptedAnswers::get()->add(answer);
+    EXPECT_TRUE(start(L"CyclonRefreshDocumentCommand").isError());
+    IString rest;
+    EXPECT_TRUE(ScriptedAnswers::get()->take(rest) && rest == L"OK")
+        << "no message follows a cancelled close";
     ScriptedAnswers::get()->add(L"Save As Latest");
     save(bracket);
     waitUntil([&] { return bracket->isCloudTipVersion(); });

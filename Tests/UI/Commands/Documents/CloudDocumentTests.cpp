@@ -328,6 +328,11 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
     ASSERT_TRUE(current());
     EXPECT_EQ(current()->lineageUrl(), first);
     EXPECT_EQ(service.recents().size(), 2u) << "pages list them too";
+
+    current()->close();
+    EXPECT_TRUE(Ks::CloudService::CloudFileStore::get()->clearCache().isOk());
+    recent->handler()->onPrepareList();
+    EXPECT_EQ(recent->items()[0]->name(), L"Empty") << "no path leads to them any more";
 }
 
 TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {

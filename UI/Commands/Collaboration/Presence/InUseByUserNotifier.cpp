@@ -48,9 +48,15 @@ private:
                 : localizedString("DesignAlreadyInUseBy",
                                   "This design is open by more than one team member. Continuing "
                                   "may result in a design conflict.");
-        Ks::OldNotificationCenter::get()->sendNotification(
-            localizedString("DesignCollaboration", "Design Collaboration"), {}, message, {},
-            L"InUseByUserNotifier", Ks::OldNotificationType::makeByType(4));
+        auto* const center = Ks::OldNotificationCenter::get();
+        const Ks::IString id = L"InUseByUserNotifier";
+        // One is enough, however often such designs are shown.
+        std::vector<Ks::Notification*> former;
+        center->notificationsByClientID(id, former);
+        for (const Ks::Notification* notice : former)
+            center->remove(notice);
+        center->sendNotification(localizedString("DesignCollaboration", "Design Collaboration"), {}, message,
+                                 {}, id, Ks::OldNotificationType::makeByType(4));
     }
 };
 

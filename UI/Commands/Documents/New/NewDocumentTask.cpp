@@ -92,7 +92,8 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
         return Readiness::never;
     }
     const bool signedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
-    if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+    if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut) ||
+        OperationContext::isOperationActive(OperationContext::eReopeningDocument))
         return Readiness::later;
     return Readiness::ready;
 }

@@ -31,6 +31,14 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
+/// Whether the file is one of a project that this computer keeps no longer, since it was deleted or left the
+/// user's reach.
+bool isGone(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && !cachedFile(path) &&
+           Ks::toPath(path).native().starts_with(store->cacheDirectory().native());
+}
+
 }  // namespace
 
 /// A list of the designs that the user worked with lately. Choosing one opens it.
@@ -83,6 +91,7 @@ void RecentDocumentsCmdDef::refresh() {
     std::vector<std::unique_ptr<Info>> items;
     auto recent = RecentDocumentMgr::get()->recentDocuments(listed);
     std::reverse(recent.begin(), recent.end());
+    std::erase_if(recent, [](const RecentDocument* document) { return isGone(document->path()); });
     for (const RecentDocument* document : recent) {
         const std::filesystem::path path = Ks::toPath(document->path());
         const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
