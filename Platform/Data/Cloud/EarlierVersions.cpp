@@ -206,6 +206,10 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     auto* const documents = DocumentMgr::get();
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
+    // Closing it also closes designs that show it but are shown nowhere themselves any more.
+    std::vector<StrongRef<Document>> holders;
+    for (const auto& link : followers)
+        holders.emplace_back(link->linkMgr()->document());
     if (stale)
         stale->close();
     if (Document* const open = documents->document(path))

@@ -600,6 +600,21 @@ TEST_F(LinkedDesignsTest, ADesignIsNoLongerUsedOnceItsComponentsAreDeleted) {
     EXPECT_FALSE(notice(L"outOfDate"));
 }
 
+TEST_F(LinkedDesignsTest, AComponentIsUpdatedThoughADeletedOneShowsItToo) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(design("Holder", {design("Hinge", {pin}), pin})->lineageId());
+    closeAll();
+    Document* const holder = open(id);
+    const ObjectPath hinge(root(holder)->instances().at(0));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(hinge)});
+    run("Commands.Start DeleteCommand");
+    run("Store.Colleague save Pin");
+    run("Commands.Start XRefsBUComputeCmd");
+    const Comp::Component* const shown = root(holder)->instances().at(0)->targetComponent();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(ToHString(shown->asset()->document()->url()), item("Pin", home).tipVersionId());
+}
+
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     const HString id = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
