@@ -12,10 +12,12 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// What the service says, unless it would keep the caller waiting: then `otherwise`.
+/// What the service says, unless it would keep the caller waiting: then what is known. Offline no answer will
+/// follow, and nothing can be saved or inserted without the lists.
 template <class T, class Load>
 T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
-    return service().answersAtOnce(operation) ? kept.valueOr(load) : kept.value().value_or(T());
+    const bool atOnce = !Browser::get()->isOnline() || service().answersAtOnce(operation);
+    return atOnce ? kept.valueOr(load) : kept.value().value_or(T());
 }
 
 template <class T, class Read>
@@ -83,8 +85,7 @@ Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
             },
             [completion, found](const Status& status) { completion(status, *found); });
     }
-    // Offline no answer will follow, and nothing can be saved without the list.
-    return Browser::get()->isOnline() ? answerNow(groups_, "projects", load) : groups_.valueOr(load);
+    return answerNow(groups_, "projects", load);
 }
 
 Status Tenant::update() {

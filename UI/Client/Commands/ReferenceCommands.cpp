@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -132,9 +133,16 @@ void openDesign(const CommandContext& arguments, Ks::Status& status) {
     }
 }
 
-/// Places another design in the active one, as a component that follows its versions.
+/// What the user changes: the active design, or the one that is edited in place inside it.
+Ks::Asset* editedAsset(const CommandContext& context) {
+    Ks::Asset* const active = context.asset();
+    Ks::Asset* const inPlace = active ? Ks::EIPMgr::get()->editingAsset(active->document()) : nullptr;
+    return inPlace ? inPlace : active;
+}
+
+/// Places another design in the edited one, as a component that follows its versions.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
-    Ks::Asset* const asset = context.asset();
+    Ks::Asset* const asset = editedAsset(context);
     Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);
     if (!root)
         return status.addError(
@@ -176,13 +184,13 @@ ComponentInstance* selectedComponent() {
 
 bool canReplace(const CommandContext& context) {
     const ComponentInstance* const instance = isModifiable(context) ? selectedComponent() : nullptr;
-    return instance && instance->asset() == context.asset();
+    return instance && instance->asset() == editedAsset(context);
 }
 
 /// Shows another design in place of the selected component, or of all that are like it.
 void replaceComponent(const CommandContext& context, Ks::Status& status) {
     ComponentInstance* const instance = selectedComponent();
-    Ks::Asset* const asset = context.asset();
+    Ks::Asset* const asset = editedAsset(context);
     if (!instance || instance->asset() != asset)
         return status.addError(text("ReplaceWhat", "Select the component that is to be replaced."));
     const auto former = instance->linkInfo();

@@ -237,7 +237,15 @@ TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
     run(L"Service.Cable out");
     online(false);
     run(L"Store.OpenProject Shed");
-    EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->areProjectsAvailable().isOk());
+    auto* const browser = Ks::CloudBrowser::Browser::get();
+    EXPECT_TRUE(browser->areProjectsAvailable().isOk());
+
+    Ks::Store::Folder created;
+    ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Lids", created).isOk());
+    std::shared_ptr<Ks::CloudBrowser::Folder> folder;
+    browser->getFolderById(ownProject().rootFolderId, folder);
+    ASSERT_TRUE(folder);
+    EXPECT_FALSE(folder->files().empty()) << "dialogs say that there is nothing to insert";
 }
 
 TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {

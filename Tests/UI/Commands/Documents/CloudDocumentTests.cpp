@@ -197,6 +197,9 @@ TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
 }
 
 TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
+    save(L"First Bolt");
+    const Ks::IString bolt = Ks::Strings::quote(current()->path());
+    Tests::run(L"KuCommands.NewDocumentCmd");
     change(L"Spring");
     const auto arm = save(L"First Arm");
     Ks::Document* const part = current();
@@ -228,7 +231,11 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
             Ku::CommandContext(Ku::CommandContext::menu, session));
     };
     EXPECT_FALSE(isAvailable(L"CyclonSaveAsCommand"));
+    EXPECT_FALSE(isAvailable(L"ReplaceComponentCommand")) << "the selected one is no part of that design";
     EXPECT_TRUE(isAvailable(L"UndoCommand")) << "the history is that of the design that is edited";
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + bolt);
+    EXPECT_EQ(components(), 1u) << "it goes into the design that is edited";
+    EXPECT_EQ(root->instances().front()->targetComponent()->instances().size(), 2u);
 
     Tests::run(L"Commands.Start EndEditInPlaceCmd");
     EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
