@@ -90,7 +90,8 @@ export function makeList(view) {
         list.element.scrollTop = 0;
         refresh();
     }, 150);
-    search.onkeydown = ({ key }) => key === "ArrowDown" && list.focus();
+    // An answer of false would keep the key from the field.
+    search.onkeydown = ({ key }) => void (key === "ArrowDown" && list.focus());
 }
 
 /** Whether the page has been told who uses what in the place. After that it hears of each change. */

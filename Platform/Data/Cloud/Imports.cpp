@@ -112,7 +112,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
         return false;
     }
-    const bool isOfArchive = type == ImportType::v3z;
+    // A dialog gives the extension as the type, and that can be one of a whole archive.
+    const bool isOfArchive = type == ImportType::v3z && arguments.exists("v3zDocIdentifier");
     CloudFile file;
     if (existing) {
         file = describe(*existing);

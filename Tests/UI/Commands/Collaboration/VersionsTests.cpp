@@ -543,8 +543,11 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.expect("texts('.item .name')", "V7 Really final");
     page.click("#filter");
 
+    page.click(".item", "V2");
+    waitUntil([] { return commitButton()->isEnabled(); });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page.see(".state", "working offline");
+    EXPECT_FALSE(commitButton()->isEnabled()) << "there is no entry to open";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     page.see(".item", "V7");
     {

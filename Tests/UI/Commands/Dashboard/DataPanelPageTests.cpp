@@ -80,6 +80,10 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     ASSERT_TRUE(service.trashFolder(service.folders(project.rootFolderId).at(0).id).isOk());
     page->see(".notice", "no longer available");
     page->expect("texts('.item .name')", "Lever");
+
+    page->click("#search");
+    page->type("Levers");
+    page->see(".state", "Nothing has this in its name");
 }
 
 TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {

@@ -44,6 +44,7 @@ protected:
     void attach(const Ks::HString& lineageUrn);
     void onInputDataChange();
     void showBusy(bool busy);
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { onInputDataChange(); }
 
     /// The answer to a request to open that names no entry; nothing for a sound one.
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
@@ -55,7 +56,6 @@ protected:
 
 private:
     void serviceChanged(Ks::LocalServiceEvent& event) override;
-    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { onInputDataChange(); }
 
     Ks::IString historyError_;
     bool isBusy_ = false;

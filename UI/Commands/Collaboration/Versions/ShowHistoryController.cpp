@@ -129,7 +129,8 @@ void ShowHistoryController::setCommitButtonLabel() {
     commitButton_->setText(request_.appType == appTypeChooseCommit
                                ? Commands::localizedQString("CDE.Choose", "Use")
                                : Commands::localizedQString("CDE.Open", "Open"));
-    commitButton_->setEnabled(hasSelectedValidCommit());
+    // The page lists nothing offline.
+    commitButton_->setEnabled(hasSelectedValidCommit() && !History::isWorkingOffline());
     // The page with the date picker has a button of its own. Only the newer form has one.
     commitButton_->parentWidget()->setVisible(
         !isBrightwaterOptInEnabledHub() ||
@@ -325,6 +326,11 @@ void ShowHistoryController::report() {
 }
 
 // ---- news
+
+void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
+    setCommitButtonLabel();
+    HistoryPage::onlineStatusChanged(event);
+}
 
 void ShowHistoryController::documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) {
     // The flag has its new value only afterwards.

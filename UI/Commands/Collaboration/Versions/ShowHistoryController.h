@@ -84,6 +84,7 @@ private:
     void doCommandCommit();
     void report();
 
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void hubSwitched(Ks::CloudFileStoreEvent&) override;

@@ -292,6 +292,15 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
         EXPECT_EQ(Store::configurationsOf(each.id).size(), each.name == "Hub" ? 2u : 0u) << each.name;
 }
 
+TEST_F(Archives, ExportPutsAWholeArchiveIntoAProject) {
+    design("Plate");
+    CloudBrowser::Browser::get()->setCurrentFolderPath({home});
+    Ku::DialogScript::get()->add(L"comboType", L"Varnholt Veltra Archive Files (*.v3z)");
+    click({L"checkSaveIn", L"checkLocalSave", L"SaveButton"});
+    run("KuCommands.ExportCmd");
+    Tests::waitUntil([&] { return service.itemByName(home, "Plate", "v3z").has_value(); });
+}
+
 TEST_F(Archives, ExportLetsTheUserWorkWhileItAsks) {
     Ku::FileDialogUI::get()->lastDirectory(ToIString(local));
     Document* const plate = design("Plate");
