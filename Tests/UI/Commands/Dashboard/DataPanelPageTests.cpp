@@ -176,6 +176,9 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     page->click("#newFolder");
     DataPanel::showInLocation(ToIString(sample.id));
     page->see("[aria-selected=true]", sample.name);
+    for (int controls = 3; controls > 0; --controls)
+        page->press(Qt::Key_Tab);
+    page->expect("document.activeElement === find('dialog input')");
     confirmName("Shafts");
     page->expect("!find('dialog')");
     EXPECT_EQ(service.folders(project.rootFolderId).size(), 1u);
