@@ -215,6 +215,24 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
     dialog->doModal();
 }
 
+TEST_F(Destinations, OpenBeginsInTheSamplesAfterOneWasOpened) {
+    for (const bool again : {false, true}) {
+        const auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eOpen);
+        dialog->setFilter("*");
+        if (!again)
+            Application::get()->tasks()->add(LambdaTask::make([dialog] {
+                auto* const tree = dialog->findChild<QTreeView*>("projectTree");
+                const QModelIndex samples = tree->model()->index(0, 0, tree->model()->index(1, 0));
+                if (samples.isValid())
+                    Q_EMIT tree->clicked(samples);
+                return samples.isValid();
+            }));
+        script({{L"folderTable", L"Desk Lamp"}, {L"SaveButton", L"click"}});
+        dialog->doModal();
+        EXPECT_EQ(dialog->getFiles().size(), 1u);
+    }
+}
+
 TEST_F(Destinations, AProjectListThatComesLateLeavesTheNameThatIsBeingTyped) {
     struct Picker : QTDestinationsDlg {
         Picker() : QTDestinationsDlg(nullptr, eSelect, {}, {}) {}
