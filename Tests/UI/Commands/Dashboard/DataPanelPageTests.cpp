@@ -5,11 +5,13 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QShortcut>
 
 using namespace Ks;
 using namespace Ku::Commands;
@@ -173,6 +175,13 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     const auto before = notices();
     QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
     EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
+    struct : Ku::ShortcutEventSite {
+        void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "deletes in the design"; }
+    } design;
+    Ku::ShortcutEventSource::get()->subscribe(&design);
+    for (QShortcut* key : Ku::Utility::UI::topLevelWidget()->findChildren<QShortcut*>())
+        if (key->key() == QKeySequence(Qt::Key_Delete))
+            Q_EMIT key->activated();
 
     page->click("#newFolder");
     DataPanel::showInLocation(ToIString(sample.id));
