@@ -6,6 +6,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -242,9 +243,12 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
 }
 
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
+    // An earlier version takes its components as they were then, whatever is open.
+    const auto& then = ContextRGNodeForDocumentOpen::current();
+    const bool isFixed = then && then->node(ToHString(link->lineageId()));
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
         // Somebody only looks at it, or has chosen it for another design.
-        if (EarlierVersions::isEarlierVersion(*open))
+        if (isFixed || EarlierVersions::isEarlierVersion(*open))
             continue;
         path = open->path();
         link->resolveToDocument(open);

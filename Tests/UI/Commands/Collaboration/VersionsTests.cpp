@@ -230,6 +230,15 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
 }
 
+TEST_F(Versions, AnEarlierVersionShowsItsComponentsAsTheyWereBesideTheLatest) {
+    Document* const assembly = design("Frame", {bracket});
+    const HString first = ToHString(assembly->url());
+    addVersion(bracket);
+    addVersion(assembly);
+    EXPECT_EQ(insertedBodies(open(first)), 5);
+    EXPECT_EQ(insertedBodies(assembly), 6);
+}
+
 TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
