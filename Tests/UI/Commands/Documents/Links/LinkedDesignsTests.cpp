@@ -49,6 +49,26 @@ protected:
         run("Commands.Start CyclonSaveAsCommand");
         waitForUploads();
     }
+    static void insert(Document* component, const Document* into) {
+        query<Comp::ComponentAssetAdapter>(into->activeAsset()->adapter())->insert(component, root(into), {});
+    }
+    /// Changes a component in place, and answers its design. The numbers lead to it, from the outside in.
+    static Document* editInside(Document* design, const std::vector<int>& way) {
+        ObjectPath path;
+        const Comp::Component* inside = root(design);
+        for (const int number : way) {
+            Comp::ComponentInstance* const instance = inside->instances().at(std::size_t(number));
+            path = path.entities().empty() ? ObjectPath(instance) : path.child(instance);
+            inside = instance->targetComponent();
+        }
+        Status status;
+        EIPMgr::get()->startEditInPlace(design, path, status);
+        EXPECT_TRUE(status.isOk());
+        Document* const edited = inside->asset()->document();
+        addBody(edited, L"Rod", 2);
+        EIPMgr::get()->endEditInPlace(design);
+        return edited;
+    }
     void configure(Document* design) {
         activate(design);
         run("Configurations.Add Full");
@@ -522,6 +542,75 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
+}
+
+TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge");
+    const HString id = ToHString(hinge->lineageId());
+    insert(pin, hinge);
+    save(hinge);
+    const HString whole = ToHString(design("Holder", {hinge})->lineageId());
+    closeAll();
+    Document* const holder = open(whole);
+    Document* const part = editInside(holder, {0, 0});
+
+    Store::NewVersion without;
+    without.itemId = id;
+    without.file = service.content(Store::versionId(id, 1));
+    Store::Version stored;
+    ASSERT_TRUE(service.addVersion(without, stored).isOk());
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0) << "the part would be gone";
+    ASSERT_TRUE(open(id));
+    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder)) << "nobody would ask about the part";
+}
+
+TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItIsClosed) {
+    const HString whole = ToHString(design("Holder", {design("Hinge", {design("Pin")})})->lineageId());
+    const HString hinge = item("Hinge", home).id;
+    for (const bool isInside : {true, false}) {
+        closeAll();
+        Document* const holder = open(whole);
+        Document* const inner = open(hinge);
+        editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
+        inner->close();
+        EXPECT_EQ(Utility::hasDirtyXRefs(holder), !isInside);
+        const Comp::Component* const pin =
+            root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
+        ASSERT_TRUE(pin);
+        EXPECT_EQ(pin->bodies().size(), isInside ? 1u : 2u);
+    }
+}
+
+TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Document* const holder = open(whole);
+    Document* const pin = open(item("Pin", home).id);
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    addBody(pin, L"Rod", 2);
+    pin->close();
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
+    addBody(EIPMgr::get()->editingAsset(holder)->document(), L"Cap", 3);
+    EIPMgr::get()->endEditInPlace(holder);
+    EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder)) << "Save As would not ask about the cap";
+}
+
+TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString pin = item("Pin", home).id;
+    closeAll();
+    Document* const holder = open(whole);
+    editInside(holder, {0});
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0);
+    waitForUploads();
+    EXPECT_TRUE(service.item(pin)->trashed);
+    Ku::ScriptedAnswers::get()->add(L"Bring Back and Save");
+    save(holder);
+    EXPECT_FALSE(service.item(pin)->trashed);
 }
 
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
