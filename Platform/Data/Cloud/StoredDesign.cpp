@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -78,7 +79,7 @@ Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
             continue;
         Status own;
         link->resolveToDocument(loadComponent(
-            ToHString(link->versionUrn().empty() ? link->lineageId() : link->versionUrn()), own));
+            ToHString(EarlierVersions::isPinned(*link) ? link->versionUrn() : link->lineageId()), own));
         if (own.isError())
             status.addError(own.toString(), "INCOMPLETE");
     }

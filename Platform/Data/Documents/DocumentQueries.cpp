@@ -34,10 +34,19 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
+static bool shows(const Document* holder, const std::vector<Document*>& components) {
+    return std::ranges::any_of(holder->linkMgr()->allLinkInfos(), [&](const auto& entry) {
+        const LinkInfo& link = *entry.second;
+        return !link.keepsGeometry() && std::ranges::find(components, link.toDocument()) != components.end();
+    });
+}
+
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
     for (Document* child : getTopologicallySortedChildren(document)) {
-        if (!child->isDirty())
+        // What shows a changed component refers to its former version until it is saved itself.
+        if (!child->isDirty() &&
+            (isDocumentSavable(child) != UnsavableReason::none || !shows(child, savable)))
             continue;
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))

@@ -519,6 +519,37 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
 }
 
+TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    addBody(pin, L"Tip", 1);
+    save(pin);
+    StoredDesign stored;
+    ASSERT_TRUE(stored.load(ToHString(hinge->lineageId())).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 3u) << "the tip is seen in the window";
+
+    Document* const door = design("Door", {hinge});
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Pin", home).tipVersionId()))
+            .value_or(HString());
+    };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    const HString former = picture();
+    const ObjectPath way = ObjectPath(root(door)->instances().at(0)).child(root(hinge)->instances().at(0));
+    Status status;
+    EIPMgr::get()->startEditInPlace(door, way, status);
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    addBody(pin, L"Head", 9);
+    EIPMgr::get()->endEditInPlace(door);
+    const HString id = save(door);
+    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "closing would ask about changes that are saved";
+    stored = {};
+    ASSERT_TRUE(stored.load(id).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former) << "the project shows the component as it was";
+}
+
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
