@@ -22,6 +22,7 @@ let input = {};
 let config = {};
 let design = nothing;
 let onlyMilestones = false;
+let usedId;
 const ungrouped = new Set();
 
 const isOn = (key) => config[key] === "true";
@@ -210,12 +211,14 @@ function clear() {
     draw();
 }
 
+/** The entry in use is selected, also after a save, until the user selects another one. */
 function show(answer) {
-    const isFirst = design === nothing;
+    const isFollowing = design === nothing || list.selection[0]?.id === usedId;
     design = answer;
     const state = draw();
     const used = list.items.find(({ id }) => id === input.inUseRowKey) ?? list.items.find(isInUse);
-    if (isFirst && used) list.select(used.id);
+    if (used && isFollowing && used.id !== list.selection[0]?.id) list.select(used.id);
+    if (used) usedId = used.id;
     return state;
 }
 

@@ -62,18 +62,24 @@ GraphicsOptionGroup* GraphicsOptionGroup::get() {
     return instance;
 }
 
-void GraphicsOptionGroup::applyGraphicsPreset(int preset) {
-    JSONNode custom(customEffects_());
-    if (graphicsPresetOption() == customPreset) {
-        forEachPresetEffect(*this,
-                            [&](const auto& option, auto, auto) { option.write(custom[option.id()]); });
-        customEffects_(custom.stringify());
-    }
-    forEachPresetEffect(*this, [&](auto& option, auto performance, auto quality) {
-        auto own = option.defaultValue();
-        custom[option.id()].get(own);
-        option(preset == performancePreset ? performance : preset == qualityPreset ? quality : own);
+JSONNode GraphicsOptionGroup::presetEffects(int preset) {
+    JSONNode effects(customEffects_());
+    forEachPresetEffect(*this, [&](const auto& option, auto performance, auto quality) {
+        const JSONRef effect = effects[option.id()];
+        if (preset == performancePreset)
+            effect = performance;
+        else if (preset == qualityPreset)
+            effect = quality;
+        else if (graphicsPresetOption() == customPreset)
+            option.write(effect);
     });
+    return effects;
+}
+
+void GraphicsOptionGroup::applyGraphicsPreset(int preset) {
+    if (graphicsPresetOption() == customPreset)
+        customEffects_(presetEffects(customPreset).stringify());
+    forEachPresetEffect(*this, [&](auto& option, auto, auto) { option(inPreset(preset, option)); });
     graphicsPresetOption(preset);
 }
 

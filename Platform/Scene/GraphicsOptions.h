@@ -47,6 +47,13 @@ public:
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
     /// The custom effects are kept while another preset is in force.
     void applyGraphicsPreset(int preset);
+    /// The value that an effect would have then.
+    template <class T>
+    T inPreset(int preset, const Option<T>& effect) {
+        T value = effect.defaultValue();
+        presetEffects(preset)[effect.id()].get(value);
+        return value;
+    }
 
     /// As if drawn by hand: 0 off, 1 pastel, 3 graphite.
     Option<int> NPREffect{"NPREffect", 0, this};
@@ -68,6 +75,7 @@ public:
 
 private:
     GraphicsOptionGroup() : OptionGroup("Graphics") {}
+    JSONNode presetEffects(int preset);
     Option<HString> customEffects_{"CustomPresetEffects", "{}", this};
 };
 

@@ -181,7 +181,8 @@ void SceneAssetAdapter::build() {
     shown_ = {asset_};
     incomplete_ = false;
     auto* adapter = query<Comp::ComponentAssetAdapter>(asset_->adapter());
-    if (auto* root = adapter->rootComponent())
+    const auto* const top = adapter->rootComponentInstance();
+    if (auto* root = top && top->isVisible() ? top->targetComponent() : nullptr)
         add(*design_, *root);
     applyEmphases();
     coloredByComponent_ = false;

@@ -443,7 +443,7 @@ void UploadQueue::run(bool imports) {
             }
         }
         if (status.isOk())
-            status = imports ? import(*entry, item, userId, versionUrn) : upload(item, versionUrn);
+            status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
         if (status.isOk())
             finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
@@ -543,7 +543,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     return status;
 }
 
-Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
+Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& versionUrn) {
     auto* service = LocalService::get();
     if (Status status = handOver(item); status.isError())
         return status;
@@ -592,8 +592,10 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
     versionUrn = created.id;
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
+    // The user has been told of some before the upload.
+    const int known = entry.job->description()["saveAsLatest"]["version"].asInt();
     if (const auto base = cache_.byPath(item.localPath);
-        base && passesColleague(created, base->versionNumber))
+        base && passesColleague(created, std::max(base->versionNumber, known)))
         UploadNews::passedColleague(item);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =

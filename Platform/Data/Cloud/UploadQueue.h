@@ -77,7 +77,7 @@ private:
     Status handOver(const QueueItem& item);
     Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
     void giveUp(const QueueItem& item, const Status& status);
-    Status upload(const QueueItem& item, HString& versionUrn);
+    Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
     void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
     void holdBack(const QueueItem& item, const Status& status);
     void refused(const QueueItem& item, const Status& status);

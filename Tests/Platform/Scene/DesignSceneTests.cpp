@@ -59,6 +59,11 @@ TEST_F(DesignScene, FollowsEditsAndUndo) {
     EXPECT_EQ(at(-4, 0), (Found{left, knobBody}));
     plate->isVisible(false);
     EXPECT_EQ(at(7, 3), Found{});
+    auto* const whole = query<Comp::ComponentAssetAdapter>(asset->adapter())->rootComponentInstance();
+    whole->isVisible(false);
+    EXPECT_EQ(at(-4, 0), Found{});
+    whole->isVisible(true);
+    EXPECT_EQ(at(-4, 0), (Found{left, knobBody}));
 
     CommonData::CommonDataAssetSettings::of(asset)->globalVisibilityOverride({L"Bodies"});
     EXPECT_EQ(at(-4, 0), Found{});

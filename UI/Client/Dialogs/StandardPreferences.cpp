@@ -50,28 +50,50 @@ P::Editor mouseEditor() {
     return editor;
 }
 
+/// Of the dialog that is being made. The effects' rows come after it.
+QComboBox* presets = nullptr;
+
 P::Editor presetEditor() {
     // The positions are the presets' numbers.
-    return P::choice({"Performance", "Quality", "Custom"}, graphics().graphicsPresetOption(),
-                     [](int preset) { graphics().applyGraphicsPreset(preset); });
+    P::Editor editor = P::choice({"Performance", "Quality", "Custom"}, graphics().graphicsPresetOption(),
+                                 [](int preset) { graphics().applyGraphicsPreset(preset); });
+    presets = static_cast<QComboBox*>(editor.widget);
+    return editor;
 }
 
-/// The two fixed presets can't be changed: a change of one of their effects makes the custom one.
+/// A chosen preset shows its effects. The two fixed ones can't be changed: another effect makes the custom
+/// one.
+template <class Widget, class Changed, class Show>
+void followPresets(Widget* effect, Changed changed, Show show) {
+    QObject::connect(presets, &QComboBox::activated, effect, show);
+    QObject::connect(effect, changed, presets,
+                     [box = presets] { box->setCurrentIndex(Ks::Scene::customPreset); });
+}
+
 template <class T>
 P::Editor effect(Ks::Option<T>& option, T on = true) {
-    return P::checkBox(option() != T(), [&option, on](bool checked) {
-        graphics().graphicsPresetOption(Ks::Scene::customPreset);
-        option(checked ? on : T());
-    });
+    auto* const box = new QCheckBox;
+    box->setChecked(option() != T());
+    followPresets(box, &QCheckBox::clicked,
+                  [=, &option](int preset) { box->setChecked(graphics().inPreset(preset, option) != T()); });
+    return {box, [=, &option] {
+                if (box->isChecked() != (option() != T()))
+                    option(box->isChecked() ? on : T());
+            }};
 }
 
 P::Editor selectionEditor() {
     using namespace Ks::Scene;
-    return P::choice({"Tinted and outlined", "Tinted", "Outlined", "Simple"},
-                     std::clamp(graphics().selectionEffectOption() - normalSelection, 0, 3), [](int index) {
-                         graphics().graphicsPresetOption(customPreset);
-                         graphics().selectionEffectOption(normalSelection + index);
-                     });
+    auto& option = graphics().selectionEffectOption;
+    const auto position = [](int effect) { return std::clamp(effect - normalSelection, 0, 3); };
+    P::Editor editor =
+        P::choice({"Tinted and outlined", "Tinted", "Outlined", "Simple"}, position(option()), nullptr);
+    auto* const box = static_cast<QComboBox*>(editor.widget);
+    followPresets(box, &QComboBox::activated, [=, &option](int preset) {
+        box->setCurrentIndex(position(graphics().inPreset(preset, option)));
+    });
+    editor.apply = [=, &option] { option(normalSelection + box->currentIndex()); };
+    return editor;
 }
 
 P::Editor proxyPasswordEditor() {

@@ -328,7 +328,11 @@ bool QTFolderBrowser::setPath(FolderPath path, bool) {
 }
 
 bool QTFolderBrowser::openPath(const FolderPath& path, bool byUser) {
-    if (const auto project = path.empty() ? nullptr : path.front()->group())
+    // The samples are listed by their folders, the projects by their own ids.
+    m_bSamplesSelected = !path.empty() && m_samples.find(path.front()->id());
+    if (m_bSamplesSelected)
+        setActiveProjectId(path.front()->id());
+    else if (const auto project = path.empty() ? nullptr : path.front()->group())
         setActiveProjectId(project->id());
     return setPath(path, byUser);
 }

@@ -1,8 +1,10 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/RenderParams.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/PreferencesDialog.h"
 
+#include <QtTest/QTest>
 #include <QtWidgets/QSpinBox>
 
 TEST(PreferencesDialog, SwitchOffSavingOnCloseAndSetTheBackupInterval) {
@@ -30,4 +32,27 @@ TEST(PreferencesDialog, StoresOnlyWhatTheUserChanged) {
     EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::customPreset);
     EXPECT_EQ(Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(), 33)
         << "changed while the dialog was open";
+}
+
+TEST(PreferencesDialog, APresetShowsItsEffectsAndTheShownOnesAreStored) {
+    auto& graphics = *Ks::Scene::GraphicsOptionGroup::get();
+    graphics.applyGraphicsPreset(Ks::Scene::qualityPreset);
+    const auto choosePerformanceThenClick = [](const std::vector<const char*>& effects) {
+        Ku::PreferencesDialog dialog("GraphicsOptionGroup");
+        QTest::keyClick(dialog.findChild<QComboBox*>("preset"), Qt::Key_Home);
+        EXPECT_FALSE(dialog.findChild<QCheckBox*>("groundShadow")->isChecked());
+        for (const char* effect : effects)
+            dialog.findChild<QCheckBox*>(effect)->click();
+        dialog.findChild<QPushButton*>("okButton")->click();
+    };
+    choosePerformanceThenClick({});
+    EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::performancePreset);
+    EXPECT_FALSE(graphics.groundShadowEnabled());
+    EXPECT_EQ(graphics.selectionEffectOption(), Ks::Scene::fastSelection);
+
+    graphics.applyGraphicsPreset(Ks::Scene::qualityPreset);
+    choosePerformanceThenClick({"groundShadow"});
+    EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::customPreset);
+    EXPECT_TRUE(graphics.groundShadowEnabled()) << "as it was before the preset was chosen";
+    EXPECT_FALSE(graphics.groundReflectionEnabled());
 }

@@ -261,9 +261,12 @@ TEST_F(OfflineTime, TheReminderCountsDownAndOffersToGoOnline) {
 }
 
 TEST_F(OfflineTime, AtItsEndTheProgramGoesOnline) {
+    play(L"Store.Answers slow 600000 hubs");
     play(L"Service.OfflineDays 15");
     EXPECT_THAT(asked(), HasSubstr("more than the allowed period"));
-    EXPECT_TRUE(isOnline());
+    EXPECT_FALSE(isOnline());
+    play(L"Store.Answers good");
+    Tests::waitUntil(isOnline);
 }
 
 TEST_F(OfflineTime, OnlyAStartEndsWhenTheServiceIsAwayAndNoProjectIsHere) {
@@ -290,7 +293,8 @@ TEST_F(OfflineTime, WithoutAConnectionItEndsButAsksAboutUnsavedWork) {
     play(L"Service.Cable out");
     const Tests::LoggedLines log;
     play(L"Service.OfflineDays 15");
-    EXPECT_THAT(asked(), HasSubstr("Cannot switch to online mode either"));
+    Tests::waitUntil([this] { return boxes.find("Cannot switch to online mode either") != boxes.npos; });
+    finishTasks();
     EXPECT_THAT(log.lines, HasSubstr("Cancel shut down process"));
     EXPECT_FALSE(isExiting());
 }

@@ -531,6 +531,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.see("header", "unsaved changes");
     save(bracket);
     page.expect("find('.item', 'In use').querySelector('.name').textContent", "V6");
+    page.expect("texts('[aria-selected=true] .name')", "V6");
     run("Store.Colleague save Bracket \"<i>Hers\"");
     page.see(".item", "<i>Hers");
     run("Store.Colleague milestone Bracket Final");

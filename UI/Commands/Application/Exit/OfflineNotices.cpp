@@ -95,14 +95,16 @@ void endOfflineWork(const Ks::OfflineEvent& event) {
 
     MessageBox::error(whyOnline(event));
     auto* const controller = Ks::OnlineStatusController::get();
-    const auto result = controller->goOnline(Reason::eManual);
-    if (result.success())
-        return;
-    if (event.noHubsOrProjects || (!result[result.outage] && !result[result.maintenance]))
-        return exitWith(localizedString("CannotGoOnlineExit",
-                                        "Cannot switch to online mode either. Please check your internet "
-                                        "connection. Application will exit now."));
-    controller->goOffline(result[result.outage] ? Reason::eHdsOutage : Reason::eHdsMaintenance, result);
+    controller->goOnlineAsync(Reason::eManual, [controller, noHubsOrProjects = event.noHubsOrProjects](
+                                                   const Ks::OnlineStatusController::ResultInfo& result) {
+        if (result.success())
+            return;
+        if (noHubsOrProjects || (!result[result.outage] && !result[result.maintenance]))
+            return exitWith(localizedString("CannotGoOnlineExit",
+                                            "Cannot switch to online mode either. Please check your internet "
+                                            "connection. Application will exit now."));
+        controller->goOffline(result[result.outage] ? Reason::eHdsOutage : Reason::eHdsMaintenance, result);
+    });
 }
 
 /// Reminds the user after a week of offline work, and ends that work when its time is over.

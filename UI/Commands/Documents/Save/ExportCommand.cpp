@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -30,6 +31,24 @@ FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document
     return document->isDirty() ? FileExportOptionsCallback::pendingChanges
                                : FileExportOptionsCallback::savedDesign;
 }
+
+/// The user can go on working meanwhile, so the dialog has to follow what becomes of the design.
+class ExportRequest : public SaveFileRequest, Ks::DocumentEventSite {
+public:
+    explicit ExportRequest(const Ks::Document* document) : document_(document) {
+        exportOptionsCallback.emplace(stateOf(document));
+        Ks::DocumentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void onDocumentChange(Ks::DocumentChangeEvent& event) override { documentSaved(event); }
+    void documentSaved(Ks::DocumentEvent& event) override {
+        if (event.document() == document_)
+            exportOptionsCallback->context(stateOf(document_));
+    }
+
+    const Ks::Document* const document_;
+};
 
 Ks::IString writableTypes() {
     std::set<Ks::HString> identifiers;
@@ -127,9 +146,8 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
         return;
     }
 
-    const auto request = std::make_shared<SaveFileRequest>();
+    const auto request = std::make_shared<ExportRequest>(document.get());
     request->context = context;
-    request->exportOptionsCallback.emplace(stateOf(document.get()));
     request->dismiss = [document](std::string_view reason, const SaveQuestion& answer) {
         return reason == "OK" ? exportTo(*document, answer) : Ks::Status();
     };

@@ -33,6 +33,11 @@ void QTSaveFileOptionsCallback::hideFileFilterStatus() {
         panel_->hideFileFilterStatus();
 }
 
+void FileExportOptionsCallback::context(eCallbackContext context) {
+    if (std::exchange(context_, context) != context && getQTSaveFileOptions())
+        onFileFilterChanged(getQTSaveFileOptions()->getFileType().toStdWString());
+}
+
 void FileExportOptionsCallback::onFileFilterChanged(const Ks::IString& fileType) {
     const auto is = [&](const wchar_t* extension) { return fileType.find(extension) != Ks::IString::npos; };
     if (is(L".v3z") || is(L".zpt") || is(L".dwg") || is(L".dxf") || is(L".fbx") || is(L".skp"))

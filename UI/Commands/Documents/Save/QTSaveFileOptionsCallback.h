@@ -41,6 +41,8 @@ public:
         neverSaved = 2
     };
     explicit FileExportOptionsCallback(eCallbackContext context) : context_(context) {}
+    /// For a dialog that is open while the design changes or is saved.
+    void context(eCallbackContext context);
 
 protected:
     void onFileFilterChanged(const Ks::IString& fileType) override;
@@ -48,7 +50,7 @@ protected:
 private:
     void commentOnTranslation();
     void commentOnAppearances();
-    const eCallbackContext context_;
+    eCallbackContext context_;
 };
 
 }  // namespace Ku

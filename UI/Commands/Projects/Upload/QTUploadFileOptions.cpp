@@ -68,6 +68,12 @@ FileDialog::Filenames localFiles(const QList<QUrl>& urls) {
     return paths;
 }
 
+/// After a move, the file manager would remove the files. Some go by what was accepted before the drop.
+void acceptCopy(QDropEvent& event) {
+    event.setDropAction(Qt::CopyAction);
+    event.accept();
+}
+
 std::shared_ptr<Folder> folderOf(const Ks::HString& id) {
     std::shared_ptr<Folder> folder;
     Browser::get()->getFolderById(id, folder);
@@ -91,20 +97,18 @@ QTUploadFileOptionsDragZone::QTUploadFileOptionsDragZone() {
 void QTUploadFileOptionsDragZone::dragEnterEvent(QDragEnterEvent* event) {
     constexpr int examined = 32;
     if (!localFiles(event->mimeData()->urls().mid(0, examined)).empty())
-        event->acceptProposedAction();
+        acceptCopy(*event);
 }
 
 void QTUploadFileOptionsDragZone::dragMoveEvent(QDragMoveEvent* event) {
-    event->accept();
+    acceptCopy(*event);
 }
 
 void QTUploadFileOptionsDragZone::dropEvent(QDropEvent* event) {
     const auto paths = localFiles(event->mimeData()->urls());
     if (paths.empty())
         return;
-    // After a move, the file manager would remove the files.
-    event->setDropAction(Qt::CopyAction);
-    event->accept();
+    acceptCopy(*event);
     Q_EMIT dragDrop(paths);
 }
 

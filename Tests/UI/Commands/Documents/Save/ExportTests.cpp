@@ -13,6 +13,11 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
+#include <QtCore/QPointer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QPushButton>
+
 namespace {
 
 class Export : public Tests::OpenWindow, protected Tests::SignedIn {
@@ -73,6 +78,29 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     // Other programs read the content in place, and expect it there.
     EXPECT_EQ(file.find("#usda 1.0"), 64u);
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
+}
+
+TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesign) {
+    const Ks::HString place = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    Ks::CloudBrowser::Browser::get()->setCurrentFolderPath({place});
+    inDialog({{L"SaveButton", L"click"}});
+    Ku::ScriptedAnswers::get()->automated(false);
+    Tests::run(L"KuCommands.ExportCmd");
+    Ku::ScriptedAnswers::get()->automated(true);
+    QPointer<Ku::QTSaveFileOptions> dialog;
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (auto* const found = qobject_cast<Ku::QTSaveFileOptions*>(window))
+            dialog = found;
+    }
+    ASSERT_TRUE(dialog);
+    auto* const types = dialog->findChild<QComboBox*>("comboType");
+    types->setCurrentIndex(types->findText(".v3z", Qt::MatchContains));
+    const auto* const button = dialog->findChild<QPushButton*>("SaveButton");
+    EXPECT_FALSE(button->isEnabled()) << "the design has to be saved first";
+    Tests::run(L"Dashboard.SaveCmd Plate");
+    EXPECT_TRUE(button->isEnabled());
+    static_cast<QDialog*>(dialog)->reject();
+    Tests::waitUntil([&] { return !dialog; });
 }
 
 TEST_F(Export, PutsAFileIntoAProjectAndThenNewVersionsOfIt) {

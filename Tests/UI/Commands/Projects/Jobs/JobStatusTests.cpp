@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
@@ -435,6 +436,9 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     EXPECT_EQ(copy.tipVersion, 2);
     EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
     EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
+    for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
+        EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest version now")))
+            << "told already";
 }
 
 }  // namespace

@@ -167,7 +167,8 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
         QDropEvent event({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
         QApplication::sendEvent(find<QLabel>("dragZone"), &enter);
         QApplication::sendEvent(find<QLabel>("dragZone"), &event);
-        EXPECT_EQ(event.dropAction(), Qt::CopyAction) << "a move would take the user's files away";
+        for (const QDropEvent* each : {static_cast<QDropEvent*>(&enter), &event})
+            EXPECT_EQ(each->dropAction(), Qt::CopyAction) << "a move would take the user's files away";
         QApplication::processEvents();
         return dialog->getUploadFiles().size();
     };
