@@ -122,10 +122,12 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     addBody(block, L"Tower", 8);
     activate(block);
     EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
+    ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     ASSERT_TRUE(notice(L"outOfDate"));
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });
     EXPECT_NEAR(frontShape(drawing), 2, 0.01);

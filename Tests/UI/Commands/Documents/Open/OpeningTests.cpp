@@ -238,6 +238,7 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     const HString lever = ToHString(design("Lever")->lineageId());
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());
     closeAll();
+    ASSERT_TRUE(service.renameItem(lever, "Handle").isOk());
     Document* const assembly = open(frame);
     Comp::ComponentInstance* const component = root(assembly)->instances().at(0);
     const auto openComponent = [&] {
@@ -246,13 +247,14 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
         run("Commands.Start CyclonOpenAttachmentCommand");
     };
     openComponent();
+    EXPECT_EQ(shown()->displayName(), L"Handle");
     addBody(shown(), L"Tower", 8);
     save(shown());
     openComponent();
     EXPECT_THAT(notices(), Not(HasSubstr("not latest"))) << "the assembly shows the tower";
     shown()->close();
 
-    run("Store.Colleague save Lever");
+    run("Store.Colleague save Handle");
     openComponent();
     EXPECT_THAT(notices(), HasSubstr("not latest"));
     EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 3));
