@@ -136,6 +136,9 @@ int Program::run() {
         return 1;
     clearCaches();
     Ks::Application::get()->start();
+    // While the add-ins load, their commands make the window, which needs its font from the start. They also
+    // bring style sheets of their own.
+    dress();
     loadModules();
     dress();
     Ku::WorkspaceMgr::get()->create();

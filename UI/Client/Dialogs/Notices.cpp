@@ -74,7 +74,6 @@ public:
             });
             columns->addWidget(close, 0, 2, Qt::AlignTop);
         }
-        setFixedWidth(340);
     }
 
     const Ks::IString id;
@@ -166,9 +165,10 @@ private:
         return {canvas->mapTo(&frame, QPoint()), canvas->size()};
     }
 
+    /// Older notices wait until there is room for them on the canvas.
     void arrange() {
         std::erase_if(notices_, [](const auto& notice) { return !notice; });
-        constexpr int gap = 8;
+        constexpr int gap = 8, width = 340, leastWidth = 240;
         int bottom = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
             const auto* const frame = qobject_cast<QTMainWindow*>((*notice)->parentWidget());
@@ -176,8 +176,10 @@ private:
             if (!frame)
                 return;
             const QRect room = canvasIn(*frame);
+            (*notice)->setFixedWidth(std::clamp(room.width() - 3 * gap, leastWidth, width));
             (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
             bottom += (*notice)->height() + gap;
+            (*notice)->setVisible(notice == notices_.rbegin() || bottom + gap < room.height());
             (*notice)->move(std::max(gap, room.right() - (*notice)->width() - 2 * gap),
                             room.bottom() - bottom - gap);
             (*notice)->raise();

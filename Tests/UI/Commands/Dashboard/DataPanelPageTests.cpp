@@ -252,6 +252,12 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
 
     DataPanel::showInLocation(L"urn:varn.local:lineage:gone", L"Washer");
     page->see(".notice", "Cannot access Washer.");
+    DataPanel::updateProgress(0.5F, "upload");
+    page->see("#status", "Upload progress");
+    page->expect(
+        "String(find('.notice').getBoundingClientRect().bottom <= "
+        "find('#status').getBoundingClientRect().top)",
+        "true");
 }
 
 TEST_F(DataPanelPage, CachesAProjectAndArchivesItOnlyWhenNothingOfItIsOpen) {

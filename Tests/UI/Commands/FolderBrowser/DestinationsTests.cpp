@@ -218,22 +218,18 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
 TEST_F(Destinations, OpenBeginsInTheSamplesAfterOneWasOpened) {
     for (const bool again : {false, true}) {
         const auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eOpen);
-        Application::get()->tasks()->add(LambdaTask::make([dialog, again] {
-            auto* const tree = dialog->findChild<QTreeView*>("projectTree");
-            const QModelIndex samples = tree->model()->index(0, 0, tree->model()->index(1, 0));
-            if (!again && samples.isValid() && tree->currentIndex() != samples)
-                Q_EMIT tree->clicked(samples);
-            auto* const table = dialog->findChild<QTableWidget*>("folderTable");
-            const auto found = table->findItems("Desk Lamp", Qt::MatchExactly);
-            if (found.empty())
-                return false;
-            EXPECT_EQ(tree->currentIndex(), samples);
-            table->selectRow(found.front()->row());
-            dialog->findChild<QPushButton*>("SaveButton")->click();
-            return !dialog->isVisible();
-        }));
-        script({{L"nothing", L"click"}});
+        dialog->setFilter("*");
+        if (!again)
+            Application::get()->tasks()->add(LambdaTask::make([dialog] {
+                auto* const tree = dialog->findChild<QTreeView*>("projectTree");
+                const QModelIndex samples = tree->model()->index(0, 0, tree->model()->index(1, 0));
+                if (samples.isValid())
+                    Q_EMIT tree->clicked(samples);
+                return samples.isValid();
+            }));
+        script({{L"folderTable", L"Desk Lamp"}, {L"SaveButton", L"click"}});
         dialog->doModal();
+        EXPECT_EQ(dialog->getFiles().size(), 1u);
     }
 }
 

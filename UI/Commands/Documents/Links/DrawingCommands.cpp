@@ -165,9 +165,13 @@ private:
         event.document()->setCustomFlag(automatedFlag, {});
         check(event.document());
     }
-    void documentClosing(Ks::DocumentEvent& event) override { withdraw(event.document()); }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        withdraw(event.document());
+        isShown_.erase(idOf(event.document()));
+    }
+    /// An update can be undone.
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        if (shown_.contains(idOf(event.asset()->document())))
+        if (isShown_.contains(idOf(event.asset()->document())))
             check(event.asset()->document());
     }
     /// Whoever has saved the new version.
@@ -183,7 +187,8 @@ private:
     }
 
     void withdraw(const Ks::Document* document) {
-        if (shown_.erase(idOf(document)))
+        const auto found = isShown_.find(idOf(document));
+        if (found != isShown_.end() && std::exchange(found->second, false))
             Ks::NotificationStore::get()->deleteNotification(idOf(document));
     }
 
@@ -193,7 +198,7 @@ private:
         const auto links = Ks::LinkedDesigns::outOfDateLinks(*document);
         if (links.empty())
             return withdraw(document);
-        if (!shown_.insert(idOf(document)).second)
+        if (std::exchange(isShown_[idOf(document)], true))
             return;
         // The link keeps the name that its design had at first.
         const auto source = Ks::LocalService::get()->item(Ks::ToHString(links.front()->lineageId()));
@@ -217,7 +222,8 @@ private:
         Ks::NotificationStore::get()->createNotification(notice);
     }
 
-    std::set<Ks::IString> shown_;
+    /// The notices of all designs that have been out of date.
+    std::map<Ks::IString, bool> isShown_;
 };
 OutOfDateNotices notices;
 

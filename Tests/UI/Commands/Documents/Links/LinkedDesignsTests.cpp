@@ -134,7 +134,9 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
 
     ASSERT_TRUE(drawing->transactionMgr()->undo());
     EXPECT_EQ(LinkedDesigns::outOfDateLinks(*drawing).size(), 1u);
+    EXPECT_TRUE(notice(L"outOfDate"));
     ASSERT_TRUE(drawing->transactionMgr()->redo());
+    EXPECT_FALSE(notice(L"outOfDate"));
     save(drawing);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).validDrawingCount, 1);
     for (const int version : {1, 2})
@@ -412,6 +414,9 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights().first, 8);
     EXPECT_GT(heights().second, before.second);
+    EXPECT_FALSE(notice(L"outOfDate"));
+    ASSERT_TRUE(shown()->transactionMgr()->undo());
+    EXPECT_TRUE(notice(L"outOfDate"));
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) {

@@ -349,15 +349,26 @@ TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
     const auto* const notice = frame->findChild<QWidget*>("notice");
     ASSERT_TRUE(notice);
     const QWidget* const canvas = area("GraphicsCanvases")->widget();
-    const auto isOnCanvas = [&] {
-        return QRect(canvas->mapTo(frame, QPoint()), canvas->size()).contains(notice->geometry());
+    const auto isOnCanvas = [&](const QWidget* widget) {
+        return QRect(canvas->mapTo(frame, QPoint()), canvas->size()).contains(widget->geometry());
     };
-    Tests::waitUntil(isOnCanvas);
+    Tests::waitUntil([&] { return isOnCanvas(notice); });
     const auto left = [&] { return canvas->mapTo(frame, QPoint()).x(); };
     const int before = left();
     shell()->arrangement()->window()->addDockWidget(
         Qt::RightDockWidgetArea, qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()));
-    Tests::waitUntil([&] { return left() < before && isOnCanvas(); });
+    Tests::waitUntil([&] { return left() < before && isOnCanvas(notice); });
+
+    frame->resize(900, 500);
+    for (const wchar_t* const name : {L"Bolt", L"Nut", L"Washer"})
+        Ks::NotificationStore::get()->createNotification(
+            {.type = Ks::NotificationInfo::error,
+             .heading = name,
+             .message = L"It was<br>not<br>saved<br>at<br>all."});
+    Tests::waitUntil([&] {
+        const auto all = frame->findChildren<QWidget*>("notice");
+        return std::ranges::all_of(all, [&](QWidget* each) { return each->isHidden() || isOnCanvas(each); });
+    });
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
