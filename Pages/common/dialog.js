@@ -2,6 +2,17 @@ import { make, newId, refocus } from "./dom.js";
 import { notify } from "./notice.js";
 import { words } from "./texts.js";
 
+/** Beyond the last control the keyboard would go to the window, where Escape does not reach the dialog. */
+function keepKeyboard(event) {
+    if (event.key !== "Tab") return;
+    const isReached = (control) => control.matches(":enabled:not([type=radio]:not(:checked))") && control.getClientRects().length;
+    const controls = [...event.currentTarget.querySelector("form").elements].filter(isReached);
+    if (event.shiftKey) controls.reverse();
+    if (event.target !== controls.at(-1)) return;
+    event.preventDefault();
+    controls[0].focus();
+}
+
 /**
  * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
  * dialog stays and says why. Without `confirm`, the text of the main button, it can only be closed.
@@ -28,9 +39,13 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
         }
         main.setAttribute("aria-busy", (isWorking = false));
     };
+    const onkeydown = (event) => {
+        event.stopPropagation();
+        keepKeyboard(event);
+    };
     const dialog = make(
         "dialog",
-        { className: "dialog", "aria-labelledby": heading.id, onkeydown: (event) => event.stopPropagation() },
+        { className: "dialog", "aria-labelledby": heading.id, onkeydown },
         make("form", { onsubmit }, heading, content, refusal, make("div", { className: "bar" }, leave, main)),
     );
     const opener = document.activeElement;

@@ -68,6 +68,14 @@ export async function followRole() {
     drawHeader();
 }
 
+/** The hub may have been renamed, or the user dismissed from it, though open designs keep the page from starting anew. */
+export async function followHub() {
+    const hub = await call("getCurrentHubInfo");
+    if (!hub.title || hub.title === app.hub.title) return followRole();
+    app.hub = hub;
+    drawHub();
+}
+
 function crumbs() {
     const steps = [{ name: text("All Projects") }, ...place.path];
     const crumb = ({ name }, depth) => [

@@ -5,7 +5,7 @@ import { batched } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
-import { drawHeader, drawHub, followRole } from "./header.js";
+import { drawHeader, drawHub, followHub, followRole } from "./header.js";
 import { clear, followChanges, goTo, list, makeList, refresh } from "./list.js";
 import { folderId, place } from "./places.js";
 import { app, guarded, option, readLocalState, readSession, run, text } from "./session.js";
@@ -33,7 +33,7 @@ function followApplication() {
     each(["project_created", "project_updated", "folder_created", "folder_update", "file_update"], relist);
     each(["get_versions_for_files", "tenant_allowed_actions_updated", "refreshProjectsAfterTranfer"], relist);
     each(["updateProjects", "updateDataForSaveDlg", "ReloadDesigns"], relist);
-    on("tenant_allowed_actions_updated", followRole);
+    on("tenant_allowed_actions_updated", followHub);
     // A design that waits for its upload may be saved again; a new version gets its picture after the upload.
     on("file_update", ({ id }) => void forgetThumbnail(id));
     on("AGG_RESPONSE", ({ data }) => {

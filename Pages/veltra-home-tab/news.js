@@ -20,11 +20,11 @@ const changes = [
     "FileOpenEvent",
 ];
 
-/** By the start of their events' names: what is said during the work, after it, and after a failure. */
+/** By the start of their events' names: what is said during the work and after it. */
 const operations = {
-    FileCopy: ["Copying %1%…", "Copied %1%.", "Could not copy %1%."],
-    FileMove: ["Moving %1%…", "Moved %1%.", "Could not move %1%."],
-    FileDelete: ["Deleting %1%…", "Deleted %1%.", "Could not delete %1%."],
+    FileCopy: ["Copying %1%…", "Copied %1%."],
+    FileMove: ["Moving %1%…", "Moved %1%."],
+    FileDelete: ["Deleting %1%…", "Deleted %1%."],
 };
 
 const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.length} items`);
@@ -44,11 +44,12 @@ function followFiles() {
     on("CDERefresh", () => announce("changed"));
     on("RecentFileDataUpdated", ({ lineageUrn }) => announce("touched", lineageUrn));
 
-    for (const [key, [during, done, failed]] of Object.entries(operations)) {
+    for (const [key, [during, done]] of Object.entries(operations)) {
         on(`${key}StartEvent`, ({ files }) => notify(format(during, named(files)), { level: "busy", key }));
         on(`${key}CanceledEvent`, () => dismiss(key));
         on(`${key}Event`, ({ files, error, parentId }) => {
-            notify(format(error ? failed : done, named(files)), { level: error ? "error" : "good", key });
+            // Whoever asked for the work tells why it failed.
+            error ? dismiss(key) : notify(format(done, named(files)), { level: "good", key });
             announce("touched", parentId);
         });
     }

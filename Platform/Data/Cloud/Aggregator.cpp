@@ -68,6 +68,7 @@ private:
                 return;
             case LocalServiceEvent::recent:
                 return tell("refreshRecentData");
+            case LocalServiceEvent::hub:
             case LocalServiceEvent::member:
                 return tell("tenant_allowed_actions_updated");
             case LocalServiceEvent::invitation: {

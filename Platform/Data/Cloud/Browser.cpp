@@ -500,7 +500,8 @@ bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filte
         return false;
     getFolderById(ids.front(), folder);
     const auto group = folder->group();
-    if (group && group->hubId() == currentHubId() && group->hasAccess() && (!filter || filter(group)))
+    if (group && group->hubId() == currentHubId() && group->hasAccess() && !group->isArchived() &&
+        (!filter || filter(group)))
         return true;
     ids.clear();
     return false;

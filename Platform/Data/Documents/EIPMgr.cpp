@@ -24,8 +24,10 @@ static Document* externalDesign(const ObjectPath& path) {
     return target ? target->asset()->document() : nullptr;
 }
 
+static constexpr std::wstring_view noticeKind = L"editInPlace";
+
 static IString noticeOf(const Document* document) {
-    return L"editInPlace" + std::to_wstring(document->sessionWideID());
+    return IString(noticeKind) + std::to_wstring(document->sessionWideID());
 }
 
 /// Says that it is on, and how it ends, for as long as it lasts.
@@ -57,6 +59,16 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     NoticeWatch() {
         DocumentEventSource::get()->subscribe(this);
         AssetEventSource::get()->subscribe(this);
+    }
+    /// Over another design it would say something wrong.
+    void documentPostActivate(DocumentEvent& event) override {
+        auto* const store = NotificationStore::get();
+        for (const NotificationInfo& notice : store->getNotifications()) {
+            if (notice.id.starts_with(noticeKind) && notice.id != noticeOf(event.document()))
+                store->deleteNotification(notice.id);
+        }
+        if (const Asset* const edited = EIPMgr::get()->editingAsset(event.document()))
+            showNotice(event.document(), edited->document());
     }
     void documentClosing(DocumentEvent& event) override {
         NotificationStore::get()->deleteNotification(noticeOf(event.document()));

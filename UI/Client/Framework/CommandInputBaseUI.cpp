@@ -110,8 +110,11 @@ private:
     }
     void keyPressEvent(QKeyEvent* event) override {
         const bool down = event->key() == Qt::Key_Down;
+        const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
         if (input_->spin() && (down || event->key() == Qt::Key_Up))
             step(down ? -1 : 1);
+        else if (isReturn && !isReadable())
+            putBack();
         else if (input_->hasMRUCommands() && down)
             offerRecentValues();
         else
@@ -122,6 +125,15 @@ private:
         QAction* const action = addAction(arrow(direction), TrailingPosition);
         action->setText(text);
         connect(action, &QAction::triggered, this, handler);
+    }
+    bool isReadable() const {
+        double value = 0;
+        return text() == Ks::toQString(input_->displayText()) || input_->parse(text().toStdWString(), value);
+    }
+    /// Return would accept the dialog without the number that the user meant.
+    void putBack() {
+        setText(Ks::toQString(input_->displayText()));
+        selectAll();
     }
     /// The newest first; kept from one run of a command to the next.
     QList<double>& recentValues() const {

@@ -167,6 +167,8 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(browser.getcurrentPath(path));
     EXPECT_EQ(path, std::vector<HString>{root->id()});
+    ASSERT_TRUE(service.archiveProject(root->projectId()).isOk());
+    EXPECT_FALSE(browser.getcurrentPath(path));
 }
 
 }  // namespace

@@ -119,7 +119,8 @@ TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     page->expect("texts('#status')", "");
     EXPECT_EQ(store.numQueuedFiles(), 1);
     EXPECT_FALSE(store.isNameTaken(project.rootFolderId, L"Housing", "v3d"));
-    page->expect("texts('.item .name')", "Bracket <i>");
+    // The panel leaves the archived project.
+    page->expect("texts('#path button')", "All Projects");
     const wchar_t* const refusal = L"\"Housing\" could not be uploaded to project";
     expectBox(refusal);
     boxes.clear();
@@ -137,7 +138,7 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     page->expect("texts('#status')", "");
 }
 
-TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
+TEST_F(DataPanelPage, FollowsNewNamesOfTheHubAndTheProjectAbove) {
     showProject();
     page->click("#newFolder");
     confirmName("Shafts");
@@ -145,6 +146,10 @@ TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
     page->see(".state", "(empty)");
     ASSERT_TRUE(service.renameProject(project.id, "Winch").isOk());
     page->expect("texts('#path button')", "All Projects|Winch|Shafts");
+    Store::Hub hub = *service.hub(project.hubId);
+    hub.name = "Crane Works";
+    ASSERT_TRUE(service.saveHub(hub).isOk());
+    page->see("#switcher", "Crane Works");
 }
 
 TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton) {
@@ -171,6 +176,9 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     page->click("#newFolder");
     DataPanel::showInLocation(ToIString(sample.id));
     page->see("[aria-selected=true]", sample.name);
+    for (int controls = 3; controls > 0; --controls)
+        page->press(Qt::Key_Tab);
+    page->expect("document.activeElement === find('dialog input')");
     confirmName("Shafts");
     page->expect("!find('dialog')");
     EXPECT_EQ(service.folders(project.rootFolderId).size(), 1u);

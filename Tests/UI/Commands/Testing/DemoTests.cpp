@@ -168,6 +168,9 @@ TEST_F(Demos, NumbersOfferWhatWasEnteredBeforeAndKeepTheirUnshownDigits) {
     type(field<QLineEdit>("RealValue12"), "2 cm");
     type(field<QLineEdit>("RealValue12"), "nonsense");
     EXPECT_THAT(events(), ElementsAre(L"RealValue12"));
+    QTest::keyClicks(field("RealValue12"), "?");
+    QTest::keyClick(field("RealValue12"), Qt::Key_Return);
+    EXPECT_EQ(field<QLineEdit>("RealValue12")->text(), "20.0 mm") << "the dialog waits for a number";
     field("RealValue12")->setFocus();
     QTest::keyClick(field("RealValue12"), Qt::Key_Tab);
     EXPECT_EQ(QApplication::focusWidget(), field("Cancel"));

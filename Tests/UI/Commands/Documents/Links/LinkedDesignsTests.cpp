@@ -519,6 +519,13 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Status status;
     EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
     addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
+    const auto showTab = [](Document* document) {
+        DocumentEvent shown(document, Event::after);
+        DocumentEventSource::get()->fireDocumentPostActivate(shown);
+    };
+    showTab(instance->targetComponent()->asset()->document());
+    EXPECT_FALSE(notice(L"editInPlace")) << "it is about another design";
+    showTab(again);
     ASSERT_TRUE(notice(L"editInPlace"));
     notice(L"editInPlace")->linkAction();
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
