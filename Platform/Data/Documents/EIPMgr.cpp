@@ -1,7 +1,5 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 
-#include <boost/format.hpp>
-
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
@@ -39,11 +37,8 @@ static void showNotice(Document* document, const Document* edited) {
     notice.id = noticeOf(document);
     notice.presentation = NotificationInfo::stickyToast;
     notice.heading = text("EditInPlace", "Edit in Place");
-    // It stays in sight while another design is in front.
-    notice.message =
-        (boost::wformat(text("EditInPlaceOn", "Your changes in <b>%1%</b> go into <b>%2%</b>.")) %
-         Strings::sanitizeName(document->displayName()) % Strings::sanitizeName(edited->displayName()))
-            .str();
+    notice.message = text("EditInPlaceOn", "Your changes go into") + L" <b>" +
+                     Strings::sanitizeName(edited->displayName()) + L"</b>.";
     notice.linkText = text("EndEditInPlace", "Finish Edit in Place");
     notice.linkAction = [document = PassiveRef<Document>(document)] {
         EIPMgr::get()->endEditInPlace(document.get());
