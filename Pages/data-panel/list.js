@@ -96,6 +96,8 @@ export function makeList(view) {
 
 /** Whether the page has been told who uses what in the place. After that it hears of each change. */
 let knowsUsers = false;
+/** Offline, nobody seems to use anything. */
+export const forgetUsers = () => void (knowsUsers = false);
 /** The item to select as soon as the place is listed, though news may have it listed again before. */
 let wantedId;
 

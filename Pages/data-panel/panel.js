@@ -6,7 +6,7 @@ import { notify } from "../common/notice.js";
 import { words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
 import { drawHeader, drawHub, followHub, followRole } from "./header.js";
-import { clear, followChanges, goTo, list, makeList, refresh } from "./list.js";
+import { clear, followChanges, forgetUsers, goTo, list, makeList, refresh } from "./list.js";
 import { folderId, place } from "./places.js";
 import { app, guarded, option, readLocalState, readSession, run, text } from "./session.js";
 import { drawStatus, followStatus } from "./status.js";
@@ -51,6 +51,7 @@ function followApplication() {
         app.online = status === "connected";
         drawHeader();
         drawStatus();
+        forgetUsers();
         relist();
         followRole();
     });

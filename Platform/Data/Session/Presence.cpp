@@ -5,6 +5,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -151,6 +152,11 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     // Others may have moved it.
     document->parentFolderUrn(ToIString(item->folderId));
     document->projectId(ToIString(item->projectId));
+    // Nobody tells of a rename while offline. A version on its way brings its own name.
+    const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
+    if (cached && cached->name != ToIString(item->name) &&
+        !CloudFileStore::get()->isLineageQueued(design.lineage))
+        CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
     const auto project = service().project(item->projectId);
     const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);

@@ -1,6 +1,7 @@
 #include "UI/Client/Browser/ComponentBrowser.h"
 
 #include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Scene/NamedViews.h"
@@ -15,6 +16,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Windows/Shortcuts.h"
 
 #include <QtGui/QContextMenuEvent>
 #include <QtGui/QPainter>
@@ -34,6 +36,7 @@ class ComponentBrowser : public QTreeView,
                          private SessionEventSite,
                          private Ks::AssetEventSite,
                          private Ks::DocumentEventSite,
+                         private Ks::IDocMgmtHandler,
                          private Ks::SelectionSetEventSite {
 public:
     explicit ComponentBrowser(QWidget* parent) : QTreeView(parent), model_(this) {
@@ -108,12 +111,8 @@ private:
         // With some habits of the mouse, the key moves the view while it is held over the canvas.
         const bool looksAround =
             !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
-        // Pages pass on the keys that they have no use for. There, the key is meant for a file, not for the
-        // design.
-        const QWidget* const focus = QApplication::focusWidget();
-        const bool isInPage =
-            focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView");
-        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !isInPage &&
+        // In a page, the key is meant for a file, not for the design.
+        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !Shortcuts::isPageFocused() &&
             !std::exchange(event.handled, true))
             rename();
     }
@@ -235,6 +234,14 @@ private:
         if (shown &&
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
+    }
+    /// A name that is still being typed is a change like others, which nobody may lose unasked.
+    EDocMgmtOpCode onPreClosingDocuments(const std::set<Ks::Document*>&) override {
+        if (QWidget* const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr) {
+            commitData(editor);
+            closeEditor(editor, QAbstractItemDelegate::NoHint);
+        }
+        return done;
     }
     void documentRenamed(Ks::DocumentEvent& event) override {
         if (model_.asset() && model_.asset()->document() == event.document())

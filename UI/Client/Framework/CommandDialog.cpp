@@ -9,6 +9,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -447,8 +448,7 @@ private:
             host_->layout()->addWidget(dialog_);
             areas.front()->parent()->collapsed(false);
             // A page would keep Escape and Return to itself.
-            const QWidget* const focus = QApplication::focusWidget();
-            if (focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView"))
+            if (Shortcuts::isPageFocused())
                 dialog_->setFocus();
             // Canvases come and go while the dialog is open.
             qApp->installEventFilter(this);

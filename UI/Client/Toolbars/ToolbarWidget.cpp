@@ -7,6 +7,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ContextMenuEntry.h"
 
+#include <QtCore/QThread>
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QTextDocument>
@@ -140,6 +141,11 @@ void ToolbarWidget::refresh() {
     // After a change of the toolbar its former items may be gone.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
+    // While a dialog is open, its command may have been chosen in the menu of one of them.
+    if (QThread::currentThread()->loopLevel() <= 1) {
+        for (QWidget* widget : std::exchange(former_, {}))
+            widget->deleteLater();
+    }
     for (const Entry& entry : entries_)
         follow(entry);
     // A line stands between two things that are shown, not beside nothing.
@@ -192,9 +198,8 @@ void ToolbarWidget::build() {
     entries_.clear();
     while (QLayoutItem* place = layout()->takeAt(0)) {
         if (QWidget* widget = place->widget()) {
-            // It may be the button whose click brought us here.
             widget->hide();
-            widget->deleteLater();
+            former_.push_back(widget);
         }
         delete place;
     }

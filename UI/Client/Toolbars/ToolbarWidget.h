@@ -47,6 +47,8 @@ private:
     const Look look_;
     int shown_ = -1;
     std::vector<Entry> entries_;
+    /// Hidden, and deleted as soon as nothing can be using them.
+    std::vector<QWidget*> former_;
 };
 
 /// Fills menus from toolbar items, and runs their commands.

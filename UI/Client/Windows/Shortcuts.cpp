@@ -3,6 +3,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 
 #include <QtGui/QShortcut>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QWidget>
 
 namespace Ku {
@@ -10,6 +11,11 @@ namespace Ku {
 ShortcutEventSource* ShortcutEventSource::get() {
     static auto* instance = new ShortcutEventSource;
     return instance;
+}
+
+/// In a page, these keys are meant for a file, not for what is selected in the design.
+static bool editsSelection(const Ks::HString& keys) {
+    return keys == "Del" || keys == "Ctrl+X" || keys == "Ctrl+V";
 }
 
 Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
@@ -27,6 +33,11 @@ CommandDefinition* Shortcuts::commandFor(const Ks::HString& keys) {
             return definition;
     }
     return nullptr;
+}
+
+bool Shortcuts::isPageFocused() {
+    const QWidget* const focus = QApplication::focusWidget();
+    return focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView");
 }
 
 void Shortcuts::follow() {
@@ -47,6 +58,8 @@ void Shortcuts::follow() {
             continue;
         auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
         connect(shortcut, &QShortcut::activated, this, [keys] {
+            if (editsSelection(keys) && isPageFocused())
+                return;
             if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
                 return;

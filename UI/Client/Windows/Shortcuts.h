@@ -16,6 +16,8 @@ public:
     explicit Shortcuts(QWidget* window);
     /// The command that these keys run now, or null.
     static CommandDefinition* commandFor(const Ks::HString& keys);
+    /// Whether a page has the keyboard. It passes on the keys that it has no use for.
+    static bool isPageFocused();
 
 private:
     void follow();

@@ -5,6 +5,7 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
+#include <QtCore/QTimer>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QToolButton>
 
@@ -73,4 +74,32 @@ TEST_F(Toolbars, menus_leave_out_what_there_is_not_and_needless_lines) {
     EXPECT_EQ(menu.actions().front()->text(), "Name of TestOpen\tCtrl+O");
     menu.actions().front()->trigger();
     EXPECT_EQ(open.runs, 1);
+}
+
+TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {
+    Tool open(L"TestDialog"), added(L"TestAdded");
+    const Ku::ToolbarWidget widget(load("Test4", "<Menu text='More'><Item command='TestDialog'/></Menu>"),
+                                   Ku::ToolbarWidget::smallIcons, nullptr);
+    const QPointer<QToolButton> former = widget.findChild<QToolButton*>();
+    ASSERT_TRUE(former);
+    QEventLoop window;
+    QTimer::singleShot(0, [&] {
+        load("Test4", "<Item command='TestAdded'/>");
+        added.command.invalidate();
+        QEventLoop dialog;
+        QTimer timer;
+        int seen = 0;
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            seen += button(widget, "TestAdded") != nullptr;
+            if (seen == 3)
+                dialog.quit();
+        });
+        timer.start();
+        dialog.exec();
+        EXPECT_TRUE(former) << "its menu still handles the click";
+        added.command.invalidate();
+        window.quit();
+    });
+    window.exec();
+    Tests::waitUntil([&] { return !former; });
 }

@@ -336,6 +336,15 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     EXPECT_THAT(notices(), Not(HasSubstr("as soon as the design is editable")));
 }
 
+TEST_F(WorkingTogether, an_open_design_learns_of_a_rename_while_offline) {
+    online(false);
+    run(L"Store.Colleague rename Hinge Joint");
+    EXPECT_EQ(current()->documentName(), L"Hinge");
+    online(true);
+    waitUntil([this] { return current()->documentName() == L"Joint"; });
+    EXPECT_FALSE(current()->isDirty());
+}
+
 TEST_F(WorkingTogether, a_slow_service_is_heard_late_without_holding_up_the_edit) {
     run(L"Store.Answers slow 300 collaboration");
     edit();

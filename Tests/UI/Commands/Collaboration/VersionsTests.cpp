@@ -532,6 +532,10 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     save(bracket);
     page.expect("find('.item', 'In use').querySelector('.name').textContent", "V6");
     page.expect("texts('[aria-selected=true] .name')", "V6");
+    start(L"EnableReadOnlyCmd");
+    page.expect("find('#create').disabled", "true");
+    start(L"DisableReadOnlyCmd");
+    page.expect("find('#create').disabled", "false");
     run("Store.Colleague save Bracket \"<i>Hers\"");
     page.see(".item", "<i>Hers");
     run("Store.Colleague milestone Bracket Final");

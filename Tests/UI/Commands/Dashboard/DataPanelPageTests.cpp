@@ -1,14 +1,17 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QShortcut>
 
 using namespace Ks;
 using namespace Ku::Commands;
@@ -172,6 +175,13 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     const auto before = notices();
     QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
     EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
+    struct : Ku::ShortcutEventSite {
+        void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "deletes in the design"; }
+    } design;
+    Ku::ShortcutEventSource::get()->subscribe(&design);
+    for (QShortcut* key : Ku::Utility::UI::topLevelWidget()->findChildren<QShortcut*>())
+        if (key->key() == QKeySequence(Qt::Key_Delete))
+            Q_EMIT key->activated();
 
     page->click("#newFolder");
     DataPanel::showInLocation(ToIString(sample.id));
@@ -268,6 +278,18 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
         "true");
 }
 
+TEST_F(DataPanelPage, ShowsWhoUsesADesignAgainAfterOfflineWork) {
+    showProject();
+    Document* const used = open(bracket);
+    page->see(".item .avatar");
+    goOnline(false);
+    change(used);
+    used->clearChange();
+    page->expect("all('.item .avatar').length", "0");
+    goOnline(true);
+    page->see(".item .avatar");
+}
+
 TEST_F(DataPanelPage, CachesAProjectAndArchivesItOnlyWhenNothingOfItIsOpen) {
     showProject();
     page->click("#path button", "All Projects");
@@ -320,7 +342,9 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     page->see(".item", "My Recent Data");
 }
 
-TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
+TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissedAlsoWithAChangedDesign) {
+    Document* const changed = open(bracket);
+    change(changed);
     run(L"Store.Colleague invite");
     const Store::Invitation invitation = service.invitations().at(0);
     ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
@@ -329,9 +353,13 @@ TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
     run(L"Commands.Start DashboardModeOpenCommand");
     attach();
     page->see("#switcher", "Berg Design");
+    run(L"Test.Answer Cancel");
     run(L"Store.Colleague dismiss");
     page->see("#switcher", service.hub(project.hubId)->name);
     page->see(".item", "Gearbox <b>");
+    const IString present = ToIString(service.hub(project.hubId)->url());
+    waitUntil([&] { return Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl() == present; });
+    EXPECT_TRUE(changed->isDirty());
 }
 
 TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {

@@ -332,6 +332,9 @@ protected:
             return nullptr;
         if (closingIsFine())
             return std::make_unique<UserHubsCmd>(this, context);
+        // Whoever has lost the current hub can keep the designs open, but not stay there.
+        if (argument(context, "hub") == L"any")
+            return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         notifyHomeTabSwitchCancelled(context);
         return nullptr;
     }

@@ -55,6 +55,7 @@ ShowHistoryController::ShowHistoryController() : HistoryPage("ShowHistoryJsObjec
     Ks::NimboEventSource::get()->subscribe(this);
     PanelEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::DRSEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
     CommandEventSource::get()->subscribe(this);
@@ -332,9 +333,9 @@ void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
     HistoryPage::onlineStatusChanged(event);
 }
 
-void ShowHistoryController::documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) {
-    // The flag has its new value only afterwards.
-    if (attached_ && event.document() == request_.selectedDocument.get())
+void ShowHistoryController::designChanges(const Ks::Document* design) {
+    // Whether it is changed or read-only is settled only afterwards.
+    if (attached_ && design == request_.selectedDocument.get())
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }
 

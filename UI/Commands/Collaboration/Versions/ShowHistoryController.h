@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -20,6 +21,7 @@ namespace Ku {
 class ShowHistoryController : public HistoryPage,
                               private WebControlFactory,
                               private Ks::DocumentEventSite,
+                              private Ks::DRSEventSite,
                               private ApplicationEventSite,
                               private Ks::NimboEventSite,
                               private PanelEventSite,
@@ -85,7 +87,11 @@ private:
     void report();
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
-    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override;
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override {
+        designChanges(event.document());
+    }
+    void readOnlyStateChanged(Ks::DRSEvent& event) override { designChanges(event.document()); }
+    void designChanges(const Ks::Document* design);
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void hubSwitched(Ks::CloudFileStoreEvent&) override;
     void applicationClosing(ApplicationEvent& event) override;

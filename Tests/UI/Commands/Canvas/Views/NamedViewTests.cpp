@@ -1,3 +1,4 @@
+#include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
@@ -6,6 +7,7 @@
 #include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
 
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QTreeView>
 
 using Ks::IString;
@@ -113,6 +115,15 @@ TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
     const auto& model = *static_cast<Ku::BrowserModel*>(browser().model());
     EXPECT_TRUE(browser().isExpanded(model.index(ObjectPath(&views()))))
         << "a visit to another design leaves the branches as they are";
+}
+
+TEST_F(NamedViews, ANameThatIsBeingTypedIsNotLostWithTheDesign) {
+    run(L"Commands.Start AddNamedViewCommand");
+    select(ObjectPath(&views()).child(views().views().back()));
+    browser().edit(browser().currentIndex());
+    browser().findChild<QLineEdit*>()->setText("Detail");
+    Ks::IDocMgmtHandler::notifyPreClosingDocuments({design->document.get()});
+    EXPECT_EQ(names(), (Names{L"HOME", L"Detail"}));
 }
 
 TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {
