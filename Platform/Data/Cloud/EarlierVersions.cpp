@@ -62,6 +62,27 @@ bool contains(Document& document, const IString& lineageId) {
                                [&](const Document* inner) { return inner->lineageId() == lineageId; });
 }
 
+/// Whether the components contain the design in their newest versions, which the document is going to follow.
+bool willContainItself(const Document& document) {
+    const auto* const service = LocalService::get();
+    std::vector<HString> next;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (link->linkType() != LinkInfo::own && link->linkType() != LinkInfo::derived && !isPinned(*link))
+            next.push_back(ToHString(link->lineageId()));
+    }
+    std::set<HString> seen(next.begin(), next.end());
+    while (!next.empty()) {
+        const auto item = service->item(next.back());
+        next.pop_back();
+        for (const auto& reference :
+             item ? service->references(item->tipVersionId()) : std::vector<Store::Reference>()) {
+            if (reference.kind != "DERIVED" && seen.insert(reference.toItemId).second)
+                next.push_back(reference.toItemId);
+        }
+    }
+    return seen.contains(ToHString(document.lineageId()));
+}
+
 fs::path setAside(CloudFile file) {
     CloudFileStore& store = *CloudFileStore::get();
     for (const CloudFile& known : store.files()) {
@@ -131,7 +152,7 @@ fs::path apartFromWorkingCopy(const fs::path& cached) {
 }
 
 Status checkCanBecomeLatest(Document& document) {
-    if (contains(document, document.lineageId()))
+    if (contains(document, document.lineageId()) || willContainItself(document))
         return StatusCode::makeError(
             text("LatestCircle",
                  "A component of this state contains the design by now, so each would contain the other. Use "

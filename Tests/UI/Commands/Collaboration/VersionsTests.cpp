@@ -367,6 +367,7 @@ TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     save(bracket);
     ASSERT_EQ(tip(), 7);
     insert(frame, lineage);
+    closeAll();
 
     open(urn(6));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));

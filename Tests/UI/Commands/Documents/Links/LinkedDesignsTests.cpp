@@ -142,10 +142,12 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     addBody(block, L"Tower", 8);
     activate(block);
     EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
+    ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     ASSERT_TRUE(notice(L"outOfDate"));
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });
     EXPECT_NEAR(frontShape(drawing), 2, 0.01);
@@ -618,6 +620,37 @@ TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
     Ku::ScriptedAnswers::get()->add(L"Bring Back and Save");
     save(holder);
     EXPECT_FALSE(service.item(pin)->trashed);
+}
+
+TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    addBody(pin, L"Tip", 1);
+    save(pin);
+    StoredDesign stored;
+    ASSERT_TRUE(stored.load(ToHString(hinge->lineageId())).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 3u) << "the tip is seen in the window";
+
+    Document* const door = design("Door", {hinge});
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Pin", home).tipVersionId()))
+            .value_or(HString());
+    };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    const HString former = picture();
+    const ObjectPath way = ObjectPath(root(door)->instances().at(0)).child(root(hinge)->instances().at(0));
+    Status status;
+    EIPMgr::get()->startEditInPlace(door, way, status);
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    addBody(pin, L"Head", 9);
+    EIPMgr::get()->endEditInPlace(door);
+    const HString id = save(door);
+    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "closing would ask about changes that are saved";
+    stored = {};
+    ASSERT_TRUE(stored.load(id).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former) << "the project shows the component as it was";
 }
 
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
