@@ -11,8 +11,6 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
-#include <condition_variable>
-
 namespace Ks {
 
 namespace {
@@ -34,7 +32,7 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 
 /// What scripts find: the calls are turned into text-command lines, so that a script can do what a line can.
 constexpr const char* prelude = R"python(
-import json, sys, types
+import json, sys, threading, time, types
 import _kvn
 
 class CommandError(RuntimeError):
@@ -95,6 +93,16 @@ def call(command, *values, flags=(), **named):
         return int(number) if number.is_integer() else number
     return message if result else None
 
+def _join(thread, timeout=None, join=threading.Thread.join):
+    """The thread may wait for a text command, which only the user-interface thread can run."""
+    end = time.monotonic() + (threading.TIMEOUT_MAX if timeout is None else timeout)
+    while _kvn.serve():
+        join(thread, 0.01)
+        if not thread.is_alive() or time.monotonic() >= end:
+            return
+    join(thread, timeout)
+threading.Thread.join = _join
+
 class _Area:
     def __init__(self, name):
         self._name = name
@@ -147,27 +155,54 @@ PyObject* listOf(const std::vector<HString>& texts) {
     return list;
 }
 
+/// What a script's other threads want from the user-interface thread.
+struct ThreadCalls {
+    std::mutex mutex;
+    std::deque<std::packaged_task<TextCommandResult()>> waiting;
+
+    static ThreadCalls& get() {
+        static auto& calls = *new ThreadCalls;
+        return calls;
+    }
+    void runNext() {
+        std::unique_lock lock(mutex);
+        if (waiting.empty())
+            return;
+        auto next = std::move(waiting.front());
+        waiting.pop_front();
+        lock.unlock();
+        next();
+    }
+};
+
 /// Text commands belong to the user-interface thread; a script's other threads wait for it.
 TextCommandResult runOnUIThread(const IString& line) {
     if (isUIThread())
         return TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line)
                                                  : TextCommandMgr::get()->executeCommand(line);
-    struct Call {
-        std::mutex mutex;
-        std::condition_variable done;
-        std::optional<TextCommandResult> result;
-    };
-    const auto call = std::make_shared<Call>();
-    Application::get()->tasks()->add([call, line] {
-        TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
-        std::lock_guard lock(call->mutex);
-        call->result = std::move(result);
-        call->done.notify_one();
-    });
-    std::unique_lock lock(call->mutex);
-    if (!call->done.wait_for(lock, std::chrono::minutes(10), [&] { return call->result.has_value(); }))
+    std::packaged_task<TextCommandResult()> call(
+        [line] { return TextCommandMgr::get()->executeCommand(line); });
+    auto result = call.get_future();
+    {
+        ThreadCalls& calls = ThreadCalls::get();
+        const std::lock_guard lock(calls.mutex);
+        calls.waiting.push_back(std::move(call));
+    }
+    Application::get()->tasks()->add([] { ThreadCalls::get().runNext(); });
+    if (result.wait_for(std::chrono::minutes(10)) != std::future_status::ready)
         return {1, L"The program did not get to this command."};
-    return *call->result;
+    return result.get();
+}
+
+/// Runs such a call while the script itself waits for its threads. False on all threads but the
+/// user-interface thread.
+PyObject* serve(PyObject*, PyObject*) {
+    const bool mayRun = isUIThread();
+    Py_BEGIN_ALLOW_THREADS;
+    if (mayRun)
+        ThreadCalls::get().runNext();
+    Py_END_ALLOW_THREADS;
+    return PyBool_FromLong(mayRun);
 }
 
 PyObject* runLine(PyObject*, PyObject* argument) {
@@ -218,6 +253,7 @@ PyObject* keep(PyObject*, PyObject* function) {
 PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
                            {"form", formOf, METH_O, nullptr},
                            {"keep", keep, METH_O, nullptr},
+                           {"serve", serve, METH_NOARGS, nullptr},
                            {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};

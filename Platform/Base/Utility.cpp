@@ -207,6 +207,14 @@ void ThreadPool::push(std::function<void()> task) {
     pool().start(std::move(task));
 }
 
+void ThreadPool::pushQuestion(std::function<void()> question) {
+    push([question = std::move(question)] {
+        pool().releaseThread();
+        question();
+        pool().reserveThread();
+    });
+}
+
 void ThreadPool::stopSharedThreadPool() {
     pool().clear();
     pool().waitForDone();

@@ -135,6 +135,8 @@ class ThreadPool {
 public:
     static ThreadPool* sharedThreadPool();
     void push(std::function<void()> task);
+    /// For a question to a service that may be slow: while it is asked, others get another thread.
+    void pushQuestion(std::function<void()> question);
     /// Drops what has not begun and waits for the rest.
     static void stopSharedThreadPool();
 };

@@ -122,9 +122,10 @@ StrongRef<Document> overtakenBy(const HString& versionUrn) {
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
 }
 
-/// False, with the reason, while the user works on an overtaken design.
-bool mayClose(const Document* stale, Status& status) {
-    if (!stale || (!stale->isDirty() && stale->openedForReference()))
+/// False, with the reason, while the user works on an overtaken design or inside it: the newest version may
+/// have lost the component that was changed.
+bool mayClose(Document* stale, Status& status) {
+    if (!stale || (!Utility::wouldLoseChanges(stale) && stale->openedForReference()))
         return true;
     status.addError(
         text("OlderStateOpen", "An older state of this design is open for editing. Save or close it first."));

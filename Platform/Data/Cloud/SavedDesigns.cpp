@@ -84,6 +84,9 @@ private:
         if (!document->isNoUI())
             return;
         document->isCloud(true);
+        // It may have been renamed since its last save.
+        if (!file->name.empty())
+            document->setDocumentNameSilently(file->name);
         document->url(ToIString(file->versionUrn));
         document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -73,12 +74,14 @@ Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
         return known->second.get();
     known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);
     Document* const document = known->second.get();
+    const bool isNewest = found->second == found->first.tipVersionId();
     for (const auto& [name, link] : document ? document->linkMgr()->allLinkInfos() : LinkInfos()) {
         if (link->linkType() != LinkInfo::reference)
             continue;
+        const bool follows = link->versionUrn().empty() || (isNewest && !EarlierVersions::isPinned(*link));
         Status own;
-        link->resolveToDocument(loadComponent(
-            ToHString(link->versionUrn().empty() ? link->lineageId() : link->versionUrn()), own));
+        link->resolveToDocument(
+            loadComponent(ToHString(follows ? link->lineageId() : link->versionUrn()), own));
         if (own.isError())
             status.addError(own.toString(), "INCOMPLETE");
     }

@@ -4,9 +4,10 @@
 
 namespace Ks {
 
-/// One version of a design as its project holds it, with its components in the versions it was saved with.
-/// None of them is opened, so it may be read on any thread, whatever version the user works on. A file of
-/// another program is translated.
+/// One version of a design as its project holds it. As in the window, the newest version shows the newest
+/// components, unless the user chose others, and an earlier one shows those that it was saved with. None of
+/// them is opened, so it may be read on any thread, whatever version the user works on. A file of another
+/// program is translated.
 class StoredDesign {
 public:
     /// By version, or by lineage for the newest one. Errors with the code "INCOMPLETE" are about a component,

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 
 #include <boost/uuid/random_generator.hpp>
@@ -242,6 +243,22 @@ void DocumentMgr::keepForReference(Document* closed) {
         LinkUsers::relink(*link, stored);
 }
 
+/// Components that were changed inside the closed design go back to their stored state, also where others
+/// show them.
+void DocumentMgr::closeChangedInside(Document* closed) {
+    std::vector<StrongRef<Document>> changed;
+    for (Document* const component : Utility::getTopologicallySortedChildren(closed)) {
+        if (component->isDirty() && component->openedForReference() && component->isOnDisk() &&
+            component->contextDocumentForRWOpen().get() == closed)
+            changed.emplace_back(component);
+    }
+    for (const auto& component : changed) {
+        component->close();
+        if (documentsInUse().contains(component.get()))
+            keepForReference(component.get());
+    }
+}
+
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
@@ -265,6 +282,8 @@ void DocumentMgr::remove(Document* document) {
     if (topLevel && documentsInUse().contains(document))
         keepForReference(document);
     // Whoever closed a design has decided about the changes in its references too.
+    if (topLevel)
+        closeChangedInside(document);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         Document* const reference = link->toDocument();
         if (reference && reference->openedForReference() && !documentsInUse().contains(reference))

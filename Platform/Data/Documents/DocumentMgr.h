@@ -82,6 +82,7 @@ private:
     Document* add(StrongRef<Document> document);
     void remove(Document* document);
     void keepForReference(Document* closed);
+    void closeChangedInside(Document* closed);
     void closeUnusedReferences();
 
     std::vector<StrongRef<Document>> documents_;

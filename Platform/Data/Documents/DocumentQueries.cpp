@@ -34,10 +34,22 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
+/// What shows a changed component refers to its former version until it is saved itself. An overtaken design
+/// would undo the work of others.
+static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
+    if (isDocumentSavable(holder) != UnsavableReason::none ||
+        (holder->isCloud() && !holder->isCloudTipVersion()))
+        return false;
+    return std::ranges::any_of(holder->linkMgr()->allLinkInfos(), [&](const auto& entry) {
+        const LinkInfo& link = *entry.second;
+        return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
+    });
+}
+
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
     for (Document* child : getTopologicallySortedChildren(document)) {
-        if (!child->isDirty())
+        if (!child->isDirty() && !isSavedAlong(child, savable))
             continue;
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))

@@ -107,15 +107,19 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     document->refdRWDocChains(chains);
 }
 
-void EIPMgr::endEditInPlace(const Document* document) {
+void EIPMgr::endEditInPlace(Document* document) {
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
     NotificationStore::get()->deleteNotification(noticeOf(document));
     // What was changed inside the design is saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
-    if (instance->targetComponent() && instance->targetComponent()->asset()->document()->isDirty())
+    const Asset* const edited = editingAsset(document);
+    if (edited && edited->document()->isDirty()) {
+        // It may have been opened anew since the start.
+        edited->document()->contextDocumentForRWOpen(document);
         document->activeAsset()->markSmudge();
+    }
     std::erase_if(sessions_, [document](const Session& session) {
         return !session.document || !session.instance || session.document.get() == document;
     });

@@ -20,7 +20,7 @@ public:
     static bool canEditInPlace(const ObjectPath& instance);
     /// Starts at an instance of an external design, in place of what was edited before.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
-    void endEditInPlace(const Document* document);
+    void endEditInPlace(Document* document);
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
     /// The design that is being changed inside this one, or null.

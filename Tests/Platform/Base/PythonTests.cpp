@@ -100,10 +100,13 @@ heard = []
 thread = threading.Thread(target=lambda: heard.append(kvn.PythonTest.Join('from aside')))
 thread.start()
 while thread.is_alive(): kvn.run('PythonTest.Wait')
-print(heard[0])
+thread = threading.Thread(target=lambda: heard.append(kvn.PythonTest.Join('joined')))
+thread.start()
+thread.join()
+print(heard)
 )",
                      status),
-              "from aside\n");
+              "['from aside', 'joined']\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 

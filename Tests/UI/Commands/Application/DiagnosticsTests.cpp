@@ -10,6 +10,8 @@
 
 #include <QtGui/QClipboard>
 
+#include <sys/resource.h>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -163,6 +165,22 @@ TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {
     EXPECT_TRUE(fs::exists(script));
     EXPECT_TRUE(fs::exists(Ks::PathInfo::scriptsDirectory() / "startup/mark.py"));
     EXPECT_TRUE(fs::exists(mark));
+}
+
+TEST_F(Diagnostics, AScriptThatDoesNotFitOnTheDiskIsNotAddedInPart) {
+    const fs::path script = Tests::newFolder() / "long.py";
+    Ks::FileUtil::writeFile(script, std::string(3'000'000, '#'));
+    answer(Ks::ToIString(script).c_str());
+    play(L"Test.Dialog add click");
+    play(L"Test.Dialog cancelButton click");
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1'000'000, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    play(L"Commands.Start ScriptsManagerCommand");
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_FALSE(fs::exists(Ks::PathInfo::scriptsDirectory() / "long.py"));
 }
 
 TEST_F(Diagnostics, AutomaticSignInChecksThePasswordAndNeverShowsIt) {

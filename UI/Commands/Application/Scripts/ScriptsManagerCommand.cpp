@@ -4,6 +4,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/OpenFile.h"
@@ -126,16 +127,18 @@ private:
     void put(const fs::path& file, const fs::path& folder, bool keepsOriginal) {
         const fs::path target = Ks::FileUtil::makePrivateFolder(folder) / file.filename();
         std::error_code error;
+        Ks::Status status;
         if (fs::exists(target, error))
             error = std::make_error_code(std::errc::file_exists);
         else if (keepsOriginal)
-            fs::copy_file(file, target, error);
+            status = Ks::CloudService::copyFile(file, target);
         else
             fs::rename(file, target, error);
         if (error)
-            MessageBox::error(
-                Ks::Strings::sanitizeName(Ks::FileUtil::failure(target, error.value()).toString()));
-        fill(error ? file : target);
+            status = Ks::FileUtil::failure(target, error.value());
+        if (status.isError())
+            MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+        fill(status.isError() ? file : target);
     }
 
     void addScript() {

@@ -148,7 +148,7 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
         return false;
     if (status == eReady || status == eSkipCheckAndUseChache) {
         Ks::Scene::GraphicsOptionGroup::get()->firstTimeUser(needsRepair);
-        Ks::ThreadPool::sharedThreadPool()->push([] {
+        Ks::ThreadPool::sharedThreadPool()->pushQuestion([] {
             const Ks::NamedThread thread("VeltraTeamManager::getPublicShareStatus");
             Ks::VeltraTeamManager::get()->getPublicShareStatus();
         });

@@ -75,7 +75,7 @@ void refreshHubs() {
     constexpr int patience = 2000;
     const auto request = std::make_shared<std::promise<void>>();
     const std::future<void> answer = request->get_future();
-    Ks::ThreadPool::sharedThreadPool()->push([request] {
+    Ks::ThreadPool::sharedThreadPool()->pushQuestion([request] {
         Ks::CloudBrowser::Browser::get()->getLatestTenants();
         request->set_value();
     });

@@ -250,7 +250,7 @@ void QTHubWaitDialog::ask() {
 void QTHubWaitDialog::start(std::function<Answer()> question) {
     const auto task = std::make_shared<std::packaged_task<Answer()>>(std::move(question));
     question_ = task->get_future();
-    Ks::ThreadPool::sharedThreadPool()->push([task] { (*task)(); });
+    Ks::ThreadPool::sharedThreadPool()->pushQuestion([task] { (*task)(); });
 }
 
 /// Takes the answer, if it is there.

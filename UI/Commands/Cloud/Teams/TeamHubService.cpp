@@ -62,7 +62,7 @@ TeamHubService::Hubs TeamHubService::recommendedHubs() const {
 
 void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag,
                                              std::function<void(const Hubs&)> callback) {
-    Ks::ThreadPool::sharedThreadPool()->push([this, tag, callback = std::move(callback)] {
+    Ks::ThreadPool::sharedThreadPool()->pushQuestion([this, tag, callback = std::move(callback)] {
         const Ks::NamedThread thread("TeamHubService::getRecommendedHubsAsync::" + tag);
         refresh(tag);
         if (callback)

@@ -200,6 +200,8 @@ private:
             return withdraw(document);
         if (std::exchange(isShown_[idOf(document)], true))
             return;
+        // The link keeps the name that its design had at first.
+        const auto source = Ks::LocalService::get()->item(Ks::ToHString(links.front()->lineageId()));
         Ks::NotificationInfo notice;
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
@@ -207,8 +209,7 @@ private:
         notice.message = localizedString(
             "LinkOutOfDate", "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
             Ks::Strings::sanitizeName(document->displayName()),
-            Ks::Strings::sanitizeName(
-                links.front()->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
+            Ks::Strings::sanitizeName(source ? Ks::ToIString(source->name) : Ks::IString()));
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =

@@ -269,9 +269,8 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
 /// the newest.
 void renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
     const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file.localPath));
-    if (!open || !open->openedForReference() || open->isDirty() ||
-        open->url() == Ks::ToIString(file.versionUrn) || !opening.file ||
-        opening.file->tipVersionUrn() != file.versionUrn)
+    if (!open || !open->openedForReference() || open->url() == Ks::ToIString(file.versionUrn) ||
+        !opening.file || opening.file->tipVersionUrn() != file.versionUrn)
         return;
     Ks::Status ignored;  // opening it again says what is wrong
     Ks::EarlierVersions::openForReference(file.versionUrn, ignored);

@@ -270,8 +270,7 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         return !path.empty();
     }
     path = link->lineageUrn();
-    const auto item = Browser::get()->getCachedFileById(Ks::ToHString(path));
-    if (item && !link->versionUrn().empty() && Ks::ToIString(item->tipVersionUrn()) != link->versionUrn()) {
+    if (Ks::LinkUtility::isSourceDocDirectlyOOD(link)) {
         Ks::Status warning;
         warning.addWarning(
             Ks::Utility::isVersionRebrandingEnabled()

@@ -288,7 +288,9 @@ OpCode saveInPlace(Save save) {
     }
     if (inPlace)
         markReferring(document, savable);
-    saveThumbnail(Ks::toPath(document->path()));
+    // Components are saved with their assembly, and look different too.
+    for (const Ks::Document* each : savable)
+        saveThumbnail(Ks::toPath(each->path()));
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;
 }

@@ -186,7 +186,7 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
     return folder;
 }
 
-bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
+static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
     const auto item = isOffline() || document->lineageUrl().empty()
                           ? std::nullopt
                           : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
@@ -212,6 +212,11 @@ bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
         "DELETED");
     status.reported(true);
     return false;
+}
+
+bool checkStillInProject(Ks::Document* document, Ks::Status& status) {
+    return std::ranges::all_of(Ks::Utility::getSavableDocuments(document, true),
+                               [&](const Ks::Document* saved) { return mayComeBack(saved, status); });
 }
 
 /// The project that components have to stay in, since personal hubs can't hold references between projects.

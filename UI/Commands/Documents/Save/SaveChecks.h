@@ -37,8 +37,8 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 /// a colleague has saved a newer version.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
-/// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version
-/// brings it back. False: it stays deleted, and the status says so.
-bool checkStillInProject(const Ks::Document* document, Ks::Status& status);
+/// Somebody may have deleted the design or a changed component from its project meanwhile: the user decides
+/// whether a new version brings it back. False: it stays deleted, and the status says so.
+bool checkStillInProject(Ks::Document* document, Ks::Status& status);
 
 }  // namespace Ku::Commands::Utils

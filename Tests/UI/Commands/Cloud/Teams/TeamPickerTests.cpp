@@ -112,7 +112,17 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
     EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
+    run(L"Store.Answers slow 600000 hubs");
+    int answers = 0;
+    bool othersGoOn = false;
+    for (int time = 0; time < 4; ++time)
+        TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto&) { ++answers; });
+    ThreadPool::sharedThreadPool()->push(
+        [&] { Application::get()->tasks()->add([&] { othersGoOn = answers == 0; }); });
+    waitUntil([&] { return othersGoOn || answers > 0; });
+    EXPECT_TRUE(othersGoOn) << "a slow service holds up all other work";
     run(L"Store.Answers 503 0 hubs");
+    waitUntil([&] { return answers == 4; });
     std::optional<qsizetype> known;
     TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto& hubs) { known = hubs.size(); });
     waitUntil([&] { return known.has_value(); });

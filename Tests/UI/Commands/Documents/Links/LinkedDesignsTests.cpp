@@ -49,6 +49,26 @@ protected:
         run("Commands.Start CyclonSaveAsCommand");
         waitForUploads();
     }
+    static void insert(Document* component, const Document* into) {
+        query<Comp::ComponentAssetAdapter>(into->activeAsset()->adapter())->insert(component, root(into), {});
+    }
+    /// Changes a component in place, and answers its design. The numbers lead to it, from the outside in.
+    static Document* editInside(Document* design, const std::vector<int>& way) {
+        ObjectPath path;
+        const Comp::Component* inside = root(design);
+        for (const int number : way) {
+            Comp::ComponentInstance* const instance = inside->instances().at(std::size_t(number));
+            path = path.entities().empty() ? ObjectPath(instance) : path.child(instance);
+            inside = instance->targetComponent();
+        }
+        Status status;
+        EIPMgr::get()->startEditInPlace(design, path, status);
+        EXPECT_TRUE(status.isOk());
+        Document* const edited = inside->asset()->document();
+        addBody(edited, L"Rod", 2);
+        EIPMgr::get()->endEditInPlace(design);
+        return edited;
+    }
     void configure(Document* design) {
         activate(design);
         run("Configurations.Add Full");
@@ -122,10 +142,12 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     addBody(block, L"Tower", 8);
     activate(block);
     EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
+    ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     ASSERT_TRUE(notice(L"outOfDate"));
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });
     EXPECT_NEAR(frontShape(drawing), 2, 0.01);
@@ -529,6 +551,106 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
+}
+
+TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge");
+    const HString id = ToHString(hinge->lineageId());
+    insert(pin, hinge);
+    save(hinge);
+    const HString whole = ToHString(design("Holder", {hinge})->lineageId());
+    closeAll();
+    Document* const holder = open(whole);
+    Document* const part = editInside(holder, {0, 0});
+
+    Store::NewVersion without;
+    without.itemId = id;
+    without.file = service.content(Store::versionId(id, 1));
+    Store::Version stored;
+    ASSERT_TRUE(service.addVersion(without, stored).isOk());
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0) << "the part would be gone";
+    ASSERT_TRUE(open(id));
+    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder)) << "nobody would ask about the part";
+}
+
+TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItIsClosed) {
+    const HString whole = ToHString(design("Holder", {design("Hinge", {design("Pin")})})->lineageId());
+    const HString hinge = item("Hinge", home).id;
+    for (const bool isInside : {true, false}) {
+        closeAll();
+        Document* const holder = open(whole);
+        Document* const inner = open(hinge);
+        editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
+        inner->close();
+        EXPECT_EQ(Utility::hasDirtyXRefs(holder), !isInside);
+        const Comp::Component* const pin =
+            root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
+        ASSERT_TRUE(pin);
+        EXPECT_EQ(pin->bodies().size(), isInside ? 1u : 2u);
+    }
+}
+
+TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Document* const holder = open(whole);
+    Document* const pin = open(item("Pin", home).id);
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    addBody(pin, L"Rod", 2);
+    pin->close();
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
+    addBody(EIPMgr::get()->editingAsset(holder)->document(), L"Cap", 3);
+    EIPMgr::get()->endEditInPlace(holder);
+    EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder)) << "Save As would not ask about the cap";
+}
+
+TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString pin = item("Pin", home).id;
+    closeAll();
+    Document* const holder = open(whole);
+    editInside(holder, {0});
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0);
+    waitForUploads();
+    EXPECT_TRUE(service.item(pin)->trashed);
+    Ku::ScriptedAnswers::get()->add(L"Bring Back and Save");
+    save(holder);
+    EXPECT_FALSE(service.item(pin)->trashed);
+}
+
+TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    addBody(pin, L"Tip", 1);
+    save(pin);
+    StoredDesign stored;
+    ASSERT_TRUE(stored.load(ToHString(hinge->lineageId())).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 3u) << "the tip is seen in the window";
+
+    Document* const door = design("Door", {hinge});
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Pin", home).tipVersionId()))
+            .value_or(HString());
+    };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    const HString former = picture();
+    const ObjectPath way = ObjectPath(root(door)->instances().at(0)).child(root(hinge)->instances().at(0));
+    Status status;
+    EIPMgr::get()->startEditInPlace(door, way, status);
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    addBody(pin, L"Head", 9);
+    EIPMgr::get()->endEditInPlace(door);
+    const HString id = save(door);
+    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "closing would ask about changes that are saved";
+    stored = {};
+    ASSERT_TRUE(stored.load(id).isOk());
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former) << "the project shows the component as it was";
 }
 
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {

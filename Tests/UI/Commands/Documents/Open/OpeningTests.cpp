@@ -238,12 +238,26 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     const HString lever = ToHString(design("Lever")->lineageId());
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());
     closeAll();
-    const Document* const assembly = open(frame);
+    ASSERT_TRUE(service.renameItem(lever, "Handle").isOk());
+    Document* const assembly = open(frame);
     Comp::ComponentInstance* const component = root(assembly)->instances().at(0);
-    run("Store.Colleague save Lever");
-    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(component))});
-    run("Commands.Start CyclonOpenAttachmentCommand");
-    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 2));
+    const auto openComponent = [&] {
+        activate(assembly);
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(component))});
+        run("Commands.Start CyclonOpenAttachmentCommand");
+    };
+    openComponent();
+    EXPECT_EQ(shown()->displayName(), L"Handle");
+    addBody(shown(), L"Tower", 8);
+    save(shown());
+    openComponent();
+    EXPECT_THAT(notices(), Not(HasSubstr("not latest"))) << "the assembly shows the tower";
+    shown()->close();
+
+    run("Store.Colleague save Handle");
+    openComponent();
+    EXPECT_THAT(notices(), HasSubstr("not latest"));
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lever, 3));
     EXPECT_TRUE(shown()->isCloudTipVersion());
     EXPECT_EQ(component->linkInfo()->toDocument(), shown());
 }
