@@ -8,6 +8,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -55,8 +56,7 @@ Status addUnpacked(ZipFolder& folder, const HString& name, const fs::path& path)
     return {};
 }
 
-/// Finds what a design refers to. What the user sees of an open design counts, else the version that its
-/// link names.
+/// Finds what a design refers to: the same versions as the user sees in the window.
 class Collector {
 public:
     explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}
@@ -70,7 +70,7 @@ public:
 
     Status collectStored(const HString& urn) {
         isService_ = true;
-        map_.rootId = addStored(urn);
+        map_.rootId = addStored(urn, EarlierVersions::momentOf(urn));
         if (!map_.rootId)
             status_.addError(text("ArchiveDesignMissing", "The design can't be had now."));
         return status_;
@@ -138,9 +138,15 @@ private:
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
         const bool isStored = cached && cached->isReady() && !document.isDirty() &&
                               !CloudFileStore::get()->isLineageQueued(lineage);
+        // The cache may hold a colleague's version by now, which the open design doesn't show yet.
+        const bool isAsCached =
+            !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
         const auto item = service().item(lineage);
         // What is not stored yet stands for the version that it would become.
-        const int version = isStored ? cached->versionNumber : item ? item->tipVersion + 1 : 1;
+        const int version = isStored && isAsCached ? cached->versionNumber
+                            : isStored             ? Store::numberOfVersion(ToHString(document.url()))
+                            : item                 ? item->tipVersion + 1
+                                                   : 1;
         if (const int id = idOf(Store::versionId(lineage, version)))
             return id;
         const IString& name = cached ? cached->name : document.documentName();
@@ -148,20 +154,21 @@ private:
                             ToHString(document.documentType()->extension().substr(1)));
         if (document.isConfiguredDesign())
             node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
-        if (!isRoot && document.isOnDisk() && !document.isDirty()) {
+        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached) {
             node.localPath = toPath(document.path());
         } else {
             node.localPath = files_.emplace_back(node.contentType).path();
             document.saveCopyAs(ToIString(node.localPath), status_);
         }
         describeStored(node, isRoot);
+        const Store::Time moment = EarlierVersions::momentOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
-            follow(node, *link);
+            follow(node, *link, moment);
         return node.id;
     }
 
-    /// 0 when it can't be had.
-    int addStored(const HString& urn) {
+    /// 0 when it can't be had. The moment belongs to the earlier version above it, if there is one.
+    int addStored(const HString& urn, Store::Time moment = 0) {
         const bool exact = Store::isVersionId(urn);
         const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);
         if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || MissingXRefUtil::whyMissing(urn))
@@ -178,7 +185,7 @@ private:
             node.subTypes = item->subType;
         describeStored(node, isService_ && node.id == 1);
         for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
-            follow(node, *link);
+            follow(node, *link, moment);
         return node.id;
     }
 
@@ -214,14 +221,19 @@ private:
         }
     }
 
-    void follow(V3zNode& host, const LinkInfo& link) {
+    void follow(V3zNode& host, const LinkInfo& link, Store::Time moment) {
         const bool derived = link.linkType() == LinkInfo::derived;
         if (!derived && link.linkType() != LinkInfo::reference)
             return;
         Document* const open = link.toDocument();
         int id = 0;
-        if (!open || link.keepsGeometry())
-            id = addStored(ToHString(link.versionUrn().empty() ? link.lineageId() : link.versionUrn()));
+        if (!open || link.keepsGeometry()) {
+            // A link that was only read doesn't know that it belongs to a drawing.
+            const bool isDrawing = host.contentType == "v2d" && !link.versionUrn().empty();
+            const HString shown =
+                isDrawing ? ToHString(link.versionUrn()) : EarlierVersions::shownVersion(link, moment);
+            id = addStored(shown, isDrawing ? EarlierVersions::momentOf(shown) : moment);
+        }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
         // Derived geometry is whole without its source.

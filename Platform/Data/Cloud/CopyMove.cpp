@@ -185,6 +185,17 @@ private:
         return follows ? &found->second : nullptr;
     }
 
+    /// The copy of an earlier version shows the components of then, whether they are copied along or not.
+    void pinWhatStays(const Document& document, Time moment) const {
+        for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+            Time below = moment;
+            const HString then = EarlierVersions::shownVersion(*link, below);
+            if (moment && !link->keepsGeometry() && !successors_.contains(ToHString(link->lineageId())) &&
+                EarlierVersions::momentOf(then))
+                EarlierVersions::pin(*link, then);
+        }
+    }
+
     /// A copy is a design of its own: it has its own identity, and refers to the other copies.
     Status rewrite(Copy& copy) {
         NewVersion& version = copy.version;
@@ -192,6 +203,8 @@ private:
         StrongRef<Document> document;
         if (CloudFileUtility::isNativeFile(copy.item.mimeType))
             document = DesignFile::read(ToIString(version.file), status);
+        if (document)
+            pinWhatStays(*document, EarlierVersions::momentOf(copy.versionUrn));
         for (Reference& reference : version.references) {
             const auto link =
                 document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
@@ -199,6 +212,8 @@ private:
             if (const auto* next = successor(reference.toItemId, reference.toVersion, isFixed)) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
                 reference.toVersion = numberOfVersion(next->versionUrn);
+            } else if (link && EarlierVersions::isPinned(*link)) {
+                reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
             }
         }
         // What can't be opened is copied as it is.

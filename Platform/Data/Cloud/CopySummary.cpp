@@ -1,7 +1,9 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <set>
@@ -15,6 +17,7 @@ void CopySummary::generateDesignCopySummaryData() {
     const auto design = service.item(lineageOfVersion(versionUrn_));
     if (!design)
         return;
+    const Time moment = EarlierVersions::momentOf(versionUrn_);
     std::set<HString> seen{design->id};
     // Level by level: of a component that is used in several versions, the one nearest the top is copied.
     for (std::size_t next = 0; next <= validXrefUrns.size(); ++next) {
@@ -38,7 +41,10 @@ void CopySummary::generateDesignCopySummaryData() {
             } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
                 ++otherProjectCount;
             } else {
-                const int used = reference.toVersion ? reference.toVersion : item->tipVersion;
+                const HString then = moment ? versionAt(item->id, moment) : item->tipVersionId();
+                const int used = reference.toVersion        ? reference.toVersion
+                                 : Store::isVersionId(then) ? numberOfVersion(then)
+                                                            : item->tipVersion;
                 outOfDateXrefCount += used != item->tipVersion;
                 validXrefUrns.push_back(versionId(item->id, used));
             }

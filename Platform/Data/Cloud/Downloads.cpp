@@ -5,6 +5,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -363,8 +364,7 @@ static void fetchReference(CloudService::CloudFileStore& store, const HString& u
     }
 }
 
-/// The version that was the newest one at a moment; the lineage when there was none yet.
-static HString versionAt(const HString& lineageUrn, Store::Time time) {
+HString versionAt(const HString& lineageUrn, Store::Time time) {
     for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
         if (version.created <= time)
             return version.id;
@@ -417,14 +417,21 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     add(*store->fileByPath(path));
     const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
     const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    // The newest version of a design shows the newest ones of its components.
+    const bool isOpenedAsLatest =
+        params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
     for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
         const auto node = graph->nodes[i];
         for (const Store::Reference& reference : service->references(node->versionUrn)) {
-            const bool follows = params.composition == eComposition::latest || reference.toVersion == 0;
+            const auto item = service->item(reference.toItemId);
+            const bool isOvertaken = item && reference.toVersion && reference.toVersion < item->tipVersion;
+            const bool asLatest = params.composition == eComposition::latest ||
+                                  (isOpenedAsLatest && isOvertaken && reference.kind == "XREF");
+            const bool follows = asLatest || reference.toVersion == 0;
             const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
                                    : time   ? versionAt(reference.toItemId, time)
                                             : reference.toItemId;
-            if (time || params.composition == eComposition::latest)
+            if (time || asLatest)
                 fetchReference(*store, wanted);
             // Any version is better than a gap.
             auto target = store->fileById(wanted);
@@ -432,7 +439,6 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
                 target = store->fileById(reference.toItemId);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.
-            const auto item = service->item(reference.toItemId);
             const bool isGone = item && CloudService::isInTrash(*item);
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
                                      !isHere || isGone);

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -132,6 +133,34 @@ bool mayClose(Document* stale, Status& status) {
     return false;
 }
 
+/// Where an earlier version finds its components as they were then. Null for the newest one.
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn) {
+    const Store::Time moment = momentOf(versionUrn);
+    if (!moment || CloudFileStore::get()->isOffline())
+        return nullptr;
+    const QDateTime time = QDateTime::fromMSecsSinceEpoch(moment).toUTC();
+    return RelationshipGraphMgr::get()
+        ->create(versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()})
+        .first;
+}
+
+/// Has a former earlier version show the newest versions of its components. Answers those that it showed.
+std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
+    std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        Document* const component = link->toDocument();
+        if (component && !link->keepsGeometry() && !isPinned(*link) && isEarlierVersion(*component)) {
+            then.emplace_back(link, component);
+            link->resolveToDocument(nullptr);
+        }
+    }
+    Status gaps;
+    document.linkMgr()->resolve(gaps);
+    for (const auto& [link, component] : then)
+        relink(*link, link->toDocument() ? link->toDocument() : component.get());
+    return then;
+}
+
 }  // namespace
 
 bool isEarlierVersion(const Document& document) {
@@ -188,9 +217,12 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     OS::platformRemoveReadOnly(working.localPath);
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
+    const auto then = followComponents(document);
     if (!save()) {
         document.path(path);
         document.setDocumentNameSilently(name);
+        for (const auto& [link, component] : then)
+            relink(*link, component.get());
         return false;
     }
     DocumentMgr::get()->documentTimestamp(&document, {});
@@ -212,6 +244,35 @@ bool isPinned(const LinkInfo& link) {
     return !link.attributeValue(pinnedAttribute).empty() && !link.versionUrn().empty();
 }
 
+void pin(LinkInfo& link, const HString& versionUrn) {
+    link.attributeValue(pinnedAttribute, L"true");
+    link.versionUrn(ToIString(versionUrn));
+}
+
+void pinEarlierComponents(const Document& copy) {
+    for (const auto& [name, link] : copy.linkMgr()->allLinkInfos()) {
+        const Document* const shown = link->toDocument();
+        if (shown && !link->keepsGeometry() && isBesideWorkingCopy(toPath(shown->path())))
+            pin(*link, ToHString(shown->url()));
+    }
+}
+
+Store::Time momentOf(const HString& versionUrn) {
+    const auto version = LocalService::get()->version(versionUrn);
+    return version && version->number < tipOf(version->itemId) ? version->created : 0;
+}
+
+HString shownVersion(const LinkInfo& link, Store::Time& moment) {
+    const HString version = ToHString(link.versionUrn()), lineage = ToHString(link.lineageId());
+    if (link.keepsGeometry() || isPinned(link)) {
+        moment = momentOf(version);
+        return version.empty() ? lineage : version;
+    }
+    if (moment)
+        return version.empty() ? versionAt(lineage, moment) : version;
+    return lineage;
+}
+
 Document* openForReference(const HString& versionUrn, Status& status) {
     const StrongRef<Document> stale = overtakenBy(versionUrn);
     if (!mayClose(stale.get(), status))
@@ -222,10 +283,11 @@ Document* openForReference(const HString& versionUrn, Status& status) {
                              "This version can't be downloaded now. Check the connection and try again."));
         return nullptr;
     }
+    auto* const documents = DocumentMgr::get();
+    const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn);
     // The user can have begun to work on it meanwhile.
     if (!mayClose(stale.get(), status))
         return nullptr;
-    auto* const documents = DocumentMgr::get();
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
     // Closing it also closes designs that show it but are shown nowhere themselves any more.
     std::vector<StrongRef<Document>> holders;
@@ -235,6 +297,7 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         stale->close();
     if (Document* const open = documents->document(path))
         return open;
+    const ContextRGNodeForDocumentOpen components(then);
     Document* const document = documents->open(ToIString(path), true, false, status);
     for (const auto& link : followers)
         relink(*link, document);
@@ -242,7 +305,7 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     document->openedForReference(true);
     // To change an earlier version would undo the work of the later ones.
-    if (Store::numberOfVersion(versionUrn) < tipOf(Store::lineageOfVersion(versionUrn))) {
+    if (momentOf(versionUrn)) {
         document->isCloudTipVersion(false);
         OS::platformMakeReadOnly(path);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/Records.h"
 
 /// The cache keeps one working copy of a design, which saves go to, and read-only copies of earlier versions
 /// beside it. On the user-interface thread.
@@ -23,6 +24,16 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 
 /// Whether the link stays at the version that the user chose. Others follow the newest one.
 bool isPinned(const LinkInfo& link);
+/// Has the link stay at this version.
+void pin(LinkInfo& link, const HString& versionUrn);
+/// What an earlier version of a design shows of its components, a copy of it goes on showing.
+void pinEarlierComponents(const Document& copy);
+/// When an earlier version was saved; 0 for the newest one. From any thread.
+Store::Time momentOf(const HString& versionUrn);
+/// The version of a component, or its lineage for the newest one, that a stored design shows through this
+/// link. An earlier version shows its components as they were at its moment, and they theirs: `moment` is
+/// then that for what lies below. From any thread.
+HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
 Document* openForReference(const HString& versionUrn, Status& status);
 /// The link that lets a design show another version of a component; null, with the reason, when that can't

@@ -113,6 +113,9 @@ private:
     const std::shared_ptr<RelationshipGraph> former_;
 };
 
+/// The version that was the newest one at a moment; the lineage when there was none yet. From any thread.
+HString versionAt(const HString& lineageUrn, Store::Time time);
+
 struct OperationResponseInfo {
     eDownloadStatus downloadStatus = eDownloadStatus::ready;
     Status status;

@@ -58,30 +58,30 @@ Status StoredDesign::load(const HString& urn) {
     name_ = ToIString(found->first.name);
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     if (isForeign_)
-        documents_[lineage_] = translate(found->first, version_, status);
-    else if (const Document* const design = loadComponent(version_, status))
+        documents_[version_] = translate(found->first, version_, status);
+    else if (const Document* const design =
+                 loadComponent(version_, EarlierVersions::momentOf(version_), status))
         // Designs that are small by themselves may multiply each other.
         status += DesignLimits::check(*design->activeAsset(), name_);
     return status;
 }
 
-Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
+Document* StoredDesign::loadComponent(const HString& urn, Store::Time moment, Status& status) {
     const auto found = find(urn, status);
     if (!found)
         return nullptr;
-    const auto [known, isNew] = documents_.try_emplace(found->first.id);
+    const auto [known, isNew] = documents_.try_emplace(found->second);
     if (!isNew)
         return known->second.get();
     known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);
     Document* const document = known->second.get();
-    const bool isNewest = found->second == found->first.tipVersionId();
     for (const auto& [name, link] : document ? document->linkMgr()->allLinkInfos() : LinkInfos()) {
         if (link->linkType() != LinkInfo::reference)
             continue;
-        const bool follows = link->versionUrn().empty() || (isNewest && !EarlierVersions::isPinned(*link));
         Status own;
-        link->resolveToDocument(
-            loadComponent(ToHString(follows ? link->lineageId() : link->versionUrn()), own));
+        Store::Time below = moment;
+        const HString shown = EarlierVersions::shownVersion(*link, below);
+        link->resolveToDocument(loadComponent(shown, below, own));
         if (own.isError())
             status.addError(own.toString(), "INCOMPLETE");
     }

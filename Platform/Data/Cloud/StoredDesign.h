@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/Records.h"
 
 namespace Ks {
 
@@ -14,18 +15,20 @@ public:
     /// those with "UNKNOWN_FORMAT" about a file that can't be translated.
     Status load(const HString& urn);
 
-    const Document& document() const { return *documents_.at(lineage_); }
+    const Document& document() const { return *documents_.at(version_); }
     const IString& name() const { return name_; }
     bool isForeign() const { return isForeign_; }
     /// A new link to this very version.
     std::shared_ptr<LinkInfo> link(int linkType) const;
 
 private:
-    Document* loadComponent(const HString& urn, Status& status);
+    /// The moment belongs to the earlier version above it, if there is one.
+    Document* loadComponent(const HString& urn, Store::Time moment, Status& status);
 
     HString lineage_, version_;
     IString name_;
     bool isForeign_ = false;
+    /// By version: the user may have chosen several of one design.
     std::map<HString, StrongRef<Document>> documents_;
 };
 

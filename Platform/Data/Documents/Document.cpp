@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -286,6 +287,19 @@ static void followNewVersion(const Document* component, const std::vector<Docume
     }
 }
 
+/// Whoever opens this version later sees the components that it shows now. One whose upload is on its way has
+/// no number yet.
+static void noteShownVersions(const Document& holder) {
+    const auto* const store = CloudService::CloudFileStore::get();
+    for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+        const Document* const shown = link->toDocument();
+        if (!shown || shown->isDirty() || link->keepsGeometry() || EarlierVersions::isPinned(*link))
+            continue;
+        const bool isOnItsWay = store && store->isLineageQueued(ToHString(shown->lineageId()));
+        link->versionUrn(isOnItsWay ? IString() : shown->url());
+    }
+}
+
 /// What was unpacked goes when the program ends.
 static bool keepsItsComponents(Document* document, Status& status) {
     const auto components = Utility::getTopologicallySortedChildren(document);
@@ -311,6 +325,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     }
     if (!keepsItsComponents(this, status))
         return false;
+    for (const Document* document : savable)
+        noteShownVersions(*document);
     for (Document* document : savable) {
         followNewVersion(document, savable);
         if (document->path_.empty()) {

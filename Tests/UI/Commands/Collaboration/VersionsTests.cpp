@@ -1,9 +1,11 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
@@ -230,13 +232,51 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
 }
 
-TEST_F(Versions, AnEarlierVersionShowsItsComponentsAsTheyWereBesideTheLatest) {
+TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Document* const assembly = design("Frame", {bracket});
-    const HString first = ToHString(assembly->url());
+    const HString frame = ToHString(assembly->lineageId()), first = ToHString(assembly->url());
+    addBody(bracket, L"Rib", 2);
+    addVersion(assembly);  // saves the bracket along
     addVersion(bracket);
+    EXPECT_EQ(insertedBodies(open(first)), 5) << "beside the latest";
+    EXPECT_EQ(insertedBodies(assembly), 7);
     addVersion(assembly);
-    EXPECT_EQ(insertedBodies(open(first)), 5);
-    EXPECT_EQ(insertedBodies(assembly), 6);
+    addVersion(bracket);
+
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    for (const auto& [number, count] : {std::pair{3, 8}, {2, 6}, {1, 5}}) {
+        SCOPED_TRACE(number);
+        const HString version = Store::versionId(frame, number);
+        EXPECT_EQ(insertedBodies(open(version)), count);
+        StoredDesign stored;
+        ASSERT_TRUE(stored.load(version).isOk());
+        EXPECT_EQ(insertedBodies(&stored.document()), count);
+        const ExportedDistributedDesignFile archive(Tests::newFolder() / "frame.v3z");
+        Status status;
+        ASSERT_TRUE(archive.writeStored(version).isOk());
+        EXPECT_EQ(insertedBodies(documents->open(archive.getRootAssemblyPath(status), status)), count);
+    }
+
+    // As a component, too.
+    const Document* const rig = design("Rig", {open(frame)});
+    choose(1);
+    EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
+
+    // A copy keeps that state; as the latest version it follows the bracket again.
+    closeAll();
+    open(first);
+    Ku::DialogScript::get()->add(L"editName", L"Old");
+    click({L"SaveButton"});
+    start(L"CyclonSaveAsCommand");
+    waitForUploads();
+    closeAll();
+    EXPECT_EQ(insertedBodies(open(item("Old", home).id)), 5);
+    Document* const restored = open(first);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(insertedBodies(restored), 8);
 }
 
 TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -236,6 +237,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             if (auto* drawings = Ks::DocumentSaveAsMgr::get();
                 drawings->currentCmdCopyDrawings() && !document->url().empty())
                 drawings->addDocument(Ks::ToIString(localPath), document->url());
+            Ks::EarlierVersions::pinEarlierComponents(*document);
             document->identifier(boost::uuids::random_generator()());
             document->isCloudTipVersion(true);
             ReadOnlyKinds(document).set(false);

@@ -7,6 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -276,8 +277,10 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     const Utils::DocumentIdentity before(&document);
     for (int i = 0; i < document.assets(); ++i)
         document.asset(i)->markDirty(true);
-    if (isCopy)
+    if (isCopy) {
+        Ks::EarlierVersions::pinEarlierComponents(document);
         document.resetLineageId();
+    }
     if (leavesProject) {
         document.isCloud(false);
         document.url({});
