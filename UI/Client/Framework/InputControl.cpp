@@ -12,12 +12,6 @@ std::map<CommandDefinition*, InputControl*>& registered() {
 /// While a definition is asked for its control, it may fill it: that is no change that toolbars must follow.
 int asking = 0;
 
-/// A menu that is still open may show what its handler has replaced.
-template <class Item>
-bool isListed(const std::vector<Item*>& items, const Item* item) {
-    return std::ranges::find(items, item) != items.end();
-}
-
 class PlainControls : public CommandDefinitionEventSite {
 public:
     static PlainControls* get() {
@@ -66,7 +60,7 @@ void InputControl::changed() {
 
 void ListControl::items(const std::vector<Info*>& items) {
     items_ = items;
-    if (!isListed(items_, selected_))
+    if (std::find(items_.begin(), items_.end(), selected_) == items_.end())
         selected_ = nullptr;
     changed();
 }
@@ -77,12 +71,11 @@ void ListControl::selectedItem(Info* item) {
 }
 
 void ListControl::choose(Info* item) {
-    if (item != info() && !isListed(items_, item))
-        return;
     aborted_ = false;
     handler_->onListSelectionChanged(item);
     // The handler may have replaced the list.
-    if (!aborted_ && isListed(items_, item) && item != info())
+    const bool stillListed = std::find(items_.begin(), items_.end(), item) != items_.end();
+    if (!aborted_ && stillListed && item != info())
         selectedItem(item);
     changed();
 }
@@ -98,8 +91,6 @@ void MenuControl::selectItem(MenuItem* item, bool selected, bool notify) {
 }
 
 void MenuControl::choose(MenuItem* item) {
-    if (!isListed(items_, item))
-        return;
     if (item->checkable)
         item->selected = !item->selected;
     handler_->onMenuSelectionChanged(item);

@@ -75,11 +75,6 @@ TEST_F(DisplayCommands, MenusHoldTheSwitches) {
         toggle(L"ViewEffectCommand", effects[i].first);
         EXPECT_EQ(states(), before) << i;
     }
-    const auto before = states();
-    Ku::MenuItem* const former = entry(L"ViewEffectCommand", effects[0].first);
-    entry(L"ViewEffectCommand", effects[0].first);
-    control<Ku::MenuControl>(L"ViewEffectCommand")->choose(former);
-    EXPECT_EQ(states(), before) << "the menu was filled again while it was open";
     Tests::run(L"KuCommands.ViewLayoutGridOnCmd ViewLayoutGridOffCommand");
     EXPECT_FALSE(shown().layoutGrid());
     Ks::Scene::GridOptionsGroup::get()->showLayoutGrid.reset();
