@@ -265,6 +265,11 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
                                                      eDownloadContentStatus& status, RequestInfo) {
+    const auto cached = isOffline() ? data_->cache.byId(versionUrn) : std::nullopt;
+    if (cached) {
+        status = contentReady;
+        return cached->localPath;
+    }
     const int number = Store::numberOfVersion(versionUrn);
     return download(
         Store::lineageOfVersion(versionUrn), [number](int) { return number; }, status);

@@ -133,17 +133,6 @@ bool mayClose(Document* stale, Status& status) {
     return false;
 }
 
-/// Where an earlier version finds its components as they were then. Null for the newest one.
-std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn) {
-    const Store::Time moment = momentOf(versionUrn);
-    if (!moment || CloudFileStore::get()->isOffline())
-        return nullptr;
-    const QDateTime time = QDateTime::fromMSecsSinceEpoch(moment).toUTC();
-    return RelationshipGraphMgr::get()
-        ->create(versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()})
-        .first;
-}
-
 /// Has a former earlier version show the newest versions of its components. Answers those that it showed.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
@@ -271,6 +260,16 @@ HString shownVersion(const LinkInfo& link, Store::Time& moment) {
     if (moment)
         return version.empty() ? versionAt(lineage, moment) : version;
     return lineage;
+}
+
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn) {
+    const Store::Time moment = momentOf(versionUrn);
+    if (!moment)
+        return nullptr;
+    const QDateTime time = QDateTime::fromMSecsSinceEpoch(moment).toUTC();
+    return RelationshipGraphMgr::get()
+        ->create(versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()})
+        .first;
 }
 
 Document* openForReference(const HString& versionUrn, Status& status) {

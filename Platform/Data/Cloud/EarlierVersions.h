@@ -34,6 +34,9 @@ Store::Time momentOf(const HString& versionUrn);
 /// link. An earlier version shows its components as they were at its moment, and they theirs: `moment` is
 /// then that for what lies below. From any thread.
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
+/// Where an earlier version finds its components as they were then; offline, as far as they are on this
+/// computer. Null for the newest one.
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
 /// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
 Document* openForReference(const HString& versionUrn, Status& status);
 /// The link that lets a design show another version of a component; null, with the reason, when that can't

@@ -258,6 +258,11 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
         EXPECT_EQ(insertedBodies(documents->open(archive.getRootAssemblyPath(status), status)), count);
     }
 
+    closeAll();
+    run("Service.Cable out");
+    EXPECT_EQ(insertedBodies(open(first)), 5);
+    run("Service.Cable in");
+
     // As a component, too.
     const Document* const rig = design("Rig", {open(frame)});
     choose(1);

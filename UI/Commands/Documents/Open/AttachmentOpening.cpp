@@ -200,8 +200,11 @@ bool download(AttachmentOpening& opening, bool offline) {
             return false;
         }
     }
-    if (opening.isEarlierVersion())
+    if (opening.isEarlierVersion()) {
         opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path);
+        if (!opening.graph && !opening.path.empty())
+            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn());
+    }
     if (opening.path.empty()) {
         explainMissingFile(opening);
         return false;
