@@ -41,10 +41,11 @@ void CopySummary::generateDesignCopySummaryData() {
             } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
                 ++otherProjectCount;
             } else {
-                const HString then = moment ? versionAt(item->id, moment) : item->tipVersionId();
-                const int used = reference.toVersion        ? reference.toVersion
-                                 : Store::isVersionId(then) ? numberOfVersion(then)
-                                                            : item->tipVersion;
+                int used = reference.toVersion;
+                if (used == 0 && moment)
+                    used = numberOfVersion(versionAt(item->id, moment));
+                if (used == 0)
+                    used = item->tipVersion;
                 outOfDateXrefCount += used != item->tipVersion;
                 validXrefUrns.push_back(versionId(item->id, used));
             }

@@ -356,17 +356,18 @@ std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) cons
 
 std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
 
-/// A reference that can't be had in the wanted version stays as it is here.
-static void fetchReference(CloudService::CloudFileStore& store, const HString& urn) {
-    auto ignored = CloudService::CloudFileStore::contentReady;
+/// A reference that can't be had in the wanted version stays as it is here. False: the user wants no more.
+static bool fetchReference(CloudService::CloudFileStore& store, const HString& urn) {
+    auto content = CloudService::CloudFileStore::contentReady;
     try {
         if (Store::isVersionId(urn))
-            store.downloadVersion(urn, ignored);
+            store.downloadVersion(urn, content);
         else
-            store.downloadLatest(urn, ignored);
+            store.downloadLatest(urn, content);
     } catch (const std::runtime_error& error) {
         appLog(LogType::warning, std::string("The wanted version of a reference: ") + error.what());
     }
+    return content != CloudService::CloudFileStore::missingReferences;
 }
 
 HString versionAt(const HString& lineageUrn, Store::Time time) {
@@ -425,6 +426,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     // The newest version of a design shows the newest ones of its components.
     const bool isOpenedAsLatest =
         params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
+    bool isWanted = true;
     for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
         const auto node = graph->nodes[i];
         for (const Store::Reference& reference : service->references(node->versionUrn)) {
@@ -436,8 +438,8 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
                                    : time   ? versionAt(reference.toItemId, time)
                                             : reference.toItemId;
-            if (time || asLatest)
-                fetchReference(*store, wanted);
+            if (isWanted && (time || asLatest))
+                isWanted = fetchReference(*store, wanted);
             // Any version is better than a gap.
             auto target = store->fileById(wanted);
             if (!target)

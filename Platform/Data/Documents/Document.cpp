@@ -293,7 +293,8 @@ static void noteShownVersions(const Document& holder) {
     const auto* const store = CloudService::CloudFileStore::get();
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();
-        if (!shown || shown->isDirty() || link->keepsGeometry() || EarlierVersions::isPinned(*link))
+        if (!shown || shown->isDirty() || shown->lineageId() != link->lineageId() || link->keepsGeometry() ||
+            EarlierVersions::isPinned(*link))
             continue;
         const bool isOnItsWay = store && store->isLineageQueued(ToHString(shown->lineageId()));
         link->versionUrn(isOnItsWay ? IString() : shown->url());
