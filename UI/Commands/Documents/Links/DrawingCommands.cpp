@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -86,8 +87,12 @@ private:
 Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
-    const Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    if (!design || !design->isCloud() || design->isDirty()) {
+    Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
+    // With those of its components, which would be missing on the sheet.
+    const auto hasChanges = [&] {
+        return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
+    };
+    if (!design || !design->isCloud() || design->isDirty() || hasChanges()) {
         status.addError(localizedString(
             "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
         return {};

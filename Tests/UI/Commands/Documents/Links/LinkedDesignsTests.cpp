@@ -168,6 +168,20 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     EXPECT_NEAR(frontShape(shown()), 0.25, 0.01);
 }
 
+TEST_F(LinkedDesignsTest, ANewDrawingShowsTheComponentsAsTheWindowDoes) {
+    Document* const block = design("Block");
+    Document* const holder = design("Holder", {block});
+    addBody(block, L"Tower", 8);
+    activate(holder);
+    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "the tower is not saved";
+    activate(block);
+    run("Store.Answers slow 2000 upload");
+    run("Dashboard.SaveCmd Saved");
+    activate(holder);
+    run("KuCommands.NewDrawingFromDesignCmd");
+    EXPECT_NEAR(frontShape(shown()), 2, 0.01);
+}
+
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     drawingOf(block, "Sheet");
