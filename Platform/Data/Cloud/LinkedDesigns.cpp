@@ -12,7 +12,6 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::LinkedDesigns {
@@ -53,14 +52,10 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 
 HString savedVersion(const Document& design) {
     const auto* const store = CloudService::CloudFileStore::get();
-    std::vector<HString> shown{ToHString(design.lineageId())};
-    for (const Document* component : Utility::getTopologicallySortedChildren(const_cast<Document*>(&design)))
-        shown.push_back(ToHString(component->lineageId()));
+    const HString lineage = ToHString(design.lineageId());
     const auto path = toPath(design.path());
-    const auto isUploading = [&](const HString& lineage) { return store->isLineageUploading(lineage); };
-    const auto isQueued = [&](const HString& lineage) { return store->isLineageQueued(lineage); };
-    waitFor([&] { return std::ranges::none_of(shown, isUploading); }, 10'000);
-    const auto file = std::ranges::any_of(shown, isQueued) ? nullptr : store->fileByPath(path);
+    waitFor([&] { return !store->isLineageUploading(lineage); }, 10'000);
+    const auto file = store->isLineageQueued(lineage) ? nullptr : store->fileByPath(path);
     return file ? file->versionUrn : HString();
 }
 

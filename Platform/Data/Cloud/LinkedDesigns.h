@@ -8,8 +8,8 @@
 /// stays alive while a source is fetched.
 namespace Ks::LinkedDesigns {
 
-/// The version that an open design was last saved as. Waits a little while it or a component is on its way to
-/// the project; empty when it hasn't arrived.
+/// The version that an open design was last saved as. Waits a little for one that is on its way to its
+/// project; empty when it hasn't arrived.
 HString savedVersion(const Document& design);
 
 /// What a drawing of one version consists of.

@@ -83,7 +83,8 @@ private:
     int shown_ = 0;
 };
 
-/// The version that was named, else the one that the active design is, once it has arrived in its project.
+/// The version that was named, else the one that the active design is, once it has arrived in its project
+/// with its components.
 Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
@@ -97,7 +98,18 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
             "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
         return {};
     }
-    const Ks::HString version = Ks::LinkedDesigns::savedVersion(*design);
+    std::vector<Ks::StrongRef<Ks::Document>> shown;
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(design)) {
+        if (component->isCloud())
+            shown.emplace_back(component);
+    }
+    shown.emplace_back(design);
+    Ks::HString version;
+    for (const auto& each : shown) {
+        version = Ks::LinkedDesigns::savedVersion(*each);
+        if (version.empty())
+            break;
+    }
     if (version.empty())
         status.addError(
             localizedString("DrawingNeedsUpload",
