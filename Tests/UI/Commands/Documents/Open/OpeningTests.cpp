@@ -234,6 +234,18 @@ TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
     EXPECT_THAT(askAbout(assembly), AllOf(HasSubstr("Lever"), Not(HasSubstr("Frame"))));
 }
 
+TEST_F(Opening, ANameFromTheProjectIsNoChangeToSave) {
+    Document* const lever = design("Lever");
+    TransactionScope step(lever->transactionMgr(), L"Tower");
+    addBody(lever, L"Tower", 8);
+    step.commit();
+    ASSERT_TRUE(service.renameItem(ToHString(lever->lineageId()), "Handle").isOk());
+    Tests::waitUntil([&] { return lever->displayName() == L"Handle"; });
+    EXPECT_TRUE(lever->isDirty());
+    ASSERT_TRUE(lever->transactionMgr()->undo());
+    EXPECT_FALSE(lever->isDirty());
+}
+
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     const HString lever = ToHString(design("Lever")->lineageId());
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());
