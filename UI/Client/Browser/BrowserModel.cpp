@@ -56,6 +56,17 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
     return found;
 }
 
+/// The instances of another design go by its name, each with its number, also once that has got a new name.
+Ks::IString presentName(Ks::Entity* object) {
+    const Ks::IString name = object ? object->name() : Ks::IString();
+    const auto* const instance = Ks::query<ComponentInstance>(object);
+    const auto link = instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
+    const Ks::Document* const design =
+        link && !Ks::EarlierVersions::isPinned(*link) ? link->toDocument() : nullptr;
+    const std::size_t number = name.rfind(L':');
+    return design && number != Ks::IString::npos ? design->displayName() + name.substr(number) : name;
+}
+
 /// " (v3)", or the milestone's name, for a component that stays at one version.
 QString chosenVersion(Ks::Entity* object) {
     const auto* const instance = Ks::query<ComponentInstance>(object);
@@ -171,7 +182,7 @@ struct BrowserModel::Node {
         if (inside().isEmpty() && path.leaf())
             return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
-        const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
+        const Ks::IString name = presentName(path.leaf());
         return Ks::toQString(name.empty() && own ? own->name() : name) + chosenVersion(path.leaf());
     }
 };

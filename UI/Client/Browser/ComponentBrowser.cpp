@@ -243,10 +243,8 @@ private:
         }
         return done;
     }
-    void documentRenamed(Ks::DocumentEvent& event) override {
-        if (model_.asset() && model_.asset()->document() == event.document())
-            refreshLater();
-    }
+    /// It may be the design of a component.
+    void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
             takeSelection();

@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -234,8 +235,9 @@ TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
     EXPECT_THAT(askAbout(assembly), AllOf(HasSubstr("Lever"), Not(HasSubstr("Frame"))));
 }
 
-TEST_F(Opening, ANameFromTheProjectIsNoChangeToSave) {
+TEST_F(Opening, DesignsFollowTheirNamesInTheProject) {
     Document* const lever = design("Lever");
+    Document* const frame = design("Frame", {lever});
     TransactionScope step(lever->transactionMgr(), L"Tower");
     addBody(lever, L"Tower", 8);
     step.commit();
@@ -243,7 +245,11 @@ TEST_F(Opening, ANameFromTheProjectIsNoChangeToSave) {
     Tests::waitUntil([&] { return lever->displayName() == L"Handle"; });
     EXPECT_TRUE(lever->isDirty());
     ASSERT_TRUE(lever->transactionMgr()->undo());
-    EXPECT_FALSE(lever->isDirty());
+    EXPECT_FALSE(lever->isDirty()) << "the name is no change to save";
+
+    Ku::BrowserModel browser(nullptr);
+    browser.asset(frame->activeAsset());
+    EXPECT_EQ(browser.index(ObjectPath(root(frame)->instances().at(0))).data().toString(), "Handle:1");
 }
 
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
