@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
@@ -54,17 +55,6 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
             found.push_back(object);
     }
     return found;
-}
-
-/// The instances of another design go by its name, each with its number, also once that has got a new name.
-Ks::IString presentName(Ks::Entity* object) {
-    const Ks::IString name = object ? object->name() : Ks::IString();
-    const auto* const instance = Ks::query<ComponentInstance>(object);
-    const auto link = instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
-    const Ks::Document* const design =
-        link && !Ks::EarlierVersions::isPinned(*link) ? link->toDocument() : nullptr;
-    const std::size_t number = name.rfind(L':');
-    return design && number != Ks::IString::npos ? design->displayName() + name.substr(number) : name;
 }
 
 /// " (v3)", or the milestone's name, for a component that stays at one version.
@@ -182,7 +172,10 @@ struct BrowserModel::Node {
         if (inside().isEmpty() && path.leaf())
             return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
-        const Ks::IString name = presentName(path.leaf());
+        const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
+        const Ks::IString name = instance      ? Ks::LinkUsers::shownName(*instance)
+                                 : path.leaf() ? path.leaf()->name()
+                                               : Ks::IString();
         return Ks::toQString(name.empty() && own ? own->name() : name) + chosenVersion(path.leaf());
     }
 };

@@ -247,9 +247,12 @@ TEST_F(Opening, DesignsFollowTheirNamesInTheProject) {
     ASSERT_TRUE(lever->transactionMgr()->undo());
     EXPECT_FALSE(lever->isDirty()) << "the name is no change to save";
 
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(lever, root(frame), {});
     Ku::BrowserModel browser(nullptr);
     browser.asset(frame->activeAsset());
-    EXPECT_EQ(browser.index(ObjectPath(root(frame)->instances().at(0))).data().toString(), "Handle:1");
+    for (int i : {0, 1})
+        EXPECT_EQ(browser.index(ObjectPath(root(frame)->instances().at(std::size_t(i)))).data().toString(),
+                  "Handle:" + QString::number(i + 1));
 }
 
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
