@@ -191,6 +191,12 @@ void PanelWindow::showEvent(QShowEvent* event) {
     QDockWidget::showEvent(event);
 }
 
+void PanelWindow::passOn(QKeyEvent* event) {
+    event->ignore();
+    if (isFloating())
+        QCoreApplication::sendEvent(parentWidget()->window(), event);
+}
+
 void PanelWindow::fold(bool isAlone) {
     const bool folded = area_->collapsed(), asStrip = folded && isAlone;
     QWidget* const bar = asStrip ? static_cast<QWidget*>(strip_) : title_;

@@ -18,6 +18,9 @@ public:
     static CommandDefinition* commandFor(const Ks::HString& keys);
     /// Whether a page has the keyboard. It passes on the keys that it has no use for.
     static bool isPageFocused();
+    /// Whether keys can be meant for what is selected in the design. In a page, and in panels other than the
+    /// browser, they are meant for what is there.
+    static bool isDesignFocused();
 
 private:
     void follow();
