@@ -14,9 +14,11 @@ ShortcutEventSource* ShortcutEventSource::get() {
     return instance;
 }
 
-/// These keys change what is selected in the design.
-static bool editsSelection(const Ks::HString& keys) {
-    return keys == "Del" || keys == "Ctrl+X" || keys == "Ctrl+V";
+/// What has the keyboard may have another use for the keys that change the design.
+static bool isForDesign(const Ks::HString& keys) {
+    if (keys == "Ctrl+Z" || keys == "Ctrl+Y")
+        return !Shortcuts::isTypingInPage();
+    return (keys != "Del" && keys != "Ctrl+X" && keys != "Ctrl+V") || Shortcuts::isDesignFocused();
 }
 
 Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
@@ -39,6 +41,10 @@ CommandDefinition* Shortcuts::commandFor(const Ks::HString& keys) {
 bool Shortcuts::isPageFocused() {
     const QWidget* const focus = QApplication::focusWidget();
     return focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView");
+}
+
+bool Shortcuts::isTypingInPage() {
+    return isPageFocused() && QApplication::focusWidget()->inputMethodQuery(Qt::ImEnabled).toBool();
 }
 
 bool Shortcuts::isDesignFocused() {
@@ -66,7 +72,7 @@ void Shortcuts::follow() {
             continue;
         auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
         connect(shortcut, &QShortcut::activated, this, [keys] {
-            if (editsSelection(keys) && !isDesignFocused())
+            if (!isForDesign(keys))
                 return;
             if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
