@@ -44,6 +44,7 @@ public:
     bool hasContents() const;
 
 protected:
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override { passOn(event); }
     void keyReleaseEvent(QKeyEvent* event) override { passOn(event); }

@@ -193,8 +193,11 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     frame->show();
     QApplication::setActiveWindow(frame);
     Tests::run(L"Commands.Start ShowTextCommandsCommand");
-    frame->findChild<QPlainTextEdit*>()->setFocus();
+    auto* const output = frame->findChild<QPlainTextEdit*>();
+    output->setFocus();
     EXPECT_FALSE(Ku::Shortcuts::isDesignFocused()) << "Delete would change the design";
+    QTest::keyClick(output, Qt::Key_S);
+    EXPECT_FALSE(QApplication::activePopupWidget()) << "letters choose from lists";
     auto* const browser = frame->findChild<QWidget*>("componentBrowser");
     browser->setFocus();
     EXPECT_TRUE(Ku::Shortcuts::isDesignFocused());
