@@ -1,6 +1,7 @@
 #include "UI/Client/Windows/Shortcuts.h"
 
 #include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Windows/Typing.h"
 
 #include <QtGui/QShortcut>
 #include <QtWidgets/QApplication>
@@ -60,6 +61,7 @@ void Shortcuts::follow() {
         connect(shortcut, &QShortcut::activated, this, [keys] {
             if (editsSelection(keys) && isPageFocused())
                 return;
+            Typing::take();
             if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
                 return;
