@@ -92,7 +92,7 @@ void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
 
 /// Shows the input's value, but not over what is being typed.
 void showNumber(QLineEdit* edit, const RealValueCommandInput* input) {
-    if (!edit->hasFocus() || !edit->isModified())
+    if (!edit->isModified())
         edit->setText(Ks::toQString(input->displayText()));
 }
 
