@@ -55,6 +55,7 @@ public:
 
 protected:
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
+    bool onIsEIPSupported() const override { return false; }
 };
 
 KU_CLIENT_COMMAND(PasteCommandDef);
