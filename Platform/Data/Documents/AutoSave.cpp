@@ -238,7 +238,7 @@ void AutoSaveController::saveChanged() {
     }
     // What was undone must not come back after a crash.
     for (const auto& [document, copy] : std::map(own_)) {
-        if (!remoteTermination() && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
+        if (!isCopyUpToDate(document) && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
             forget(document);
     }
 }
