@@ -29,6 +29,7 @@
 #include <QtCore/QTimer>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
 
 using Ks::CloudService::CloudFileStore;
@@ -169,6 +170,22 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(current()->isDirty());
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
+
+    // Also when that happens while the user is telling what is new.
+    change(L"Bolt");
+    QTimer colleague;
+    QObject::connect(&colleague, &QTimer::timeout, [&] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!dialog || !service.trashItem(Ks::ToHString(lineage)).isOk())
+            return;
+        colleague.stop();
+        dialog->accept();
+    });
+    colleague.start(10);
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd").code, 1);
+    EXPECT_FALSE(colleague.isActive());
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_TRUE(service.item(Ks::ToHString(lineage))->trashed);
 }
 
 TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
