@@ -56,7 +56,6 @@ public:
 protected:
     bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
-    bool onIsEIPSupported() const override { return false; }
 };
 
 KU_CLIENT_COMMAND(PasteCommandDef);
