@@ -308,7 +308,12 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
     if (folderSelectionHandled(selected, unselected))
         return;
     const QTableWidgetItem* item = selectedItem(m_folderTable);
-    if (item && !isFolder(item->row()))
+    if (!item || isFolder(item->row()))
+        return;
+    // News of the folder fill the list again and select the same file, but the user may have changed the
+    // name.
+    const QString id = getIdFromTableRow(item->row());
+    if (std::exchange(m_fileOfName, id) != id)
         m_editName->setText(m_folderTable->item(item->row(), 0)->text());
 }
 
@@ -444,7 +449,10 @@ void QTSaveFileOptions::save() {
         return;
     // The connection may have come or gone since the type was chosen.
     askCallback();
-    if (!shouldEnableActionButton() || (isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
+    // A colleague may have taken the place or the name since the button was enabled. The labels say so.
+    if (!shouldEnableActionButton())
+        return updateLabels();
+    if ((isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
         return;
     saveUISize();
     accept();

@@ -136,6 +136,25 @@ TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     EXPECT_FALSE(panel->getEditedName().contains(QRegularExpression(R"([\s/:])")));
 }
 
+struct Panel : QTSaveFileOptions {
+    static constexpr auto fill = &Panel::fillFolderContent;
+};
+
+TEST_F(SaveFileDialogTest, NewsOfTheFolderLeaveTheNameThatIsTyped) {
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* const name = panel->findChild<QLineEdit*>("editName");
+    auto* const table = panel->findChild<QTableWidget*>("folderTable");
+    Tests::waitUntil([&] { return !table->findItems("alpha", Qt::MatchExactly).isEmpty(); });
+    table->selectRow(table->findItems("alpha", Qt::MatchExactly).front()->row());
+    EXPECT_EQ(name->text(), "alpha");
+    name->setText("alpha left");
+    const auto folder = panel->getFolder();
+    (panel.get()->*Panel::fill)(folder->files(), folder->folders());
+    EXPECT_EQ(table->selectedItems().size(), table->columnCount());
+    EXPECT_EQ(name->text(), "alpha left");
+}
+
 TEST_F(SaveFileDialogTest, ADesignGetsItsOwnPartNumberOrSharesOne) {
     question.offerPartNumber = true;
     question.cloud.partNumber = L"P-100";
@@ -237,7 +256,15 @@ TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
     ASSERT_TRUE(service.saveUser(robin).isOk());
     ASSERT_TRUE(service.setMember(hub, {robin.id, Store::Role::reader}).isOk());
     ASSERT_TRUE(service.setFolderRole(place, robin.id, Store::Role::reader).isOk());
+    const auto open = QTSaveFileOptions::create(question);
+    open->show();
+    auto* const pressed = open->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return pressed->isEnabled(); });
     service.signIn(robin.id);
+    // Nothing has told the open dialog. It finds out when the user wants to save.
+    Tests::waitUntil([&] { return pressed->click(), !pressed->isEnabled(); });
+    EXPECT_TRUE(open->isVisible());
+    EXPECT_THAT(pressed->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
     Q_EMIT panel->findChild<QTPathControl*>("breadcrumbBar")->pathItemClicked(0);
     Tests::waitUntil([&] { return !save->isEnabled(); });
     EXPECT_THAT(save->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
