@@ -169,6 +169,16 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(current()->isDirty());
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
+
+    Ks::Store::Folder folder;
+    ASSERT_TRUE(
+        service.createFolder(service.item(Ks::ToHString(lineage))->folderId, "Brackets", folder).isOk());
+    ASSERT_TRUE(service.moveItem(Ks::ToHString(lineage), folder.id).isOk());
+    ASSERT_TRUE(service.trashFolder(folder.id).isOk());
+    change(L"Bolt");
+    const auto refused = tryTo(L"Dashboard.SaveCmd Third");
+    EXPECT_NE(refused.message.find(L"Use Save As to keep"), Ks::IString::npos)
+        << "nothing can bring a design back into a deleted folder: " << Ks::ToHString(refused.message);
 }
 
 TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {

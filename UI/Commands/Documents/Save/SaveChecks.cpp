@@ -190,7 +190,8 @@ static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
     const auto item = isOffline() || document->lineageUrl().empty()
                           ? std::nullopt
                           : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
-    if (!item || !item->trashed)
+    // With its folder gone there is no place to come back to.
+    if (!item || !item->trashed || document->isReadOnly(Ks::ROType::noWritePermission))
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);
