@@ -215,7 +215,7 @@ private:
     }
 
     void contextMenuEvent(QContextMenuEvent* event) override {
-        QMenu menu(this);
+        QMenu menu;  // no child of the browser, which may go before the chosen command ends
         auto context = CommandContext::activeContext(CommandContext::contextMenu);
         context.addArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
         Menus::fillContextMenu(&menu, context);

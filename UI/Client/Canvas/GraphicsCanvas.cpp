@@ -427,7 +427,7 @@ void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 void GraphicsCanvas::showMenu(QPoint at) {
-    QMenu menu(this);
+    QMenu menu;  // no child of the canvas, which may go before the chosen command ends
     Menus::fillContextMenu(&menu, CommandContext::activeContext(CommandContext::contextMenu));
     if (!menu.isEmpty())
         menu.exec(at);

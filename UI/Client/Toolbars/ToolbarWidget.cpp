@@ -1,6 +1,7 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
@@ -489,6 +490,21 @@ static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) 
     return {0, 0};
 }
 
+namespace {
+
+/// What stands in a menu is about the design over which it was opened. Another one may come to the front
+/// meanwhile, and would be closed or changed in its place.
+struct MenuCloser : SessionEventSite {
+    MenuCloser() { SessionEventSource::get()->subscribe(this); }
+    void sessionDeactivateForAsset(SessionEvent&) override {
+        while (auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget()))
+            menu->close();
+    }
+};
+const MenuCloser menuCloser;
+
+}  // namespace
+
 QAction* Menus::showBelowButton(QMenu* menu) {
     const auto* const button = qobject_cast<QToolButton*>(QApplication::widgetAt(QCursor::pos()));
     const auto* const focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
@@ -523,6 +539,26 @@ void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     }
 }
 
+/// Has an action choose the entry that it shows. The list may be made anew while the menu is open, and the
+/// former entries deleted.
+template <class Control, class Entry>
+static void chooseWhenTriggered(QAction* action, Control* control, const Entry* entry) {
+    const auto place = std::ranges::find(control->items(), entry) - control->items().begin();
+    QObject::connect(action, &QAction::triggered,
+                     [control, place = std::size_t(place), key = entry->key(), name = entry->name()] {
+                         const auto& items = control->items();
+                         const auto isSame = [&](const Entry* item) {
+                             return item->key() == key && item->name() == name;
+                         };
+                         // Steps to undo can look alike.
+                         const auto found = place < items.size() && isSame(items[place])
+                                                ? items.begin() + std::ptrdiff_t(place)
+                                                : std::ranges::find_if(items, isSame);
+                         if (found != items.end())
+                             control->choose(*found);
+                     });
+}
+
 void Menus::fill(QMenu* menu, InputControl* control) {
     if (auto* list = dynamic_cast<ListControl*>(control)) {
         if (list->handler())
@@ -544,7 +580,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());
-            QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });
+            chooseWhenTriggered(action, list, item);
         }
     } else if (auto* choices = dynamic_cast<MenuControl*>(control)) {
         if (choices->handler())
@@ -562,7 +598,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             action->setCheckable(item->checkable || item->selected);
             action->setChecked(item->selected);
-            QObject::connect(action, &QAction::triggered, [choices, item] { choices->choose(item); });
+            chooseWhenTriggered(action, choices, item);
         }
     }
 }

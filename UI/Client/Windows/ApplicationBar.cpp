@@ -173,7 +173,7 @@ void TabStrip::contextMenuEvent(QContextMenuEvent* event) {
     if (index < 0 || !tabs[std::size_t(index)].handler->isDocument())
         return;
     Q_EMIT tabChosen(index);
-    QMenu menu(this);
+    QMenu menu;  // no child of the bar, which may go before the chosen command ends
     Menus::fill(&menu, ToolbarManager::get()->add("DocumentTabMenu")->items());
     if (current == index && !menu.isEmpty())
         menu.exec(event->globalPos());

@@ -69,9 +69,12 @@ void ManualText::markdown(const QString& text) {
 
 void ManualWindow::showPage(const QUrl& address) {
     static QPointer<ManualWindow> window;
-    // While a dialog is modal, only its own windows can be used.
+    // While a dialog is modal, only its own windows can be used. One that stands in front of the manual would
+    // end with it.
     QWidget* const modal = QApplication::activeModalWidget();
-    if (window && modal && window->parentWidget() != modal)
+    if (window && window->findChildren<QWidget*>().contains(modal))
+        window = nullptr;
+    else if (window && modal && window->parentWidget() != modal)
         delete window;
     if (!window)
         window = new ManualWindow(modal ? modal : Utility::UI::topLevelWidget());

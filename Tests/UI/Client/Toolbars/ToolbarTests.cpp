@@ -103,3 +103,30 @@ TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {
     window.exec();
     Tests::waitUntil([&] { return !former; });
 }
+
+TEST_F(Toolbars, choose_what_a_menu_shows_though_its_list_was_made_anew_meanwhile) {
+    struct Chosen : Ku::IListControlHandler {
+        void onListSelectionChanged(Ku::Info* item) override { names.push_back(item->name()); }
+        std::vector<Ks::IString> names;
+    } chosen;
+    Ku::Info info(L"TestList", L"List");
+    auto* const list = Ku::ListControl::make(&info, &chosen);
+    std::vector<std::unique_ptr<Ku::Info>> owned;
+    const auto offer = [&](const std::vector<const wchar_t*>& names) {
+        std::vector<std::unique_ptr<Ku::Info>> made;
+        std::vector<Ku::Info*> items;
+        for (const wchar_t* name : names)
+            items.push_back(made.emplace_back(std::make_unique<Ku::Info>(L"step", name)).get());
+        list->items(items);
+        owned = std::move(made);
+    };
+    offer({L"Move", L"Move", L"Paste"});
+    QMenu menu;
+    Ku::Menus::fill(&menu, list);
+    const auto actions = menu.actions();
+    offer({L"Delete", L"Move", L"Move"});
+    for (QAction* action : actions)
+        action->trigger();
+    EXPECT_THAT(chosen.names, ElementsAre(L"Move", L"Move")) << "and nothing for what is gone";
+    list->destroy();
+}

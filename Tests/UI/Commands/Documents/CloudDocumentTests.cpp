@@ -29,6 +29,7 @@
 #include <QtCore/QTimer>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
 
 using Ks::CloudService::CloudFileStore;
@@ -170,15 +171,21 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
 
-    Ks::Store::Folder folder;
-    ASSERT_TRUE(
-        service.createFolder(service.item(Ks::ToHString(lineage))->folderId, "Brackets", folder).isOk());
-    ASSERT_TRUE(service.moveItem(Ks::ToHString(lineage), folder.id).isOk());
-    ASSERT_TRUE(service.trashFolder(folder.id).isOk());
+    // Also when that happens while the user is telling what is new.
     change(L"Bolt");
-    const auto refused = tryTo(L"Dashboard.SaveCmd Third");
-    EXPECT_NE(refused.message.find(L"Use Save As to keep"), Ks::IString::npos)
-        << "nothing can bring a design back into a deleted folder: " << Ks::ToHString(refused.message);
+    QTimer colleague;
+    QObject::connect(&colleague, &QTimer::timeout, [&] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!dialog || !service.trashItem(Ks::ToHString(lineage)).isOk())
+            return;
+        colleague.stop();
+        dialog->accept();
+    });
+    colleague.start(10);
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd").code, 1);
+    EXPECT_FALSE(colleague.isActive());
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_TRUE(service.item(Ks::ToHString(lineage))->trashed);
 }
 
 TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {

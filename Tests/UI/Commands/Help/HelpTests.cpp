@@ -6,13 +6,15 @@
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
-#include "UI/Commands/Help/Manual.h"
+#include "UI/Commands/Help/ManualWindow.h"
 #include "UI/Commands/Help/Walkthrough.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtCore/QRegularExpression>
 #include <QtCore/QUrlQuery>
 #include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
@@ -103,6 +105,24 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
     EXPECT_THAT(manual.find("text-commands")->text.toStdString(),
                 HasSubstr("`VAChat.SetIcon` Set VA Chat icon"));
     EXPECT_THAT(manual.find("python")->text.toStdString(), HasSubstr("## kvn\\_server"));
+}
+
+TEST(Manual, opens_for_a_question_that_stands_in_front_of_it) {
+    const auto manuals = [] {
+        QWidgetList found = QApplication::topLevelWidgets();
+        found.removeIf([](const QWidget* window) { return window->objectName() != "manualWindow"; });
+        return found;
+    };
+    const QUrl page = Manual::addressOf("offline");
+    Ku::Commands::ManualWindow::showPage(page);
+    ASSERT_EQ(manuals().size(), 1);
+    const QPointer question = new QDialog(manuals().front());
+    question->open();
+    Ku::Commands::ManualWindow::showPage(page);
+    ASSERT_TRUE(question);
+    EXPECT_EQ(manuals().size(), 2);
+    delete question->parentWidget();
+    EXPECT_THAT(manuals(), IsEmpty());
 }
 
 TEST_F(Help, every_link_of_the_menu_leads_to_its_page_and_some_not_while_offline) {

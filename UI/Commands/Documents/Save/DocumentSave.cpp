@@ -211,8 +211,7 @@ OpCode saveInPlace(Save save) {
     }
 
     Ks::Presence::refreshPermissions();
-    if (!checkStillInProject(document, save.status) ||
-        (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status)))
+    if (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status))
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
@@ -234,7 +233,9 @@ OpCode saveInPlace(Save save) {
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }
-    if (!checkIfProperLocationSetForCIP(document, document->projectId()))
+    // Last, since a colleague can delete the design while the dialogs before are open.
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
+        !checkStillInProject(document, save.status))
         return OpCode::keepOpen;
     if (useDefault || label.description.empty())
         label.description = usual;

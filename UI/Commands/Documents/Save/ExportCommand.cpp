@@ -14,6 +14,7 @@
 #include "Platform/Scene/UsdzFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -45,6 +46,12 @@ private:
     void documentSaved(Ks::DocumentEvent& event) override {
         if (event.document() == document_)
             exportOptionsCallback->context(stateOf(document_));
+    }
+    /// Also when the user is signed out, and the next one must not find it.
+    void documentClosed(Ks::DocumentEvent& event) override {
+        QDialog* const panel = exportOptionsCallback->getQTSaveFileOptions();
+        if (panel && event.document() == document_)
+            panel->reject();
     }
 
     const Ks::Document* const document_;

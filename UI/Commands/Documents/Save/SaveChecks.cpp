@@ -190,8 +190,7 @@ static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
     const auto item = isOffline() || document->lineageUrl().empty()
                           ? std::nullopt
                           : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
-    // With its folder gone there is no place to come back to.
-    if (!item || !item->trashed || document->isReadOnly(Ks::ROType::noWritePermission))
+    if (!item || !item->trashed)
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);

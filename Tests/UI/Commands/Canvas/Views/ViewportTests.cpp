@@ -3,6 +3,9 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Sessions/Environment.h"
 
+#include <QtCore/QTimer>
+#include <QtGui/QContextMenuEvent>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QSplitter>
 
 using Ku::GraphicsCanvas;
@@ -64,6 +67,21 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
     EXPECT_NEAR(upperRow().sizes()[1], upperRow().sizes()[0], 2);
     EXPECT_LT(view(1).camera()->direction().angleTo({-1, 1, -1}), 1e-6);
     document->close();
+}
+
+TEST_F(Viewports, AMenuOverOneOfThemGoesWithItsDesign) {
+    bool wasOpen = false;
+    // The new design has a single canvas.
+    QTimer::singleShot(0, [&] {
+        wasOpen = QApplication::activePopupWidget();
+        run(L"SplitView.NewDoc VeltraAssetType");
+        EXPECT_EQ(count(), 1u);
+    });
+    GraphicsCanvas* const last = view(3).canvas();
+    QContextMenuEvent asked(QContextMenuEvent::Keyboard, {40, 40}, last->mapToGlobal(QPoint(40, 40)));
+    QApplication::sendEvent(last, &asked);
+    EXPECT_TRUE(wasOpen);
+    EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 TEST_F(Viewports, LookingIsNoChangeOfTheDesign) {

@@ -80,7 +80,7 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
 }
 
-TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesign) {
+TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesignAndGoesWithIt) {
     const Ks::HString place = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
     Ks::CloudBrowser::Browser::get()->setCurrentFolderPath({place});
     inDialog({{L"SaveButton", L"click"}});
@@ -99,7 +99,7 @@ TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesign) {
     EXPECT_FALSE(button->isEnabled()) << "the design has to be saved first";
     Tests::run(L"Dashboard.SaveCmd Plate");
     EXPECT_TRUE(button->isEnabled());
-    static_cast<QDialog*>(dialog)->reject();
+    Tests::run(L"Document.Close");
     Tests::waitUntil([&] { return !dialog; });
 }
 
