@@ -168,7 +168,13 @@ function fill(quiet) {
     }
     const { stateHandler, errorActionBtnTitle: title } = app.texts.detailsViewStrings;
     const failure = (error) => ({ title: "", text: error.message || stateHandler.errorMsg, action: { title } });
-    load(place, () => ticket(name, { id: file.id }), (answer) => void put(body, draw(file, answer)), { quiet, failure });
+    const show = (answer) => {
+        // A pinned panel outlasts the list that its item came from.
+        const newest = answer.file ?? { name: answer.name, versionUrn: answer.versions[0].versionUrn };
+        items = [{ ...file, ...newest }];
+        put(body, draw(items[0], answer));
+    };
+    load(place, () => ticket(name, { id: file.id }), show, { quiet, failure });
 }
 
 function inspect(wanted, wantedItems) {

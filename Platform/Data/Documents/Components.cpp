@@ -3,7 +3,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Triangles.h"
 
 #include <QtCore/QScopeGuard>
@@ -193,7 +193,7 @@ ComponentInstance* ComponentAssetAdapter::place(const IString& name, Component* 
                                                 const DrGeMatrix3d& transform) const {
     int number = 1;
     for (const ComponentInstance* sibling : into->instances()) {
-        const IString other = sibling->name();
+        const IString other = LinkUsers::shownName(*sibling);
         if (other.size() > name.size() && other.starts_with(name) && other[name.size()] == L':')
             number = std::max(number, 1 + int(std::wcstol(other.c_str() + name.size() + 1, nullptr, 10)));
     }

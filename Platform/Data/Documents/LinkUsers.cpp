@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -65,6 +66,17 @@ std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
         }
     }
     return found;
+}
+
+IString shownName(const Comp::ComponentInstance& instance) {
+    const IString name = instance.name();
+    const std::size_t number = name.rfind(L':');
+    const auto link = instance.isXDocumentRef() ? instance.linkInfo() : nullptr;
+    const Document* const design = link ? link->toDocument() : nullptr;
+    // Earlier versions have their number in their name.
+    return design && number != IString::npos && !EarlierVersions::isEarlierVersion(*design)
+               ? design->displayName() + name.substr(number)
+               : name;
 }
 
 void relink(LinkInfo& link, Document* to) {

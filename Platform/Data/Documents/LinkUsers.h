@@ -6,6 +6,10 @@
 
 namespace Ks {
 
+namespace Comp {
+class ComponentInstance;
+}
+
 /// The objects of a document that show or take over something of another one.
 namespace LinkUsers {
 
@@ -25,6 +29,10 @@ void removeUnusedLinks(const Document& document, const std::set<HString>& names)
 
 /// The links of all open designs that lead to the document.
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
+
+/// The name under which people see an instance. Those of another design go by its name, each with its number,
+/// also once that has got a new name.
+IString shownName(const Comp::ComponentInstance& instance);
 
 /// What the link's design shows of one document, it shows of the other from now on.
 void relink(LinkInfo& link, Document* to);

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
@@ -171,7 +172,10 @@ struct BrowserModel::Node {
         if (inside().isEmpty() && path.leaf())
             return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
-        const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
+        const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
+        const Ks::IString name = instance      ? Ks::LinkUsers::shownName(*instance)
+                                 : path.leaf() ? path.leaf()->name()
+                                               : Ks::IString();
         return Ks::toQString(name.empty() && own ? own->name() : name) + chosenVersion(path.leaf());
     }
 };

@@ -111,8 +111,7 @@ private:
         // With some habits of the mouse, the key moves the view while it is held over the canvas.
         const bool looksAround =
             !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
-        // In a page, the key is meant for a file, not for the design.
-        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && !Shortcuts::isPageFocused() &&
+        if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && Shortcuts::isDesignFocused() &&
             !std::exchange(event.handled, true))
             rename();
     }
@@ -243,10 +242,8 @@ private:
         }
         return done;
     }
-    void documentRenamed(Ks::DocumentEvent& event) override {
-        if (model_.asset() && model_.asset()->document() == event.document())
-            refreshLater();
-    }
+    /// It may be the design of a component.
+    void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
             takeSelection();

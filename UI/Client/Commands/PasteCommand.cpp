@@ -54,6 +54,7 @@ public:
     }
 
 protected:
+    bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
 };
 

@@ -1,12 +1,16 @@
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 
 #include <boost/format.hpp>
 
@@ -20,6 +24,15 @@ static std::optional<Ks::MissingXRefUtil::MissingLinkData> whyMissing(const Ks::
     // The service knows nothing of files on this computer.
     const bool isLocal = link.lineageUrn().empty() && why && why->getReason() == Ks::LinkMgmtType::unknown;
     return isLocal ? std::nullopt : why;
+}
+
+/// Links keep the name that their design had at first.
+static Ks::IString presentName(const Ks::LinkInfo& link) {
+    const auto& service = *Ks::LocalService::get();
+    const auto item = service.item(Ks::ToHString(link.lineageId()));
+    const bool isVisible = item && service.role(item->folderId) != Ks::Store::Role::none;
+    return isVisible ? Ks::ToIString(item->name)
+                     : link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute);
 }
 
 void showMissingXRefDialogs(const Ks::Document* document) {
@@ -47,6 +60,16 @@ void showMissingXRefDialogs(const Ks::Document* document) {
                                            document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
 }
 
+/// The user may have turned to another design since the notice came.
+static void findReferences(const Ks::Document* document) {
+    DocumentSession* const session = document ? SessionMgr::documentSession(document) : nullptr;
+    if (!session)
+        return;
+    session->activateDocument();
+    CommandDefinitionMgr::get()->executeCommand(L"VeltraComputeUnresolvedCommand",
+                                                CommandContext::activeContext(CommandContext::menu));
+}
+
 void showWarningForMissingXRefs(const Ks::Document* document) {
     const auto missing = missingLinks(*document);
     Ks::NotificationInfo notice;
@@ -62,12 +85,14 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
     notice.message = (boost::wformat(text) % missing.size() % sanitizeName(document->displayName())).str();
     for (const auto& link : missing) {
         if (const auto reason = whyMissing(*link))
-            notice.message += L"<br><b>" +
-                              sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
-                              L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+            notice.message += L"<br><b>" + sanitizeName(presentName(*link)) + L"</b>: " +
+                              Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
     }
     notice.linkText = ClientCommands::text("VeltraComputeUnresolvedCommand", "Find References");
-    notice.linkUrl = L"executeCommand/VeltraComputeUnresolvedCommand";
+    notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+        // The search may take away the notice whose button is being clicked.
+        Ks::Application::get()->tasks()->add([design] { findReferences(design.get()); }, "Find References");
+    };
     Ks::NotificationStore::get()->createNotification(notice);
 }
 

@@ -5,6 +5,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/StartPage.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -189,6 +190,23 @@ void PanelWindow::showEvent(QShowEvent* event) {
     if (isFloating() && windowHandle())
         windowHandle()->setTransientParent(parentWidget()->window()->windowHandle());
     QDockWidget::showEvent(event);
+}
+
+bool PanelWindow::event(QEvent* event) {
+    const auto* const key =
+        event->type() == QEvent::ShortcutOverride ? static_cast<const QKeyEvent*>(event) : nullptr;
+    // Letters choose from lists here. In the design they run commands.
+    if (!key || key->text().isEmpty() || !key->text()[0].isPrint() ||
+        key->modifiers() & ~(Qt::ShiftModifier | Qt::KeypadModifier) || Shortcuts::isDesignFocused())
+        return QDockWidget::event(event);
+    event->accept();
+    return true;
+}
+
+void PanelWindow::passOn(QKeyEvent* event) {
+    event->ignore();
+    if (isFloating())
+        QCoreApplication::sendEvent(parentWidget()->window(), event);
 }
 
 void PanelWindow::fold(bool isAlone) {

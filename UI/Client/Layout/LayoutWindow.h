@@ -44,10 +44,15 @@ public:
     bool hasContents() const;
 
 protected:
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override { passOn(event); }
+    void keyReleaseEvent(QKeyEvent* event) override { passOn(event); }
 
 private:
     void makeContents();
+    /// Keys for which the panel has no use reach the main window also from a window of its own.
+    void passOn(QKeyEvent* event);
 
     Area* const area_;
     QWidget* title_;

@@ -6,6 +6,7 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Web/BrowserStorage.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Windows/Shortcuts.h"
 
 #include <QtCore/QFileInfo>
 #include <QtGui/QKeyEvent>
@@ -49,8 +50,8 @@ QString themeScript() {
              "[0]");
 }
 
-/// Keeps the keys with which lists are used from the window's shortcuts while a page has the keyboard: Delete
-/// must not reach the design behind it.
+/// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the
+/// keyboard: Delete and Undo must not reach the design behind it.
 class PageKeys : public QObject {
 public:
     explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }
@@ -58,6 +59,8 @@ public:
 private:
     static bool isForPage(const QKeyEvent& event) {
         const int key = event.key();
+        if (event.modifiers() & Qt::ControlModifier && (key == Qt::Key_Z || key == Qt::Key_Y))
+            return Shortcuts::isTypingInPage();
         if (event.modifiers() == Qt::ControlModifier)
             return key == Qt::Key_A || key == Qt::Key_C || key == Qt::Key_F;
         const bool isFunctionKey = key >= Qt::Key_F1 && key <= Qt::Key_F35;

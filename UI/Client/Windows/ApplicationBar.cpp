@@ -180,6 +180,9 @@ void TabStrip::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 bool TabStrip::event(QEvent* event) {
+    // The key closes the tab here, and must not delete what is selected in the design.
+    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete)
+        event->accept();
     if (event->type() != QEvent::ToolTip)
         return QTabBar::event(event);
     tipped_ = tabAt(static_cast<QHelpEvent*>(event)->pos());

@@ -1,5 +1,6 @@
 #include "UI/Client/Windows/Shortcuts.h"
 
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 
 #include <QtGui/QShortcut>
@@ -13,9 +14,11 @@ ShortcutEventSource* ShortcutEventSource::get() {
     return instance;
 }
 
-/// In a page, these keys are meant for a file, not for what is selected in the design.
-static bool editsSelection(const Ks::HString& keys) {
-    return keys == "Del" || keys == "Ctrl+X" || keys == "Ctrl+V";
+/// What has the keyboard may have another use for the keys that change the design.
+static bool isForDesign(const Ks::HString& keys) {
+    if (keys == "Ctrl+Z" || keys == "Ctrl+Y")
+        return !Shortcuts::isTypingInPage();
+    return (keys != "Del" && keys != "Ctrl+X" && keys != "Ctrl+V") || Shortcuts::isDesignFocused();
 }
 
 Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
@@ -40,6 +43,17 @@ bool Shortcuts::isPageFocused() {
     return focus && focus->parentWidget() && focus->parentWidget()->inherits("QWebEngineView");
 }
 
+bool Shortcuts::isTypingInPage() {
+    return isPageFocused() && QApplication::focusWidget()->inputMethodQuery(Qt::ImEnabled).toBool();
+}
+
+bool Shortcuts::isDesignFocused() {
+    for (const QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget())
+        if (qobject_cast<const PanelWindow*>(widget))
+            return widget->findChild<QWidget*>("componentBrowser") != nullptr;
+    return !isPageFocused();
+}
+
 void Shortcuts::follow() {
     std::set<Ks::HString> wanted;
     for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
@@ -58,7 +72,7 @@ void Shortcuts::follow() {
             continue;
         auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
         connect(shortcut, &QShortcut::activated, this, [keys] {
-            if (editsSelection(keys) && isPageFocused())
+            if (!isForDesign(keys))
                 return;
             if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));

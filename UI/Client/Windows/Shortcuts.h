@@ -18,6 +18,11 @@ public:
     static CommandDefinition* commandFor(const Ks::HString& keys);
     /// Whether a page has the keyboard. It passes on the keys that it has no use for.
     static bool isPageFocused();
+    /// Whether that is a text field of the page.
+    static bool isTypingInPage();
+    /// Whether keys can be meant for what is selected in the design. In a page, and in panels other than the
+    /// browser, they are meant for what is there.
+    static bool isDesignFocused();
 
 private:
     void follow();

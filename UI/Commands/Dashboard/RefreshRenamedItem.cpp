@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DataReadyEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardEvents.h"
@@ -19,12 +20,13 @@ using Ks::CloudService::CloudFileStore;
 
 namespace {
 
-/// The new name is no change of the user's that would have to be saved.
+/// The new name is no change that would have to be saved, also once the user has undone his own.
 void rename(Ks::Document& document, const IString& name) {
-    const bool wasDirty = document.isDirty();
-    document.documentName(name);
-    if (!wasDirty)
-        document.clearChange();
+    if (document.documentName() == name)
+        return;
+    document.setDocumentNameSilently(name);
+    Ks::DocumentEvent renamed(&document, Ks::Event::after);
+    Ks::DocumentEventSource::get()->fireDocumentRenamed(renamed);
 }
 
 void refreshFactoryName(const IString& lineage, const IString& name) {

@@ -314,6 +314,7 @@ TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_
     const Ks::TemporaryFile copy("v3d");
     run(L"Commands.Start SaveDocumentAsCommand path string::" + Ks::ToIString(copy.path()));
     EXPECT_EQ(bannerText(), "");
+    EXPECT_EQ(current()->projectId(), L"") << "its tab would name the project";
     edit();
     run(L"Document.Save");
     EXPECT_FALSE(current()->isDirty());

@@ -176,11 +176,13 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
     EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
     struct : Ku::ShortcutEventSite {
-        void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "deletes in the design"; }
+        void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "changes the design"; }
     } design;
     Ku::ShortcutEventSource::get()->subscribe(&design);
+    page->value("find('#search').focus()");
+    waitUntil([] { return Ku::Shortcuts::isTypingInPage(); });
     for (QShortcut* key : Ku::Utility::UI::topLevelWidget()->findChildren<QShortcut*>())
-        if (key->key() == QKeySequence(Qt::Key_Delete))
+        if (key->key() == QKeySequence(Qt::Key_Delete) || key->key() == QKeySequence("Ctrl+Z"))
             Q_EMIT key->activated();
 
     page->click("#newFolder");

@@ -17,6 +17,7 @@
 #include "UI/Client/Dialogs/ToolTip.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -249,12 +250,16 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     };
     EXPECT_FALSE(isAvailable(L"CyclonSaveAsCommand"));
     EXPECT_FALSE(isAvailable(L"ReplaceComponentCommand")) << "the selected one is no part of that design";
+    Ku::SessionMgr::globalClipboard()->add(instance, true);
+    EXPECT_FALSE(isAvailable(L"PasteCommand")) << "it would change the design around";
     EXPECT_TRUE(isAvailable(L"UndoCommand")) << "the history is that of the design that is edited";
     Tests::run(L"Commands.Start VeltraImportCommand path string::" + bolt);
     EXPECT_EQ(components(), 1u) << "it goes into the design that is edited";
     EXPECT_EQ(root->instances().front()->targetComponent()->instances().size(), 2u);
 
     Tests::run(L"Commands.Start EndEditInPlaceCmd");
+    EXPECT_TRUE(isAvailable(L"PasteCommand"));
+    Ku::SessionMgr::globalClipboard()->clear();
     EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
     EXPECT_TRUE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
     EXPECT_TRUE(isAvailable(L"CyclonSaveCommand")) << "saving it saves what was edited inside";

@@ -391,6 +391,13 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     HomeTabSelectionUtility::showHomeTab(false);
     choose("Lever", "History");
     page->see(".details li", "V2");
+
+    // Pinned, it follows its file also beside another list.
+    page->click("#pin");
+    side->click("#Samples");
+    page->see("h1", "Samples");
+    run(L"Store.Colleague rename Lever Handle");
+    page->see(".details h1", "Handle");
     page->click("[aria-label='Open version 1']");
     Tests::waitUntil([&] { return shown() != nullptr; });
     EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);

@@ -1,7 +1,9 @@
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -9,6 +11,8 @@
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtGui/QKeySequence>
 
 namespace Ku::Commands {
 
@@ -68,8 +72,23 @@ private:
 
     void shortcutUnavailable(ShortcutEvent& event) override {
         const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-        if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
+        if (document && Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
+            tellWhatWaits(QString::fromStdString(event.keys));
+        else if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
             Utils::tellWhyUnsavable(document);
+    }
+
+    /// These commands are for the design around the one that is edited in place.
+    static void tellWhatWaits(const QKeySequence& keys) {
+        for (const wchar_t* id : {L"CyclonSaveCommand", L"DeleteCommand", L"CutCommand", L"PasteCommand"}) {
+            const auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+            if (command && keys == QKeySequence(QString::fromStdString(command->info()->shortcut())))
+                MessageManager::get()->addMessage(Message::make(
+                    localizedString("FinishEditInPlaceFirst",
+                                    "Finish Edit in Place first. Until then, %1% is not available.",
+                                    command->info()->name()),
+                    L"docutils_unsavable", 2));
+        }
     }
 
     void follow() { show(ActiveAssetUtils::getActiveDocument()); }

@@ -18,11 +18,23 @@ class QTDefaultSaveFileOptions : public Ks::CloudFileStoreEventSite {
 public:
     QTDefaultSaveFileOptions() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
     void onSignOut(Ks::CloudFileStoreEvent&) override {
-        path.clear();
+        folder.reset();
         QTSaveFileOptions::resetLastExportTypeIndex();
     }
-    QTFolderBrowser::FolderPath path;
+    std::shared_ptr<Folder> folder;
 } lastSave;
+
+/// From the project down, as it is now: the folder may have been moved since the user went there. Empty when
+/// it was deleted.
+QTFolderBrowser::FolderPath pathTo(std::shared_ptr<Folder> folder) {
+    QTFolderBrowser::FolderPath path;
+    for (; folder; folder = folder->parent()) {
+        if (folder->contentLink().empty())
+            return {};
+        path.insert(path.begin(), folder);
+    }
+    return path;
+}
 
 }  // namespace
 
@@ -40,10 +52,7 @@ void QTSaveFileOptions::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTSaveFileOptions::selectLastUsedProject() {
-    FolderPath path = m_bUserNavigated ? m_path : lastSave.path;
-    // Folders may have been deleted since.
-    if (std::ranges::any_of(path, [](const auto& folder) { return folder->contentLink().empty(); }))
-        path.clear();
+    FolderPath path = pathTo(m_bUserNavigated ? getFolder() : lastSave.folder);
     if (path.empty())
         path = getCurrentDatapanelPath();
     if (!path.empty() && openPath(path, false))
@@ -68,7 +77,7 @@ bool QTSaveFileOptions::setPath(FolderPath path, bool byUser) {
 /// who can try again or go elsewhere.
 void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
-    lastSave.path.clear();
+    lastSave.folder.reset();
     QTFolderBrowser::initializeAfterContentError();
     if (!m_path.empty())
         return;
@@ -80,7 +89,7 @@ void QTSaveFileOptions::initializeAfterContentError() {
 
 void QTSaveFileOptions::rememberPlace() {
     if (m_bUserNavigated)
-        lastSave.path = m_path;
+        lastSave.folder = getFolder();
 }
 
 void QTSaveFileOptions::on_ExpandButton_clicked() {

@@ -283,6 +283,8 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         document.isCloud(false);
         document.url({});
         document.lineageUrl({});
+        document.projectId({});
+        document.parentFolderUrn({});
     }
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const bool saved = document.saveAs(path, status);

@@ -469,13 +469,15 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     const HString part = ToHString(design("Part")->lineageId());
     const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
     closeAll();
+    ASSERT_TRUE(service.renameItem(part, "Bolt").isOk());
     ASSERT_TRUE(service.trashItem(part).isOk());
     // As on a computer that has never shown it.
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
     const Document* const document = open(whole);
     ASSERT_TRUE(document);
     ASSERT_TRUE(notice(L"missingReferences"));
-    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("in the trash"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
+                testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
     // Where somebody sits at the window, a page is offered that restores it.
     int opened = 0;
@@ -486,9 +488,10 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_EQ(opened, 1);
 
     ASSERT_TRUE(service.trashItem(part, false).isOk());
-    run("Commands.Start VeltraComputeUnresolvedCommand");
+    newDesign(L"Other");
+    NotificationStore::get()->activate(notice(L"missingReferences")->id);
+    Tests::waitUntil([&] { return !notice(L"missingReferences"); });
     EXPECT_TRUE(root(document)->instances().at(0)->targetComponent());
-    EXPECT_FALSE(notice(L"missingReferences"));
 }
 
 TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {

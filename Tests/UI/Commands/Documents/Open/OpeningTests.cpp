@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -233,6 +234,26 @@ TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
 
     addBody(root(assembly)->instances().at(0)->targetComponent()->asset()->document(), L"Tower", 8);
     EXPECT_THAT(askAbout(assembly), AllOf(HasSubstr("Lever"), Not(HasSubstr("Frame"))));
+}
+
+TEST_F(Opening, DesignsFollowTheirNamesInTheProject) {
+    Document* const lever = design("Lever");
+    Document* const frame = design("Frame", {lever});
+    TransactionScope step(lever->transactionMgr(), L"Tower");
+    addBody(lever, L"Tower", 8);
+    step.commit();
+    ASSERT_TRUE(service.renameItem(ToHString(lever->lineageId()), "Handle").isOk());
+    Tests::waitUntil([&] { return lever->displayName() == L"Handle"; });
+    EXPECT_TRUE(lever->isDirty());
+    ASSERT_TRUE(lever->transactionMgr()->undo());
+    EXPECT_FALSE(lever->isDirty()) << "the name is no change to save";
+
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(lever, root(frame), {});
+    Ku::BrowserModel browser(nullptr);
+    browser.asset(frame->activeAsset());
+    for (int i : {0, 1})
+        EXPECT_EQ(browser.index(ObjectPath(root(frame)->instances().at(std::size_t(i)))).data().toString(),
+                  "Handle:" + QString::number(i + 1));
 }
 
 TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {

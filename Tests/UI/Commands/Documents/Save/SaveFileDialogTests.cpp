@@ -65,6 +65,15 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     question.cloud.folder.reset();
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+
+    // Also when that folder lies in another project by now.
+    Store::Project harbour;
+    ASSERT_TRUE(service.createProject(hub, "Harbour", harbour).isOk());
+    ASSERT_TRUE(service.moveFolder(zeta.id, harbour.rootFolderId).isOk());
+    question.cloud.folder.reset();
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+    EXPECT_EQ(question.cloud.project->id(), harbour.id);
 }
 
 TEST_F(SaveFileDialogTest, LeavingIsNotSaving) {

@@ -3,14 +3,18 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QTabBar>
 
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
@@ -181,6 +185,35 @@ TEST_F(AssetShells, accept_a_dialog_with_return_unless_a_field_has_the_focus) {
         QApplication::sendEvent(typing ? static_cast<QWidget*>(&field) : frame, &press);
         EXPECT_EQ(isOpen(), typing);
     }
+}
+
+TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    QApplication::setActiveWindow(frame);
+    Tests::run(L"Commands.Start ShowTextCommandsCommand");
+    auto* const output = frame->findChild<QPlainTextEdit*>();
+    output->setFocus();
+    EXPECT_FALSE(Ku::Shortcuts::isDesignFocused()) << "Delete would change the design";
+    QTest::keyClick(output, Qt::Key_S);
+    EXPECT_FALSE(QApplication::activePopupWidget()) << "letters choose from lists";
+    auto* const browser = frame->findChild<QWidget*>("componentBrowser");
+    browser->setFocus();
+    EXPECT_TRUE(Ku::Shortcuts::isDesignFocused());
+
+    struct : Ku::KeyEventSite {
+        void keyPress(Ku::KeyEvent& event) override { pressed = event.key(); }
+        int pressed = 0;
+    } keys;
+    Ku::KeyEventSource::get()->subscribe(&keys);
+    qobject_cast<Ku::PanelWindow*>(area("BrowserPalette")->widget())->setFloating(true);
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_F2, Qt::NoModifier);
+    QApplication::sendEvent(browser, &press);
+    EXPECT_EQ(keys.pressed, Qt::Key_F2) << "a panel in a window of its own has all the keys";
+
+    QTest::keyClick(frame->findChild<QTabBar*>("documentTabs"), Qt::Key_Delete);
+    EXPECT_THAT(tabs(), testing::IsEmpty());
 }
 
 TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
