@@ -228,12 +228,18 @@ void AutoSaveController::saveChanged() {
             backUpInBackground(document);
     };
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
-        if (!DocumentMgr::get()->isValid(document) || !document->needsAutoSave())
+        if (!DocumentMgr::get()->isValid(document))
             continue;
-        backUp(document);
+        if (document->needsAutoSave())
+            backUp(document);
         // The copy of a reference is only found through that of its design.
-        if (Document* const top = topLevelOf(document); !own_.contains(top))
+        if (Document* const top = topLevelOf(document); !isCopyUpToDate(top))
             backUp(top);
+    }
+    // What was undone must not come back after a crash.
+    for (const auto& [document, copy] : std::map(own_)) {
+        if (!isCopyUpToDate(document) && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
+            forget(document);
     }
 }
 
@@ -309,7 +315,7 @@ bool AutoSaveController::endBackup(Backup& backup) {
         // What was changed meanwhile needs another copy.
         if (document->changeCount() == backup.changeCount)
             document->autoSaved();
-        own_[document] = file;
+        own_[document] = {file, backup.changeCount};
         failing_.erase(document);
         cancelled_.erase(document);
     } else if (LongWork::wasCancelled(backup.status)) {
@@ -370,7 +376,8 @@ void AutoSaveController::backUpInBackground(Document* document) {
 /// Whether the copy belongs to a document that is open.
 bool AutoSaveController::isOwn(const IString& file) const {
     const auto isWriting = [&](const auto& entry) { return entry.second->record.info.autoSavedFile == file; };
-    return std::any_of(own_.begin(), own_.end(), [&](const auto& entry) { return entry.second == file; }) ||
+    return std::any_of(own_.begin(), own_.end(),
+                       [&](const auto& entry) { return entry.second.file == file; }) ||
            std::any_of(inBackground_.begin(), inBackground_.end(), isWriting);
 }
 
@@ -408,7 +415,12 @@ std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(
 
 IString AutoSaveController::getAutoSavedFile(const Document* document) const {
     const auto found = own_.find(document);
-    return found == own_.end() ? IString() : found->second;
+    return found == own_.end() ? IString() : found->second.file;
+}
+
+bool AutoSaveController::isCopyUpToDate(const Document* document) const {
+    const auto found = own_.find(document);
+    return found != own_.end() && found->second.changeCount == document->changeCount();
 }
 
 void AutoSaveController::claimAutoSave(const IString& file) {
@@ -416,7 +428,7 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 }
 
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
-    own_[document] = file;
+    own_[document] = {file};
     if (const Record record = read(toPath(file)); !record.isReference)
         contexts_[document] = record.info.contextFolderName;
     document->isRecoveredFile(true);

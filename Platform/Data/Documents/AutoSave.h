@@ -124,13 +124,20 @@ private:
     IString release(const Document* document);
     void forget(const Document* document);
     bool isOwn(const IString& file) const;
+    bool isCopyUpToDate(const Document* document) const;
 
     std::set<Document*> failing_;
     std::set<const Document*> cancelled_;
     std::set<IString> claimed_;
     /// The copies that could be recovered at the last scan.
     std::optional<std::set<IString>> scanned_;
-    std::map<const Document*, IString> own_, contexts_;
+    struct Copy {
+        IString file;
+        /// Of the document as the copy holds it.
+        std::optional<std::uint64_t> changeCount{};
+    };
+    std::map<const Document*, Copy> own_;
+    std::map<const Document*, IString> contexts_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
     int minutes_ = 0;

@@ -434,6 +434,15 @@ bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored) {
     return false;
 }
 
+void DesignFile::reserveIds(Asset& asset) {
+    Entity* const settings = asset.adapter()->assetSettings();
+    if (!settings)
+        return;
+    const EntityId last = std::max(settings->get<std::int64_t>("lastId"), asset.entities_.rbegin()->first);
+    settings->store("lastId", last);
+    asset.lastId_ = std::max(asset.lastId_, last);
+}
+
 void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
     MeshParts meshes(folder);
     for (int i = 0; i < asset.segments(); ++i) {
@@ -464,6 +473,7 @@ void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
         throw Damage{"an object hangs in the air"};
     if (asset.order_.size() != asset.entities().size())
         throw Damage{"two objects have one place"};
+    reserveIds(asset);
 }
 
 StrongRef<Document> DesignFile::read(const IString& path, Status& status) {

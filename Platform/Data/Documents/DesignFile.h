@@ -21,6 +21,9 @@ public:
     /// The two halves of that. The package holds the design as it is now, and is saved on any thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
+    /// Objects that have been in a file keep their ids for ever: comments and configurations go on naming
+    /// them when they are gone.
+    static void reserveIds(Asset& asset);
     /// Null, and the status says why, when the file is damaged or no design at all.
     static StrongRef<Document> read(const IString& path, Status& status);
     /// The same as long work, which with `toBeShown` also prepares what the first picture needs.

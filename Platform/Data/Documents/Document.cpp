@@ -332,6 +332,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
     onDisk_ = true;
     previousSavePath(std::exchange(savedPath_, path_));
+    std::ranges::for_each(assets_, [](const auto& asset) { DesignFile::reserveIds(*asset); });
     clearChange();
     isRecoveredFile(false);
     DocumentEvent event(this, Event::after, request);

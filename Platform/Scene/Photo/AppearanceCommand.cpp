@@ -20,7 +20,9 @@ TextCommandResult applyAppearance(const TextCommandParameters& parameters) {
         return {1, text};
     for (const auto& [id, entity] : document->activeAsset()->entities()) {
         if (auto* const body = query<Geometry::Body>(entity.get()); body && body->name() == parameters[0]) {
+            TransactionScope step(document->transactionMgr(), L"Appearance", L"TextCommand");
             body->appearance(parameters[1]);
+            step.commit();
             return {};
         }
     }

@@ -228,13 +228,24 @@ QString BrowserModel::key(const QModelIndex& index) const {
     return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");
 }
 
+/// What belongs to other designs is changed where these are open, or while one is edited in place.
+bool BrowserModel::canChange(const Ks::Entity& object) const {
+    return object.asset() == asset_ || object.asset() == Ks::EIPMgr::get()->editingAsset(asset_->document());
+}
+
+bool BrowserModel::hasEye(const Node& row) const {
+    const auto all = row.visibleObjects();
+    return !all.empty() && canChange(*all.front());
+}
+
 void BrowserModel::toggleVisible(const QModelIndex& index) {
     const Node* const at = node(index);
-    const auto all = at->visibleObjects();
-    if (all.empty())
+    if (!hasEye(*at))
         return;
+    const auto all = at->visibleObjects();
     const bool show = !at->isVisible();
-    Ks::TransactionScope step(asset_->transactionMgr(), (show ? tr("Show") : tr("Hide")).toStdWString());
+    Ks::TransactionScope step(all.front()->asset()->transactionMgr(),
+                              (show ? tr("Show") : tr("Hide")).toStdWString());
     for (DesignObject* object : all)
         object->isVisible(show);
     step.commit();
@@ -268,11 +279,11 @@ bool BrowserModel::hasChildren(const QModelIndex& parent) const {
 QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     const Node* const at = node(index);
     if (index.column() == eyeColumn) {
-        if (role == Qt::DecorationRole && !at->visibleObjects().empty())
+        if (!hasEye(*at))
+            return {};
+        if (role == Qt::DecorationRole)
             return Icons::named(at->isVisible() ? "eye" : "eye-off");
-        return role == Qt::ToolTipRole && !at->visibleObjects().empty()
-                   ? QVariant(at->isVisible() ? tr("Hide") : tr("Show"))
-                   : QVariant();
+        return role == Qt::ToolTipRole ? QVariant(at->isVisible() ? tr("Hide") : tr("Show")) : QVariant();
     }
     if (role == Qt::DisplayRole)
         return at->text();
@@ -315,14 +326,11 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    // The design itself is named where it is kept, and what it shows of others in these, unless one is edited
-    // in place.
+    // The design itself is named where it is kept.
     const Ks::Entity* const named = at->named();
     const auto* const component = at->component();
     const bool isDesign = at->inside().isEmpty() || (component && component->isRootComponent());
-    const bool own =
-        named && !isDesign &&
-        (named->asset() == asset_ || named->asset() == Ks::EIPMgr::get()->editingAsset(asset_->document()));
+    const bool own = named && !isDesign && canChange(*named);
     const auto* const view = Ks::query<NamedView>(at->path.leaf());
     const bool renamable = view ? view->enableModify() : at->object() != nullptr;
     flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own && renamable);

@@ -45,6 +45,8 @@ public:
 private:
     struct Node;
     Node* node(const QModelIndex& index) const;
+    bool canChange(const Ks::Entity& object) const;
+    bool hasEye(const Node& row) const;
     Ks::Asset* asset_ = nullptr;
     std::unique_ptr<Node> root_;
 };

@@ -57,6 +57,22 @@ TEST(RecoveryCopies, GoWhenTheDesignIsSavedOrClosed) {
     }
 }
 
+TEST(RecoveryCopies, GoWhenAllChangesAreUndone) {
+    Status status;
+    Document* const document =
+        DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    document->saveAs(ToIString(Tests::newFolder() / "Lamp.v3d"), status);
+    document->activeAsset()->create("Body", nullptr, L"Shade");
+    AutoSaveOptionsGroup::get()->crashRecoveryTime(0);
+    auto* const controller = AutoSaveController::get();
+    controller->start();
+    Tests::waitUntil([&] { return !controller->getAutoSavedFile(document).empty(); });
+    document->transactionMgr()->undo();
+    EXPECT_FALSE(document->isDirty());
+    Tests::waitUntil([&] { return controller->getAutoSavedFiles().empty(); });
+    document->close();
+}
+
 TEST(RecoveryCopies, LeaveNothingBehindWhenTheirRecordCannotBeWritten) {
     struct Blocked : AutoSaveEventSite {
         Blocked() { AutoSaveEventSource::get()->subscribe(this); }

@@ -79,6 +79,20 @@ TEST(Designs, AreTheSameAfterSavingAndOpening) {
     EXPECT_TRUE(FileUtil::readTextFile(copy) == before);
 }
 
+TEST(Designs, NeverGiveTheIdOfADeletedObjectToANewOne) {
+    Design design;
+    const EntityId id = design.asset->create<Geometry::Body>(design.root, L"Shade")->id();
+    const IString file = ToIString(Tests::newFolder() / "a.v3d");
+    Status status;
+    ASSERT_TRUE(design.document->saveAs(file, status));
+    design.asset->remove(design.asset->entity(id));
+    ASSERT_TRUE(design.document->save(status));
+    design.document->close();
+    const Document* const again = DocumentMgr::get()->open(file, false, true, status);
+    ASSERT_TRUE(again);
+    EXPECT_GT(again->activeAsset()->create<Geometry::Body>(nullptr, L"Switch")->id(), id);
+}
+
 TEST(Undo, GivesBackTheSameDesignBitForBit) {
     Design design;
     design.addBox(L"Foot");

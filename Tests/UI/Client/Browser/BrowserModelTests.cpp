@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Browser/BrowserModel.h"
 
@@ -56,4 +57,25 @@ TEST_F(ComponentTree, shows_and_hides_objects_as_steps_that_can_be_undone) {
     EXPECT_FALSE(isVisible());
     document->transactionMgr()->undo();
     EXPECT_TRUE(isVisible());
+}
+
+TEST_F(ComponentTree, hides_what_belongs_to_another_design_only_while_that_is_edited_in_place) {
+    Ks::Document* const lamp = Ks::DocumentMgr::get()->create(
+        Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status, L"Lamp");
+    auto* const outline = lamp->activeAsset()->create<Ks::Geometry::Sketch>(
+        Ks::Comp::rootComponentOf(lamp->activeAsset()), L"Outline");
+    const Ks::ObjectPath place(design->insert(lamp, design->rootComponent(), {}));
+    model.refresh();
+    const auto toggle = [&] { model.toggleVisible(model.index(place.child(outline))); };
+    toggle();
+    EXPECT_TRUE(outline->isVisible());
+
+    Ks::EIPMgr::get()->startEditInPlace(document, place, status);
+    ASSERT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    toggle();
+    EXPECT_FALSE(outline->isVisible());
+    EXPECT_TRUE(lamp->transactionMgr()->undo());
+    EXPECT_TRUE(outline->isVisible());
+    Ks::EIPMgr::get()->endEditInPlace(document);
+    lamp->close();
 }

@@ -54,8 +54,12 @@ protected:
 
     void onEnd(ETerminationReason reason) override {
         if (reason == completed && offsetInput_->valid() && settings() &&
-            settings()->groundPlaneOffset() != offset())
+            settings()->groundPlaneOffset() != offset()) {
+            const CommandDefinition& definition = *commandDefinition();
+            Ks::TransactionScope step(asset()->transactionMgr(), definition.info()->name(), definition.id());
             settings()->groundPlaneOffset(offset());
+            step.commit();
+        }
         preview({});
         DialogCommand::onEnd(reason);
     }

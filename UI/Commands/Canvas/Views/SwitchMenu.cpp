@@ -140,7 +140,11 @@ Switch kindsSwitch(Info info, const std::vector<Ks::IString>& kinds) {
         std::erase_if(hidden, isMine);
         if (!on)
             hidden.insert(hidden.end(), kinds.begin(), kinds.end());
+        Ks::TransactionScope step(current->asset()->transactionMgr(),
+                                  localizedString("VisibilityOverrideCommand", "Object Visibility"),
+                                  L"VisibilityOverrideCommand");
         current->globalVisibilityOverride(hidden);
+        step.commit();
     };
     return {std::move(info), std::ranges::none_of(settings->globalVisibilityOverride(), isMine), true, turn};
 }

@@ -444,7 +444,10 @@ void QTSaveFileOptions::save() {
         return;
     // The connection may have come or gone since the type was chosen.
     askCallback();
-    if (!shouldEnableActionButton() || (isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
+    // A colleague may have taken the place or the name since the button was enabled. The labels say so.
+    if (!shouldEnableActionButton())
+        return updateLabels();
+    if ((isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
         return;
     saveUISize();
     accept();

@@ -376,13 +376,15 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     auto* history = design->document->transactionMgr();
     history->trimUndo();
     std::vector<std::string> files{bytes()};
+    design->document->clearChange();
+    std::string saved = files.front();
     const std::pair<double, double> places[] = {{7, 3}, {-4, 0}, {4, 0}, {0, 3}};
     const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
     for (int i = 0; i < 40; ++i) {
         const auto [x, y] = places[random() % std::size(places)];
         click(at(x, y), random() % 2 ? int(Qt::ControlModifier) : 0);
         const auto before = steps();
-        switch (random() % 6) {
+        switch (random() % 9) {
             case 0:
                 Tests::run(L"Commands.Start DeleteCommand");
                 break;
@@ -405,7 +407,25 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
                 step.commit();
                 break;
             }
+            case 6:
+                Tests::run(L"KuCommands.AddNamedViewCmd");
+                break;
+            case 7:
+                if (design->left->isDeleted())
+                    break;
+                Ku::SelectionMgr::activeSessionSelectionSet()->set(
+                    {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+                Tests::run(L"Commands.Start MoveCommand");
+                Tests::run(L"Commands.SetInput MoveZ " + std::to_wstring(i));
+                Tests::run(random() % 2 ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand");
+                break;
+            case 8:
+                design->document->clearChange();
+                saved = bytes();
+                break;
         }
+        if (!design->document->isDirty())
+            EXPECT_TRUE(bytes() == saved) << "step " << i << " can't be saved";
         if (steps() < before)
             files.resize(steps() + 1);
         else if (steps() > before)

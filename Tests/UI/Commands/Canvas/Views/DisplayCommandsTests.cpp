@@ -150,6 +150,8 @@ TEST_F(DisplayCommands, HiddenKindsAreKeptWithTheDesign) {
     constexpr wchar_t menu[] = L"VisibilityOverrideCommand";
     toggle(menu, L"allWorkfeatures");
     toggle(menu, L"Sketches");
+    toggle(menu, L"Sketches");
+    Tests::run(L"Commands.Start UndoCommand");
     const auto document = reopen();
     EXPECT_THAT(shown().hiddenCategories(), testing::UnorderedElementsAre("WorkPlanes", "JointOrigins"));
     EXPECT_TRUE(entry(menu, L"Sketches")->selected);

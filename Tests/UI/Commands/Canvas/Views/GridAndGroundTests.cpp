@@ -88,6 +88,8 @@ TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
     enter(L"GroundPlaneOffsetAdaptiveInput", L"true");
     dialog()->commit();
     EXPECT_EQ(settings().groundPlaneOffset(), 0);
+    run(L"Commands.Start UndoCommand");
+    EXPECT_NEAR(shown().groundPlaneOffset(), 3, 0.1);
 }
 
 TEST_F(GridAndGround, DraggingKeepsToIncrementsAndToTheGrid) {

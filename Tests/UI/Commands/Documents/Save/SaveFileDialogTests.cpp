@@ -237,7 +237,15 @@ TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
     ASSERT_TRUE(service.saveUser(robin).isOk());
     ASSERT_TRUE(service.setMember(hub, {robin.id, Store::Role::reader}).isOk());
     ASSERT_TRUE(service.setFolderRole(place, robin.id, Store::Role::reader).isOk());
+    const auto open = QTSaveFileOptions::create(question);
+    open->show();
+    auto* const pressed = open->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return pressed->isEnabled(); });
     service.signIn(robin.id);
+    // Nothing has told the open dialog. It finds out when the user wants to save.
+    Tests::waitUntil([&] { return pressed->click(), !pressed->isEnabled(); });
+    EXPECT_TRUE(open->isVisible());
+    EXPECT_THAT(pressed->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
     Q_EMIT panel->findChild<QTPathControl*>("breadcrumbBar")->pathItemClicked(0);
     Tests::waitUntil([&] { return !save->isEnabled(); });
     EXPECT_THAT(save->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
