@@ -91,11 +91,14 @@ const form = make(
 );
 const field = form.elements;
 
+const isSize = (input) => input.value !== "" && input.checkValidity();
+
 /** The choices under the names by which the application keeps them, and jobs carry them. */
 function chosen() {
     const isLocal = field.renderer.value === "local";
     const hasAlpha = field.transparent.checked && !field.transparent.disabled;
-    const side = (input) => Math.min(Math.trunc(input.valueAsNumber) || 0, 1e9);
+    // What can't be a size yet, because it is being typed, is not kept.
+    const side = (input) => (isSize(input) ? input.valueAsNumber : undefined);
     return {
         Render: {
             RenderKernel: isLocal ? "LocalVUR" : "Cloud",
@@ -168,7 +171,7 @@ async function submit(event) {
     start.ariaBusy = true;
     try {
         // Before anything is saved for the sake of a job that would be refused.
-        if (![field.width, field.height].every((input) => input.value && input.checkValidity()))
+        if (![field.width, field.height].every(isSize))
             throw new Error(`Width and height are whole numbers from 1 to ${largestSide} pixels.`);
         await store();
         await (field.renderer.value === "local" ? renderHere() : renderInCloud());

@@ -1,7 +1,6 @@
 #include "UI/Client/Browser/ComponentBrowser.h"
 
 #include "Platform/Data/Documents/Asset.h"
-#include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Scene/NamedViews.h"
@@ -22,6 +21,7 @@
 #include <QtGui/QPainter>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QHeaderView>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QScrollBar>
 #include <QtWidgets/QTreeView>
@@ -36,7 +36,6 @@ class ComponentBrowser : public QTreeView,
                          private SessionEventSite,
                          private Ks::AssetEventSite,
                          private Ks::DocumentEventSite,
-                         private Ks::IDocMgmtHandler,
                          private Ks::SelectionSetEventSite {
 public:
     explicit ComponentBrowser(QWidget* parent) : QTreeView(parent), model_(this) {
@@ -152,14 +151,28 @@ private:
         }
     }
 
-    /// Keeps open branches open and the place in the list.
+    /// The field for a name, while one is typed.
+    QLineEdit* nameField() const {
+        return state() == EditingState ? qobject_cast<QLineEdit*>(indexWidget(currentIndex())) : nullptr;
+    }
+
+    /// Keeps open branches open, the place in the list, and a name that is being typed.
     void refresh() {
         const QStringList open = openBranches();
         const int place = verticalScrollBar()->value();
+        const QLineEdit* const field = nameField();
+        const QString typed = field ? field->text() : QString();
+        const Ks::ObjectPath named = field ? model_.path(currentIndex()) : Ks::ObjectPath();
         model_.refresh();
         reopen(open);
         verticalScrollBar()->setValue(place);
         takeSelection();
+        if (const QModelIndex index = model_.index(named); index.isValid()) {
+            selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
+            edit(index);
+            if (QLineEdit* const next = nameField())
+                next->setText(typed);
+        }
     }
 
     void refreshLater() {
@@ -233,14 +246,6 @@ private:
         if (shown &&
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
-    }
-    /// A name that is still being typed is a change like others, which nobody may lose unasked.
-    EDocMgmtOpCode onPreClosingDocuments(const std::set<Ks::Document*>&) override {
-        if (QWidget* const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr) {
-            commitData(editor);
-            closeEditor(editor, QAbstractItemDelegate::NoHint);
-        }
-        return done;
     }
     /// It may be the design of a component.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }

@@ -73,6 +73,12 @@ private:
 
 // ---- numbers
 
+bool isReadable(const QLineEdit* edit, const RealValueCommandInput* input) {
+    double value = 0;
+    return edit->text() == Ks::toQString(input->displayText()) ||
+           input->parse(edit->text().toStdWString(), value);
+}
+
 /// Takes what was typed. A text that can't be read is put back, so that the field never shows something else
 /// than the input holds. One that wasn't touched is left alone: it may show the value rounded.
 void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
@@ -81,6 +87,13 @@ void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
         input->parse(edit->text().toStdWString(), value))
         input->change(value, byUser);
     edit->setText(Ks::toQString(input->displayText()));
+    input->readable(true);
+}
+
+/// Shows the input's value, but not over what is being typed.
+void showNumber(QLineEdit* edit, const RealValueCommandInput* input) {
+    if (!edit->isModified())
+        edit->setText(Ks::toQString(input->displayText()));
 }
 
 /// The field for a number, with arrows where it has steps and a list where it remembers values.
@@ -89,6 +102,7 @@ public:
     explicit NumberEdit(RealValueCommandInput* input) : input_(input) {
         setPlaceholderText(Ks::toQString(input->placeHolder()));
         connect(this, &QLineEdit::editingFinished, this, [this] { take(); });
+        connect(this, &QLineEdit::textEdited, this, [this] { input_->readable(isReadable(this, input_)); });
         if (input->hasMRUCommands())
             addButton("down", clientText("RecentValues", "Recent values"), [this] { offerRecentValues(); });
         if (input->spin()) {
@@ -113,7 +127,7 @@ private:
         const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
         if (input_->spin() && (down || event->key() == Qt::Key_Up))
             step(down ? -1 : 1);
-        else if (isReturn && !isReadable())
+        else if (isReturn && !isReadable(this, input_))
             putBack();
         else if (input_->hasMRUCommands() && down)
             offerRecentValues();
@@ -126,12 +140,9 @@ private:
         action->setText(text);
         connect(action, &QAction::triggered, this, handler);
     }
-    bool isReadable() const {
-        double value = 0;
-        return text() == Ks::toQString(input_->displayText()) || input_->parse(text().toStdWString(), value);
-    }
     /// Return would accept the dialog without the number that the user meant.
     void putBack() {
+        input_->readable(true);
         setText(Ks::toQString(input_->displayText()));
         selectAll();
     }
@@ -155,6 +166,7 @@ private:
         if (!input_->readOnly())
             input_->change(value, byUser);
         setText(Ks::toQString(input_->displayText()));
+        input_->readable(true);
     }
     void step(int steps) {
         const Spin& spin = *input_->spin();
@@ -182,8 +194,7 @@ Field field(RealValueCommandInput* input) {
     auto* edit = new NumberEdit(input);
     return {edit, [edit, input] {
                 edit->setReadOnly(input->readOnly());
-                if (!edit->hasFocus() || !edit->isModified())
-                    edit->setText(Ks::toQString(input->displayText()));
+                showNumber(edit, input);
             }};
 }
 
@@ -194,14 +205,16 @@ Field field(EditableDropDownRealValueCommandInput* input) {
     box->setCompleter(nullptr);
     for (const double item : input->initialItems())
         box->addItem(Ks::toQString(input->displayText(item)), item);
-    const auto show = [box, input] { box->setEditText(Ks::toQString(input->displayText())); };
-    QObject::connect(box->lineEdit(), &QLineEdit::editingFinished, box,
-                     [box, input] { takeTyped(box->lineEdit(), input); });
-    QObject::connect(box, &QComboBox::activated, box, [box, input, show](int index) {
+    QLineEdit* const edit = box->lineEdit();
+    QObject::connect(edit, &QLineEdit::editingFinished, box, [edit, input] { takeTyped(edit, input); });
+    QObject::connect(edit, &QLineEdit::textEdited, box,
+                     [edit, input] { input->readable(isReadable(edit, input)); });
+    QObject::connect(box, &QComboBox::activated, box, [box, edit, input](int index) {
         input->change(box->itemData(index).toDouble(), byUser);
-        show();
+        edit->setText(Ks::toQString(input->displayText()));
+        input->readable(true);
     });
-    return {box, show};
+    return {box, [edit, input] { showNumber(edit, input); }};
 }
 
 Field field(LinearCountCommandInput* input) {

@@ -86,7 +86,7 @@ bool RealValueCommandInput::valueFromText(const Ks::IString& text) {
 
 bool RealValueCommandInput::onValidate() const {
     const auto beyond = [](double a, double b, bool inclusive) { return inclusive ? a < b : a <= b; };
-    return !(minimum_.used && beyond(value(), minimum_.value, minimum_.inclusive)) &&
+    return readable_ && !(minimum_.used && beyond(value(), minimum_.value, minimum_.inclusive)) &&
            !(maximum_.used && beyond(maximum_.value, value(), maximum_.inclusive));
 }
 

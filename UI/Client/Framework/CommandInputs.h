@@ -260,6 +260,11 @@ class RealValueCommandInput : public CommandInput<double> {
     Ks::IString displayText() const { return displayText(value()); }
     Ks::IString displayText(double value) const { return numberText(value, unit_, precision_); }
     bool parse(const Ks::IString& text, double& value) const;
+    /// False while the user types something that is no number. The command can't go on with the value then.
+    void readable(bool value) {
+        if (std::exchange(readable_, value) != value)
+            updated();
+    }
     Ks::IString valueText() const override { return numberText(value(), unit_, 9); }
     bool valueFromText(const Ks::IString& text) override;
 
@@ -277,6 +282,7 @@ private:
     Limit minimum_, maximum_;
     std::optional<Spin> spin_;
     bool hasMRUCommands_ = false;
+    bool readable_ = true;
     int precision_ = 3;
 };
 

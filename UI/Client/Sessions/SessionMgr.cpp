@@ -8,6 +8,7 @@
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Typing.h"
 #include "UI/Client/Windows/Workspace.h"
 
 namespace Ku {
@@ -55,6 +56,7 @@ void SessionMgr::activate(int window) {
 void SessionMgr::activeAssetSession(AssetSession* session) {
     if (active_.get() == session)
         return;
+    Typing::take();
     if (AssetSession* old = active_.get()) {
         old->active_ = false;
         old->commandManager()->rest(true);

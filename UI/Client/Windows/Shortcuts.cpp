@@ -2,6 +2,7 @@
 
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Windows/Typing.h"
 
 #include <QtGui/QShortcut>
 #include <QtWidgets/QApplication>
@@ -74,6 +75,7 @@ void Shortcuts::follow() {
         connect(shortcut, &QShortcut::activated, this, [keys] {
             if (!isForDesign(keys))
                 return;
+            Typing::take();
             if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
                 return;

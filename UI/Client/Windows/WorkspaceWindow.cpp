@@ -13,6 +13,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Client/Windows/Typing.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtGui/QKeyEvent>
@@ -159,6 +160,7 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
         return QMainWindow::closeEvent(event);
     // The exit command asks about unsaved work, and ends the program itself.
     event->ignore();
+    Typing::take();
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     context.postponeToDeferQueue(true);
     exit->executeCommand(context);

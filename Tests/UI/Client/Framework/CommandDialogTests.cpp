@@ -1,6 +1,9 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/CommandDialog.h"
+#include "UI/Client/Windows/Typing.h"
 
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPushButton>
 
@@ -13,16 +16,19 @@ public:
         createCommandInputs();
     }
     Ku::StringCommandInput* name = nullptr;
+    Ku::RealValueCommandInput* width = nullptr;
     Ku::TableCommandInput* table = nullptr;
 
 protected:
     Ku::CommandInputSet* onCreateCommandInputs() override {
-        static Ku::Info nameInfo{L"name", L"Name"}, tableInfo{L"table", L"Table"};
+        static Ku::Info nameInfo{L"name", L"Name"}, tableInfo{L"table", L"Table"},
+            widthInfo{L"width", L"Width"};
         auto* const set = Ku::CommandInputSet::make(this);
         table = Ku::TableCommandInput::make(set, 1, &tableInfo);
         name = Ku::StringCommandInput::make(set, 2, &nameInfo);
         name->value(L"Arm");
         table->addCommandInput(name, 0, 0);
+        width = Ku::RealValueCommandInput::make(set, 3, &widthInfo, nullptr);
         return set;
     }
     bool onValidateInputs(CommandInputStatus&) const override { return !name->value().empty(); }
@@ -43,7 +49,7 @@ TEST(CommandDialogs, ShowTheInputsInTablesAndFollowThem) {
     RowDefinition definition(&info);
     const auto command = Ks::makeRef<Row>(&definition);
     Ku::CommandDialog dialog(command.get(), nullptr);
-    auto* const edit = dialog.findChild<QLineEdit*>();
+    auto* const edit = dialog.findChild<QLineEdit*>("name");
     ASSERT_TRUE(edit);
     EXPECT_EQ(edit->text(), "Arm");
     command->name->value(L"");
@@ -53,6 +59,28 @@ TEST(CommandDialogs, ShowTheInputsInTablesAndFollowThem) {
     Q_EMIT edit->textEdited("Base");
     EXPECT_EQ(command->name->value(), L"Base");
     EXPECT_TRUE(dialog.findChild<QPushButton*>("OK")->isEnabled());
+}
+
+TEST(CommandDialogs, DoNotGoOnWithoutTheNumberThatWasMeant) {
+    Ku::Info info{L"TestRowCommand", L"Row"};
+    RowDefinition definition(&info);
+    const auto command = Ks::makeRef<Row>(&definition);
+    Ku::CommandDialog dialog(command.get(), nullptr);
+    dialog.show();
+    QApplication::setActiveWindow(&dialog);
+    auto* const edit = dialog.findChild<QLineEdit*>("width");
+    const auto* const ok = dialog.findChild<QPushButton*>("OK");
+    edit->setFocus();
+    edit->selectAll();
+    QTest::keyClicks(edit, "5o");
+    EXPECT_FALSE(ok->isEnabled());
+    EXPECT_EQ(edit->text(), "5o");
+    QTest::keyClick(edit, Qt::Key_Backspace);
+    EXPECT_TRUE(ok->isEnabled());
+    QTest::keyClicks(edit, "0");
+    Ku::Typing::take();
+    EXPECT_EQ(command->width->value(), 50) << "whatever comes next finds the number";
+    EXPECT_TRUE(edit->hasFocus());
 }
 
 }  // namespace

@@ -60,6 +60,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         const PageDriver settings(opened(L"RenderSettings.html"));
         settings.expect("find('[name=renderer]:checked').value", "local");
         fill(settings, "quality", "standard");
+        fill(settings, "width", "");
         settings.click("button", "Close");
         waitUntil([] { return !browserOf(L"RenderSettings.html"); });
     }
@@ -69,6 +70,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         const PageDriver settings(opened(L"RenderSettings.html"));
         settings.expect("find('[name=renderer]:checked').value + find('[name=quality]').value",
                         "cloudstandard");
+        settings.expect("find('[name=width]').checkValidity()", "true");
         fill(settings, "width", "99999");
         settings.click("button", "Render");
         settings.see(".error", "from 1 to 8192");

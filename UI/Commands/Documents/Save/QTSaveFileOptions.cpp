@@ -308,7 +308,12 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
     if (folderSelectionHandled(selected, unselected))
         return;
     const QTableWidgetItem* item = selectedItem(m_folderTable);
-    if (item && !isFolder(item->row()))
+    if (!item || isFolder(item->row()))
+        return;
+    // News of the folder fill the list again and select the same file, but the user may have changed the
+    // name.
+    const QString id = getIdFromTableRow(item->row());
+    if (std::exchange(m_fileOfName, id) != id)
         m_editName->setText(m_folderTable->item(item->row(), 0)->text());
 }
 

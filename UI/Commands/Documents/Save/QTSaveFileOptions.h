@@ -133,6 +133,8 @@ private:
     QPointer<QPushButton> m_BrowseLocalSave;
     QPointer<QTCheckBox> m_IncludeDrawingsButton, m_IncludeConfigRulesButton;
     bool m_bBlockNextSave = false;
+    /// The file in the list whose name was taken last.
+    QString m_fileOfName;
     /// The file that the user has agreed to replace.
     std::filesystem::path m_agreedPath;
 };

@@ -1,4 +1,5 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
@@ -117,13 +118,33 @@ TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
         << "a visit to another design leaves the branches as they are";
 }
 
-TEST_F(NamedViews, ANameThatIsBeingTypedIsNotLostWithTheDesign) {
+TEST_F(NamedViews, ANameThatIsBeingTypedIsNeitherLostNorStoredHalf) {
+    QApplication::setActiveWindow(browser().window());
     run(L"Commands.Start AddNamedViewCommand");
-    select(ObjectPath(&views()).child(views().views().back()));
-    browser().edit(browser().currentIndex());
-    browser().findChild<QLineEdit*>()->setText("Detail");
+    const auto edit = [] {
+        select(ObjectPath(&views()).child(views().views().back()));
+        browser().edit(browser().currentIndex());
+    };
+    const auto field = [] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); };
+    edit();
+    field()->setText("Det");
+    Ks::DocumentEvent news(design->document.get(), Ks::Event::plain);
+    Ks::DocumentEventSource::get()->fireDocumentRenamed(news);
+    Ks::Application::get()->runPending();
+    ASSERT_TRUE(field());
+    EXPECT_EQ(field()->text(), "Det");
+    EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
+
+    field()->setText("Detail");
     Ks::IDocMgmtHandler::notifyPreClosingDocuments({design->document.get()});
     EXPECT_EQ(names(), (Names{L"HOME", L"Detail"}));
+
+    edit();
+    field()->setText("Corner");
+    Ks::Document* const other = newDesign(L"Other");
+    Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
+    other->close();
+    EXPECT_EQ(names(), (Names{L"HOME", L"Corner"}));
 }
 
 TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {

@@ -136,6 +136,25 @@ TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     EXPECT_FALSE(panel->getEditedName().contains(QRegularExpression(R"([\s/:])")));
 }
 
+struct Panel : QTSaveFileOptions {
+    static constexpr auto fill = &Panel::fillFolderContent;
+};
+
+TEST_F(SaveFileDialogTest, NewsOfTheFolderLeaveTheNameThatIsTyped) {
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* const name = panel->findChild<QLineEdit*>("editName");
+    auto* const table = panel->findChild<QTableWidget*>("folderTable");
+    Tests::waitUntil([&] { return !table->findItems("alpha", Qt::MatchExactly).isEmpty(); });
+    table->selectRow(table->findItems("alpha", Qt::MatchExactly).front()->row());
+    EXPECT_EQ(name->text(), "alpha");
+    name->setText("alpha left");
+    const auto folder = panel->getFolder();
+    (panel.get()->*Panel::fill)(folder->files(), folder->folders());
+    EXPECT_EQ(table->selectedItems().size(), table->columnCount());
+    EXPECT_EQ(name->text(), "alpha left");
+}
+
 TEST_F(SaveFileDialogTest, ADesignGetsItsOwnPartNumberOrSharesOne) {
     question.offerPartNumber = true;
     question.cloud.partNumber = L"P-100";
