@@ -222,6 +222,14 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
     return status;
 }
 
+void CloudFileStore::giveUpRefusedSaves(const Path& file) {
+    const auto record = fileByPath(file);
+    if (!data_->queue.cancelRefused(file) || !record || !record->isReady())
+        return;
+    if (copyFile(LocalService::get()->content(record->versionUrn), file).isError())
+        data_->cache.remove(file);
+}
+
 Status CloudFileStore::clearCache() {
     std::set<HString> lineages;
     for (const CloudFile& file : files())

@@ -70,6 +70,8 @@ public:
     std::vector<CloudFile> files() const;
     /// Removes cached copies. What waits for its upload stays.
     Status removeFromCache(std::string_view lineageUrn);
+    /// What its project has refused lives on in another design: the file is again what the project has.
+    void giveUpRefusedSaves(const Path& file);
     Status clearCache();
     /// The picture of a design, as a PNG file; empty when there is none.
     Path thumbnail(std::string_view urn) const;

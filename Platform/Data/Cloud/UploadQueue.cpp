@@ -348,6 +348,16 @@ bool UploadQueue::cancel(const HString& id) {
     return true;
 }
 
+bool UploadQueue::cancelRefused(const Path& file) {
+    std::vector<QueueItem> saves = items();
+    std::erase_if(saves, [&](const QueueItem& save) { return save.localPath != file; });
+    if (std::ranges::count(saves, QueueItem::State::failed, &QueueItem::state) == 0)
+        return false;
+    for (const QueueItem& save : saves)
+        cancel(save.id);
+    return true;
+}
+
 /// A translation would outlive the program's translators. It begins again when the queue goes on.
 void UploadQueue::pause() {
     std::unique_lock lock(mutex_);
@@ -768,11 +778,7 @@ void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
             ToIString(item.localPath));
     } else if (offerSaveAs(item)) {
-        // The new design has the changes of all of them.
-        for (const QueueItem& save : items()) {
-            if (save.lineageUrn == item.lineageUrn)
-                cancel(save.id);
-        }
+        return;
     }
     // It may have been opened only now.
     markUnsaved(item);

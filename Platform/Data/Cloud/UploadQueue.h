@@ -41,6 +41,8 @@ public:
     /// Whether anything is on its way, or will be as soon as its turn comes.
     bool isMoving() const;
     bool cancel(const HString& id);
+    /// All saves of the file, if any of them was refused.
+    bool cancelRefused(const Path& file);
 
     void pause();
     void resume();

@@ -328,20 +328,22 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
-    for (Document* document : savable) {
+    const auto save = [&](Document* document) {
         followNewVersion(document, savable);
-        if (document->path_.empty()) {
-            if (!saveMadeInPlace(document, savable, status))
-                return false;
-            continue;
-        }
+        if (document->path_.empty())
+            return saveMadeInPlace(document, savable, status);
         DocumentEvent before(document, Event::before, request);
         DocumentEventSource::get()->fireDocumentPreSave(before);
         if (!document->write(document->path_, status))
             return false;
         document->saved(status, request);
-    }
-    return true;
+        return true;
+    };
+    const auto failed = std::ranges::find_if_not(savable, save);
+    // In its project, what is left shows the former versions of the components that are saved by now.
+    if (failed != savable.begin())
+        std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
+    return failed == savable.end();
 }
 
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {

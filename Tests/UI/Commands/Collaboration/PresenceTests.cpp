@@ -248,18 +248,22 @@ TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
     EXPECT_FALSE(folder->files().empty()) << "dialogs say that there is nothing to insert";
 }
 
-TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {
-    colleague(L"save");
-    edit();
+TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_version_too) {
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
-    run(L"Test.Answer Cancel");
-    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
-    EXPECT_TRUE(current()->isDirty());
+    for (const auto& [step, answer] :
+         {std::pair(L"trash", L"Bring Back and Save"), std::pair(L"save", L"Save As Latest")}) {
+        colleague(step);
+        edit();
+        run(L"Test.Answer Cancel");
+        EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
+        EXPECT_TRUE(current()->isDirty());
 
-    run(L"Test.Answer \"Save As Latest\"");
-    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
-    waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
-    EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+        run(L"Test.Answer " + Ks::Strings::quote(answer));
+        EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
+        waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+        EXPECT_FALSE(service.item(hinge)->trashed);
+    }
+    EXPECT_THAT(authors(), ElementsAre(me, me, "robin", me));
 }
 
 TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_unasked) {

@@ -277,6 +277,11 @@ OpCode saveInPlace(Save save) {
     if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
+    // Components are saved with their assembly, and look different too.
+    for (const Ks::Document* each : savable) {
+        if (each->isOnDisk() && !each->isDirty())
+            saveThumbnail(Ks::toPath(each->path()));
+    }
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
                                              document->displayName()));
@@ -289,9 +294,6 @@ OpCode saveInPlace(Save save) {
     }
     if (inPlace)
         markReferring(document, savable);
-    // Components are saved with their assembly, and look different too.
-    for (const Ks::Document* each : savable)
-        saveThumbnail(Ks::toPath(each->path()));
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;
 }
@@ -346,7 +348,8 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isCloud_(document->isCloud()),
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
-      dirty_(document->isDirty()) {}
+      // A save that fails may have saved the changed components already.
+      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {}
 
 void DocumentIdentity::restore() const {
     document_->identifier(identifier_);

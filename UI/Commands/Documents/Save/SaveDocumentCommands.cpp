@@ -167,7 +167,8 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
         giveFile(*document, target);
 
     bool asLatest = false;
-    if (!Utils::checkNewerVersions(document.get(), asLatest, status))
+    if (!Utils::checkStillInProject(document.get(), status) ||
+        !Utils::checkNewerVersions(document.get(), asLatest, status))
         return;
     const NotifyDocumentTabOnSave tabs;
     const bool wasRecovered = document->isRecoveredFile();

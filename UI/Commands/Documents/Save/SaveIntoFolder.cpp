@@ -1,4 +1,5 @@
 #include "Platform/Base/Base64.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -37,6 +38,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 }
 
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageId) {
+    Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(document->previousSavePath()));
     reopenForHolders(document, formerLineageId);
     document->readOnly(Ks::ROType::markedReadOnly, false);
     Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageId),

@@ -66,7 +66,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     const CommandRun run(L"SaveDocumentCommand", context);
     // The user has just cancelled, and needs no second question.
-    if (run.status().matchingError("NEWER_VERSION"))
+    if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
         return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
         return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;

@@ -661,6 +661,16 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     addBody(pin, L"Head", 9);
     EIPMgr::get()->endEditInPlace(door);
+    // Of what is saved together only the first arrives on the disk.
+    const auto file = toPath(hinge->path()), aside = std::filesystem::path(file) += ".aside";
+    std::filesystem::rename(file, aside);
+    std::filesystem::create_directories(file / "in the way");
+    activate(door);
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0);
+    EXPECT_FALSE(pin->isDirty());
+    std::filesystem::remove_all(file);
+    std::filesystem::rename(aside, file);
+    EXPECT_TRUE(hinge->isDirty() && door->isDirty()) << "they still show the former component";
     const HString id = save(door);
     EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "closing would ask about changes that are saved";
     stored = {};

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -550,6 +551,45 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
     EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
+}
+
+TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
+    Store::Folder parts;
+    ASSERT_TRUE(service.createFolder(home, "Parts", parts).isOk());
+    for (const HString answer : {"Save As", "Open"}) {
+        Document* const pin = design("Pin");
+        const IString path = pin->path();
+        ASSERT_TRUE(service.moveItem(ToHString(pin->lineageId()), parts.id).isOk());
+        const Document* const holder = design("Holder " + answer, {pin});
+        run("Store.Answers slow 60000 upload");
+        addBody(pin, L"Tip", 2);
+        activate(pin);
+        run("Dashboard.SaveCmd Second");
+        run("Store.Colleague folderRole Pin reader");
+
+        run("Test.Answer \"" + answer + "\"");
+        // The dialog stays unfolded.
+        if (answer == "Save As")
+            click({L"ExpandButton"});
+        Ku::DialogScript::get()->add(L"projectTree", L"Workshop");
+        Ku::DialogScript::get()->add(L"editName", L"Mine " + ToIString(answer));
+        click({L"SaveButton"});
+        run("Store.Answers good");
+        if (answer == "Open") {
+            Tests::waitUntil([&] { return pin->isDirty(); });
+            run("Commands.Start CyclonSaveAsCommand");
+        }
+        Tests::waitUntil([&] { return pin->documentName().starts_with(L"Mine"); });
+        waitForUploads();
+        EXPECT_EQ(visibleBodies(pin->activeAsset()).size(), 2u);
+        const Document* const original = DocumentMgr::get()->document(path);
+        ASSERT_TRUE(original) << "the holder shows it";
+        EXPECT_FALSE(original->isDirty());
+        EXPECT_EQ(visibleBodies(original->activeAsset()).size(), 1u);
+        EXPECT_EQ(visibleBodies(holder->activeAsset()).size(), 2u);
+        run("Store.Colleague folderRole Pin editor");
+        ASSERT_TRUE(service.trashItem(item("Pin", parts.id).id).isOk());
+    }
 }
 
 TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
