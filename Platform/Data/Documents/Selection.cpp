@@ -14,7 +14,9 @@ ObjectPath::ObjectPath(Entity* leaf) {
 }
 
 Entity* ObjectPath::leaf() const {
-    return entities_.empty() || entities_.back()->isDeleted() ? nullptr : entities_.back().get();
+    const bool isGone =
+        std::ranges::any_of(entities_, [](const auto& entity) { return entity->isDeleted(); });
+    return entities_.empty() || isGone ? nullptr : entities_.back().get();
 }
 
 ObjectPath ObjectPath::child(Entity* entity) const {

@@ -14,7 +14,7 @@ public:
     explicit ObjectPath(Entity* leaf);
     explicit ObjectPath(std::vector<StrongRef<Entity>> entities) : entities_(std::move(entities)) {}
 
-    /// The object, or null once it was deleted.
+    /// The object, or null once it or an instance on the way was deleted.
     Entity* leaf() const;
     const std::vector<StrongRef<Entity>>& entities() const { return entities_; }
     std::size_t size() const { return entities_.size(); }

@@ -152,6 +152,14 @@ TEST(Selections, ThereIsOneForEachPathAndItSeesTheDeletion) {
     EXPECT_EQ(selection->logicalPath().leaf(), nullptr);
     design.document->transactionMgr()->undo();
     EXPECT_TRUE(selection->logicalPath().leaf());
+
+    Design other;
+    other.addBox(L"Lid");
+    const ObjectPath inserted(design.adapter->insert(other.document.get(), design.root, {}));
+    const ObjectPath inside = inserted.child(other.root->instances().at(0));
+    ASSERT_TRUE(inside.leaf());
+    DeleteRequest(design.asset, {inserted}).execute(status);
+    EXPECT_EQ(inside.leaf(), nullptr) << "the other design has it still";
 }
 
 TEST(DesignFiles, ThatAreDamagedAreRefused) {
