@@ -81,8 +81,8 @@ TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
 
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Create VeltraAssetType");
-    run(L"Document.DumpAcitveDocSchema " + quoted("active.xml"));
     run(L"Document.Save " + quoted("parts/lamp"));
+    run(L"Document.DumpAcitveDocSchema " + quoted("active.xml"));
     run(L"Document.CloseAll");
     EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1) << "nothing is open";
     run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(Ks::ToIString(folder)) + L" " +
