@@ -242,14 +242,22 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
 }
 
 void UploadQueue::announceProgress(int arrived) {
-    // The news of two threads may overtake each other, so each tells how things are when it is delivered.
+    {
+        std::lock_guard lock(mutex_);
+        arrived_ += arrived;
+        // A thousand files may come at once, and each look at the queue takes longer the longer it is.
+        if (std::exchange(tellsProgress_, true))
+            return;
+    }
     Application::get()->tasks()->add(
-        [this, arrived] {
+        [this] {
             const JSONNode news;
             {
                 std::lock_guard lock(mutex_);
+                tellsProgress_ = false;
                 const auto waiting = withoutObstacle().size();
-                arrived_ = waiting ? arrived_ + arrived : 0;
+                if (waiting == 0)
+                    arrived_ = 0;
                 news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
             }
             JobManager::announce(L"jobManager.progressBar", news);

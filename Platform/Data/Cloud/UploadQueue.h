@@ -97,6 +97,7 @@ private:
     bool paused_ = false;
     /// Since the queue was last empty.
     int arrived_ = 0;
+    bool tellsProgress_ = false;
     Entries entries_;
 };
 
