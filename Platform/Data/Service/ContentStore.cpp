@@ -197,9 +197,9 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         ~Remover() { ::unlink(path.c_str()); }
     } remover{incoming};
 
-    // On a disk that was full at the start, or has been away, the folder is missing.
+    // When the disk was full at the start, the folder is missing. Without its parent, the disk is gone.
     std::error_code error;
-    if (fs::create_directories(incoming.parent_path(), error); error)
+    if (fs::create_directory(incoming.parent_path(), error); error)
         return failure(folder_, error.value());
     Status status = linkOrCopy(file, incoming, share);
     if (status.isError())

@@ -307,6 +307,22 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
 }
 
+TEST_F(CloudFiles, ASaveIsRefusedWhileTheDataFolderIsAway) {
+    const auto path = create(L"Spring");
+    save(path, "one");
+    waitForUploads();
+    const auto data = Ks::PathInfo::userDataDirectory();
+    const auto elsewhere = std::filesystem::path(data) += " elsewhere";
+    std::filesystem::rename(data, elsewhere);
+    EXPECT_TRUE(store->queueUpload(path, L"").matchingError("FILE"));
+    Ks::Store::Folder lost;
+    EXPECT_TRUE(service.createFolder(folder, "Lost", lost).matchingError("FILE"));
+    std::filesystem::remove_all(data);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_TRUE(store->queueUpload(path, L"").isOk());
+    waitForUploads();
+}
+
 TEST_F(CloudFiles, ADownloadThatFailsSaysWhy) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;
