@@ -89,6 +89,11 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     page->see(".link", "Click a point");
     clickCentre();
     page->see(".link", "attached to a point");
+    ASSERT_TRUE(bracket->transactionMgr()->undo());
+    page->see(".link", "Click a point");
+    bracket->transactionMgr()->redo();
+    clickCentre();
+    page->see(".link", "attached to a point");
     post(*page, "<b>Too</b> thin");
     page->expect("texts('article .body')", "<b>Too</b> thin");
     page->see("article .picture img");
