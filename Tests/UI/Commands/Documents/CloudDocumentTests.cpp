@@ -243,6 +243,10 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     Tests::run(L"Commands.Start EditInPlaceCmd");
     EXPECT_TRUE(rename(L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
+    Tests::run(L"Transcripting.Show false " + Ks::ToIString(spring.toString()));
+    EXPECT_FALSE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_TRUE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
     EXPECT_TRUE(part->isDirty());
     const auto isAvailable = [&](const wchar_t* command) {
         return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(command)->isAvailable(

@@ -564,7 +564,8 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_FALSE(notice(L"editInPlace")) << "it is about another design";
     showTab(again);
     ASSERT_TRUE(notice(L"editInPlace"));
-    notice(L"editInPlace")->linkAction();
+    EXPECT_EQ(notice(L"editInPlace")->linkUrl, L"executeCommand/EndEditInPlaceCmd");
+    EIPMgr::get()->endEditInPlace(again);
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
