@@ -93,6 +93,8 @@ const TextCommandFunction processCommand(
     "The service is still working on the newest version of a file, which can't be downloaded until /done.",
     "Store.Processing <file> [/done]", process);
 
+thread_local Status lastFailure;
+
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -205,6 +207,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
+    lastFailure = {};
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
         contentStatusOut = cached ? contentReady : noContent;
@@ -232,10 +235,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
+    lastFailure = status;
     if (status.isError())
         appLog(LogType::warning,
                L"The download of \"" + ToIString(item->name) + L"\" failed: " + status.toString());
     return status.isOk() ? *path : Path();
+}
+
+Status CloudFileStore::whyNotDownloaded() {
+    return lastFailure;
 }
 
 void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
@@ -319,7 +327,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     if (path.empty())
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "CannotKeepOffline",
-                                            "The design can't be fetched now. Try again later."),
+                                            "The design can't be fetched now. Try again later.") +
+                L" " + whyNotDownloaded().toString(),
             "NOT_FOUND");
     data_->cache.change(path, [](CloudFile& file) { file.keepOffline = true; });
     return {};
@@ -402,6 +411,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     if (path.empty()) {
         if (response.downloadStatus == eDownloadStatus::ready)
             response.downloadStatus = eDownloadStatus(content);
+        response.status = CloudFileStore::whyNotDownloaded();
         if (const auto reason = MissingXRefUtil::whyMissing(lineage))
             response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
         return {nullptr, response};
