@@ -17,6 +17,8 @@
 
 #include <QtCore/QDateTime>
 
+#include <climits>
+
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -249,6 +251,10 @@ QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
     if (name.toUcs4().size() > 100)
         return localizedQString("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
+    // Most letters of other alphabets take several bytes.
+    if (isLocalSaveChosen() && getLocalSavePath().filename().native().size() > NAME_MAX)
+        return localizedQString("dlgSaveFileOptions_tooLong",
+                                "This name is too long for a file. Choose a shorter one.");
     const QString forbidden = isFileOfOthers() ? forbiddenInFiles : isLocalSaveChosen() ? "\\:*\"<>|/" : "";
     const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
     if (std::ranges::any_of(name, isForbidden))
