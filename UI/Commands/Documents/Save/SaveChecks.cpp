@@ -38,7 +38,7 @@ Ks::IString helpLink(const wchar_t* topic) {
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
     status.addError(localizedString("NotSavedReadOnly",
                                     "%1% was not saved to its project. Use Save As to keep the changes.",
-                                    shownName(document)),
+                                    document->displayName()),
                     code);
     status.reported(true);
     return false;
@@ -208,7 +208,7 @@ static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
         localizedString("NotSavedDeleted",
                         "%1% was not saved, because it was deleted from its project. Save it again to bring "
                         "it back, or use Save As.",
-                        shownName(document)),
+                        document->displayName()),
         "DELETED");
     status.reported(true);
     return false;
