@@ -446,8 +446,9 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
         !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
         return false;
     auto* self = const_cast<QTSaveFileOptions*>(this);
-    return !cloud ||
-           (self->getFolder() && (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
+    const auto folder = self->getFolder();
+    return !cloud || (folder && (m_bOffline ? !folder->contentLink().empty()
+                                            : self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
 }
 
 void QTSaveFileOptions::save() {
