@@ -4,6 +4,7 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/Slider.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -201,6 +202,9 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     auto* const browser = frame->findChild<QWidget*>("componentBrowser");
     browser->setFocus();
     EXPECT_TRUE(Ku::Shortcuts::isDesignFocused());
+    Tests::run(L"Debug.showHUD /slider");
+    frame->findChild<Ku::Slider*>()->setFocus();
+    EXPECT_FALSE(Ku::Shortcuts::isDesignFocused());
 
     struct : Ku::KeyEventSite {
         void keyPress(Ku::KeyEvent& event) override { pressed = event.key(); }
