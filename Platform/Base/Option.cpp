@@ -28,16 +28,19 @@ struct OptionMgr::Data {
         return stored;
     }
 
-    /// Language and theme are needed before anybody has signed in: they are those of the last user.
+    /// What is needed before anybody has signed in, such as language and theme, is that of the last user.
     void keepForStart() const {
+        if (user.empty())
+            return;
         const auto common = PathInfo::optionsDirectory() / "options.json";
-        const JSONRef own = stored["Bootstrap"];
-        if (user.empty() || !own.isValid())
-            return;
         const JSONNode start = readJSONFile(common);
-        if (start["Bootstrap"].stringify() == own.stringify())
+        const JSONRef own = stored["Bootstrap"], former = start["Bootstrap"];
+        if (own.isValid() ? former.stringify() == own.stringify() : !former.isValid())
             return;
-        start["Bootstrap"] = own;
+        if (own.isValid())
+            start["Bootstrap"] = own;
+        else
+            start.remove("Bootstrap");
         FileUtil::writeFile(common, start.stringify(true) + "\n");
     }
 };

@@ -93,6 +93,8 @@ const TextCommandFunction processCommand(
     "The service is still working on the newest version of a file, which can't be downloaded until /done.",
     "Store.Processing <file> [/done]", process);
 
+thread_local Status lastFailure;
+
 /// Configurations that were taken out of their table can't be restored by themselves.
 bool isInTrash(const Store::Item& item) {
     return item.trashed && !Store::isConfigurationFolder(item.folderId);
@@ -210,6 +212,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
+    lastFailure = {};
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
         contentStatusOut = cached ? contentReady : noContent;
@@ -237,10 +240,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
+    lastFailure = status;
     if (status.isError())
         appLog(LogType::warning,
                L"The download of \"" + ToIString(item->name) + L"\" failed: " + status.toString());
     return status.isOk() ? *path : Path();
+}
+
+Status CloudFileStore::whyNotDownloaded() {
+    return lastFailure;
 }
 
 void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
@@ -323,7 +331,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     if (path.empty())
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "CannotKeepOffline",
-                                            "The design can't be fetched now. Try again later."),
+                                            "The design can't be fetched now. Try again later.") +
+                L" " + whyNotDownloaded().toString(),
             "NOT_FOUND");
     data_->cache.change(path, [](CloudFile& file) { file.keepOffline = true; });
     return {};
@@ -406,6 +415,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     if (path.empty()) {
         if (response.downloadStatus == eDownloadStatus::ready)
             response.downloadStatus = eDownloadStatus(content);
+        response.status = CloudFileStore::whyNotDownloaded();
         if (const auto reason = MissingXRefUtil::whyMissing(lineage))
             response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
         return {nullptr, response};

@@ -6,6 +6,7 @@
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/BatchRender/RenderJob.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
 #include "Platform/Scene/ImageFile.h"
@@ -42,6 +43,10 @@ struct Job {
     HString status() const { return state()["JobStatus"].asHString(); }
     bool isUnfinished() const { return status() == queued || status() == rendering; }
     bool isLocal() const { return !info.exists("StoredVersion"); }
+    /// Those of the service are there for all who may see the design.
+    bool isOfUser(const HString& user) const {
+        return !isLocal() || state()["UserId"].asHString(user) == user;
+    }
     fs::path folder() const { return BatchRenderManager::folder() / id; }
 
     HString id;
@@ -169,6 +174,7 @@ HString BatchRenderManager::Data::add(Job job, const HString& json, Status& stat
     job.id = UuidGenerator::generateRandomUuid();
     job.state()["JobId"] = job.id;
     job.state()["JobStatus"] = queued;
+    job.state()["UserId"] = LocalService::get()->currentUserId();
     job.state()["Created"] = std::int64_t(QDateTime::currentMSecsSinceEpoch());
     if (status += store(job); status.isError())
         return {};
@@ -280,10 +286,11 @@ HString BatchRenderManager::info(const HString& id) const {
 }
 
 HString BatchRenderManager::list(const HString& designId) const {
+    const HString user = LocalService::get()->currentUserId();
     const std::lock_guard lock(data_->mutex);
     const JSONNode all("[]");
     for (auto job = data_->jobs.rbegin(); job != data_->jobs.rend(); ++job) {
-        if (job->info["Design"]["DesignId"].asHString() == designId)
+        if (job->info["Design"]["DesignId"].asHString() == designId && job->isOfUser(user))
             all.push_back(job->info);
     }
     return all.stringify();

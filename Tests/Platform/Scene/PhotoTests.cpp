@@ -1,3 +1,4 @@
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/BatchRender/SceneFile.h"
 #include "Platform/Scene/Photo/PathTracer.h"
 #include "Tests/Support/Designs.h"
@@ -121,6 +122,10 @@ TEST_F(BatchRendering, EachFormatComesOutAtTheAskedSizeAndTheSameJobGivesTheSame
     EXPECT_EQ(FileUtil::readTextFile(manager().imageFile(first)),
               FileUtil::readTextFile(manager().imageFile(finished(renderJob(40, 30)))));
     EXPECT_EQ(manager().list("another design"), "[]");
+    {
+        const LocalServiceActor somebodyElse("somebody else");
+        EXPECT_EQ(manager().list("knobs"), "[]") << "renderings on this computer are their maker's";
+    }
     EXPECT_TRUE(manager().saveImageToFile(first, "/proc/nowhere/image.png").isError());
 }
 

@@ -60,7 +60,8 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     }
     if (path.empty())
         status.addError(text("InsertDownload",
-                             "The design can't be downloaded now. Check the connection and try again."));
+                             "The design can't be downloaded now. Check the connection and try again.") +
+                        L" " + CloudFileStore::whyNotDownloaded().toString());
     return Ks::ToIString(path);
 }
 

@@ -344,7 +344,7 @@ void ToolbarWidget::follow(const Entry& entry) const {
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
     if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
-        icon = QIcon(Ks::toQString(toolbar_->avatarImage()));
+        icon = QIcon(QPixmap(Ks::toQString(toolbar_->avatarImage())));  // without it, the initials are shown
     QString text = Ks::toQString(item.text());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())

@@ -1,10 +1,10 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OptionGroups.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Framework/InputEvents.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
@@ -39,6 +39,11 @@ std::vector<WorkspaceWindow*>& windows() {
 std::unique_ptr<WorkspaceWindow>& early() {
     static auto& instance = *new std::unique_ptr<WorkspaceWindow>;
     return instance;
+}
+
+/// The window appears before anybody has signed in, so its place is kept with what the start needs.
+Ks::Option<Ks::HString>& windowPlace() {
+    return Ks::BootstrapOptionGroup::get()->option<Ks::HString>("WindowPlace", {});
 }
 
 /// Something modal lies above the window.
@@ -115,8 +120,7 @@ void QTMainWindow::refreshAll() {
 }
 
 void QTMainWindow::restorePlace() {
-    auto* options = UIInternalOptionGroup::get();
-    const Ks::HString place = options->option<Ks::HString>("WindowPlace", {})();
+    const Ks::HString place = windowPlace()();
     if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place))))
         return;
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
@@ -127,8 +131,7 @@ void QTMainWindow::restorePlace() {
 
 void QTMainWindow::rememberPlace() const {
     if (owner_->index() == 0)
-        UIInternalOptionGroup::get()->option<Ks::HString>("WindowPlace",
-                                                          {})(saveGeometry().toBase64().toStdString());
+        windowPlace()(saveGeometry().toBase64().toStdString());
 }
 
 void QTMainWindow::moveEvent(QMoveEvent* event) {

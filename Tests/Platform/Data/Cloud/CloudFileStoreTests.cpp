@@ -307,6 +307,21 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
 }
 
+TEST_F(CloudFiles, ADownloadThatFailsSaysWhy) {
+    const auto path = create(L"Spring");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    ASSERT_TRUE(store->clearCache().isOk());
+    ASSERT_TRUE(service.answers("503", 0, "download").isOk());
+    const auto create = [&] { return Ks::RelationshipGraphMgr::get()->create(lineage, {}).second; };
+    const auto refused = create();
+    EXPECT_EQ(refused.downloadStatus, Ks::eDownloadStatus::cloudError);
+    EXPECT_TRUE(refused.status.matchingError("CB_RTO"));
+    ASSERT_TRUE(service.answers("good").isOk());
+    EXPECT_TRUE(create().status.isOk());
+}
+
 TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;

@@ -1,7 +1,9 @@
-#include "Platform/Base/Option.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 
 namespace {
 
@@ -62,6 +64,25 @@ TEST_F(Preferences, TakeWhatAnotherComputerHasChangedAndKeepTheRest) {
     Ku::OptionFileUtility::loadCloudFiles();
     Tests::waitUntil([&] { return size() == 7; });
     EXPECT_EQ(colour(), L"blue");
+}
+
+TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
+    auto& theme = Ks::BootstrapOptionGroup::get()->theme;
+    const auto start = [] { Ku::OptionFileUtility::setUserId({}); };
+    {
+        Ku::WorkspaceWindow window;
+        window.mainWindow1()->resize(750, 510);
+        window.mainWindow1()->close();
+    }
+    theme(L"loomis-dark-blue");
+    start();
+    EXPECT_EQ(Ku::WorkspaceWindow().mainWindow1()->size(), QSize(750, 510));
+    EXPECT_EQ(theme(), L"loomis-dark-blue");
+
+    Ku::OptionFileUtility::setUserId(L"bert");
+    colour(L"yellow");
+    start();
+    EXPECT_EQ(theme(), theme.defaultValue()) << "somebody who has chosen no look doesn't get that of another";
 }
 
 TEST_F(Preferences, AreWaitedForAsLongAsTheUserWants) {

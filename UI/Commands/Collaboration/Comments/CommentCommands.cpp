@@ -1,5 +1,6 @@
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 
+#include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Projection.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
@@ -405,12 +406,11 @@ void CommentCommands::addMarkerTo(const std::filesystem::path& picture) {
     const CommentCmd* const command = CommentCmd::running.get();
     if (!command || command->isEnded())
         return;
-    const QString file = Ks::toQString(picture.string());
-    QImage image(file);
+    QImage image(Ks::toQString(picture.string()));
     QPainter painter(&image);
     command->paintMarker(painter, SceneUtilities::getActiveAssetGraphicView());
     painter.end();
-    image.save(file);
+    Ks::Scene::writeImage(image, picture);
 }
 
 }  // namespace Ku::Commands

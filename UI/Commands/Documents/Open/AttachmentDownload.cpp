@@ -124,9 +124,11 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
         useCachedDesign();
     } else if (result == eDownloadStatus::cloudError) {
         const Ks::IString kind = file ? Ks::ToIString(file->extension()) : L"";
-        status.addError(kind == L"v2d"   ? localizedString("OpenDrawingFailed", "Failed to open a drawing.")
-                        : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
-                                         : localizedString("OpenDesignFailed", "Failed to open a design."));
+        const Ks::IString failure =
+            kind == L"v2d"   ? localizedString("OpenDrawingFailed", "Failed to open a drawing.")
+            : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
+                             : localizedString("OpenDesignFailed", "Failed to open a design.");
+        status.addError(failure + L" " + response.status.toString());
     } else if (result == eDownloadStatus::referenceNotFound) {
         const Ks::IString message = localizedString(
             "ErrorResolving",

@@ -226,8 +226,8 @@ void VAChatHandler::showInsight(InsightEvent& event) {
 }
 
 void VAChatHandler::userLoggedOut(Ks::Event&) {
-    closeVarnholtAssistant();
     resetHasNewInsight();
+    closeVarnholtAssistant();
     delete window_;
 }
 

@@ -115,6 +115,8 @@ private:
     void onVAHostWindowEvent(bool windowOpen) override {
         if (ToolbarItem* item = chatItem())
             item->selected(windowOpen);
+        if (!VAChatHandler::get()->hasNewInsight())
+            setChatBadge(plainIcon);
     }
 };
 KU_ADDIN_MEMBER(VANewChatCommandDef);
