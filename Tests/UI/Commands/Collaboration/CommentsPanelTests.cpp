@@ -240,7 +240,7 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     // Also after the notice was closed unread.
     NotificationStore::get()->deleteNotification(second.id);
     page.click("article .text", "Reply");
-    page.click(".heading button");
+    page.expect("(find('.heading button').click(), true)", "true");
     page.expect("texts('.reply .body')", "Soon");
     // A reply that is being written keeps the keyboard, and Cancel hands it back.
     page.expect("document.activeElement.matches('article textarea')", "true");

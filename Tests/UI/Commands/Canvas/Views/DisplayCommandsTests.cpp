@@ -272,7 +272,7 @@ TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
         Offer() { Ku::SearchItemEventSource::get()->subscribe(this); }
         void wantToAddToSearchItems(Ku::SearchItemEvent& event) override { event.addCommand(&info); }
     } const offer;
-    execute("SearchCommandsCommand");
+    Tests::run(L"Commands.Start SearchCommandsCommand");
     QLineEdit* field = nullptr;
     for (QWidget* const widget : QApplication::allWidgets())
         field = widget->objectName() == "commandSearchField" ? static_cast<QLineEdit*>(widget) : field;

@@ -309,6 +309,16 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     QTest::keyClick(design, Qt::Key_Tab);
     EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
 
+    auto* const panel = area("QTCommandDialogPalette")->widget();
+    qobject_cast<Ku::PanelWindow*>(panel)->setFloating(true);
+    QApplication::setActiveWindow(frame);
+    design->setFocus();
+    QTest::keyClick(design, Qt::Key_Tab);
+    Tests::waitUntil([&] { return dialog->isAncestorOf(QApplication::focusWidget()); });
+    EXPECT_EQ(QApplication::activeWindow(), panel) << "a panel in a window of its own";
+    qobject_cast<Ku::PanelWindow*>(panel)->setFloating(false);
+    QApplication::setActiveWindow(frame);
+
     Ku::SplitViewMgr::get()->updateArrangement(L"2V");
     QWidget* const added = Ku::GraphicsCanvas::allCanvases().back();
     added->setFocus();
