@@ -188,6 +188,21 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    page->click("textarea");
+    page->type("To be continued");
+    const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+    waitUntil([&] { return kept().find(L"continued") != IString::npos; });
+    // Only what outlasts the program is left to the new page.
+    page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
+    panel.load(true);
+    page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
+    page->click(".writing button", "Cancel");
+    waitUntil([&] { return kept() == L"[]"; });
+}
+
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");

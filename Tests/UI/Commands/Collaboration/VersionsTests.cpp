@@ -482,6 +482,11 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_EQ(list->cellOf(22)->accessibleName(), "<b>Early");
     EXPECT_TRUE(list->cellOf(22)->isSelected());
     EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
+
+    run("Store.Colleague save Bracket");
+    bar->setValue(0);
+    waitUntil([&] { return list->cellOf(0) && list->cellOf(0)->accessibleName() == "Change 25"; });
+    EXPECT_EQ(chooser->valueText(), L"3") << "the choice stays";
 }
 
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {

@@ -230,6 +230,10 @@ OpCode saveInPlace(Save save) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
         if (!askForLabel(save, usual, label))
             return OpCode::keepOpen;
+        // Others may have taken the right to save, or the place, while the user was writing.
+        Ks::Presence::refreshPermissions();
+        if (document->isCloud() && !checkSavable(document, save.status))
+            return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }

@@ -563,7 +563,8 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     showTab(instance->targetComponent()->asset()->document());
     EXPECT_FALSE(notice(L"editInPlace")) << "it is about another design";
     showTab(again);
-    ASSERT_TRUE(notice(L"editInPlace"));
+    run("Store.Colleague rename Pin Bolt");
+    Tests::waitUntil([&] { return notice(L"editInPlace")->message.find(L"<b>Bolt</b>") != IString::npos; });
     notice(L"editInPlace")->linkAction();
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
