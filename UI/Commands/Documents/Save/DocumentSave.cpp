@@ -282,10 +282,7 @@ OpCode saveInPlace(Save save) {
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
     // Components are saved with their assembly, and look different too.
-    for (const Ks::Document* each : savable) {
-        if (each->isOnDisk() && !each->isDirty())
-            saveThumbnail(Ks::toPath(each->path()));
-    }
+    saveThumbnails(savable);
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
                                              document->displayName()));
