@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -64,6 +65,16 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
         }
         if (const Asset* const edited = EIPMgr::get()->editingAsset(event.document()))
             showNotice(event.document(), edited->document());
+    }
+    void documentRenamed(DocumentEvent& event) override {
+        const auto shown = NotificationStore::get()->getNotifications();
+        for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+            Document* const document = DocumentMgr::get()->document(i);
+            const Asset* const edited = EIPMgr::get()->editingAsset(document);
+            if (edited && edited->document() == event.document() &&
+                std::ranges::count(shown, noticeOf(document), &NotificationInfo::id) > 0)
+                showNotice(document, edited->document());
+        }
     }
     void documentClosing(DocumentEvent& event) override {
         NotificationStore::get()->deleteNotification(noticeOf(event.document()));

@@ -230,6 +230,11 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_DOUBLE_EQ(place().y, 5) << "the deletion is a step of its own";
 
+    start();
+    Tests::run(L"Commands.SetInput MoveY 1e300");
+    EXPECT_DOUBLE_EQ(place().y, 5) << "the design could never be saved";
+    Tests::run(L"Commands.Start CancelCommand");
+
     const auto recording = Tests::newFolder() / "move.txt";
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
     start();
