@@ -352,7 +352,9 @@ std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& compl
 
 Status Browser::areProjectsAvailable() {
     const auto hub = currentTenant();
-    if (hub && !hub->groups().empty())
+    // A service that takes its time has not said yet that there are none.
+    const bool isUnknown = hub && !hub->isReadOnly() && isOnline() && !service().answersAtOnce("projects");
+    if (isUnknown || (hub && !hub->groups().empty()))
         return {};
     return StatusCode::makeError(
         hub && hub->isReadOnly()

@@ -168,7 +168,7 @@ void QTFolderBrowser::resetIgnoreEvents() {
 
 void QTFolderBrowser::updateSaveButtonState() {
     if (m_saveButton)
-        m_saveButton->setEnabled(shouldEnableActionButton());
+        m_saveButton->setEnabled(!isWaitingForCreation() && shouldEnableActionButton());
     if (m_dontSaveButton)
         m_dontSaveButton->setEnabled(shouldEnableDontSaveButton());
 }

@@ -122,6 +122,8 @@ protected:
     bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolderRow); }
     bool justCreatingProject() const { return isPendingCreateProject(0); }
     bool justCreatingProjectOrFolder() const;
+    /// Whether a name was entered, and its folder or project doesn't exist yet.
+    bool isWaitingForCreation() const;
     void createFolder();
     void createProject();
     static Ks::HString repairString(const Ks::HString& text);

@@ -128,6 +128,8 @@ TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
         EXPECT_EQ(count, *error ? 0u : 1u) << how;
     }
     EXPECT_EQ(root->files().count(), 1u) << "held by now, so at once again";
+    ASSERT_TRUE(hub->update().isOk());
+    EXPECT_TRUE(browser.areProjectsAvailable().isOk()) << "nobody knows yet that there are none";
     ASSERT_TRUE(service.answers("good").isOk());
 }
 

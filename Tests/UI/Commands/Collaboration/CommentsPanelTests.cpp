@@ -259,8 +259,13 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     EXPECT_EQ(second.message, L"Re: &lt;img src=x&gt; needs...<br>Soon");
     // Also after the notice was closed unread.
     NotificationStore::get()->deleteNotification(second.id);
-    page.click(".heading button");
+    page.click("article .text", "Reply");
+    page.expect("(find('.heading button').click(), true)", "true");
     page.expect("texts('.reply .body')", "Soon");
+    // A reply that is being written keeps the keyboard, and Cancel hands it back.
+    page.expect("document.activeElement.matches('article textarea')", "true");
+    page.click("article button", "Cancel");
+    page.expect("document.activeElement.textContent", "Reply");
 
     run("Store.Colleague uncomment Bracket");
     EXPECT_EQ(awaitNotice(1).heading, L"Robin Berg deleted a comment on Bracket");
