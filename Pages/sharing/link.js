@@ -35,6 +35,7 @@ async function ask(workflow, payload, success = "") {
     if (isBusy) return false;
     isBusy = true;
     spinner.hidden = false;
+    retry.hidden = true;
     put(failure);
     put(news);
     try {

@@ -95,11 +95,6 @@ const TextCommandFunction processCommand(
 
 thread_local Status lastFailure;
 
-/// Configurations that were taken out of their table can't be restored by themselves.
-bool isInTrash(const Store::Item& item) {
-    return item.trashed && !Store::isConfigurationFolder(item.folderId);
-}
-
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -261,7 +256,8 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
             Path path;
-            if (!item || isInTrash(*item) || fetch(*item, reference.toVersion, path).isError())
+            if (!item || MissingXRefUtil::isInTrash(*item) ||
+                fetch(*item, reference.toVersion, path).isError())
                 continue;
             const HString to =
                 Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
@@ -456,7 +452,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
                 target = store->fileById(reference.toItemId);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.
-            const bool isGone = item && CloudService::isInTrash(*item);
+            const bool isGone = item && MissingXRefUtil::isInTrash(*item);
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
                                      !isHere || isGone);
             if (isHere && !graph->node(target->versionUrn))

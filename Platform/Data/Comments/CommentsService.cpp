@@ -291,6 +291,9 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
     };
     // The request has no token by which its sender could tell.
     const auto tell = [](const Status& reason) {
+        // Whoever deletes twice has what he wanted.
+        if (reason.matchingError("NOT_FOUND"))
+            return;
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),

@@ -394,7 +394,7 @@ TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
     store->startUploadThreads();
     Tests::waitUntil([&] { return !error.empty(); });
     EXPECT_THAT(error, testing::StartsWith("\"Plan\" could not be stored in its project."));
-    EXPECT_THAT(error, testing::HasSubstr("You don't have permission"));
+    EXPECT_THAT(error, testing::HasSubstr("project is archived"));
 
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     store->authenticate();
