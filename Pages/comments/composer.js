@@ -63,6 +63,7 @@ export const replyEditor = (parentId, close) =>
 let picking = "";
 
 const stopPicking = () => picking && call("Comments.cancelCommentInteractiveCmd");
+addEventListener("keydown", ({ key }) => key === "Escape" && stopPicking());
 
 function change(values) {
     if (!app.design) return;

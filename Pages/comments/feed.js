@@ -1,7 +1,7 @@
 // The comments of the design that is shown.
 
 import { call } from "../common/bridge.js";
-import { iconButton, make, put } from "../common/dom.js";
+import { iconButton, make, put, refocus } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
@@ -57,11 +57,13 @@ function setComments(all) {
     // What was asked for another design may still arrive.
     if (!app.design || all.some(({ parent }) => parent.id.startsWith("urn:") && parent.id !== app.design)) return;
     const { scrollTop } = scroller;
+    const focused = document.activeElement;
     const count = Math.max(step, list.childElementCount);
     comments = all;
     keepViewIn(all);
     put(list);
     showMore(count);
+    refocus(focused);
     scroller.scrollTop = scrollTop;
     showCount();
     asking?.resolve();
@@ -111,9 +113,11 @@ function change(id, edit) {
     if (!top) return;
     const index = comments.indexOf(top);
     const count = comments.length;
+    const focused = document.activeElement;
     if (top.id === id) edit(comments, index);
     if (comments.length < count) list.children[index]?.remove();
     else list.children[index]?.replaceWith(thread(comments[index]));
+    refocus(focused);
     showCount();
 }
 

@@ -1,18 +1,24 @@
 // What the panel knows of the application, and what the user has begun to write.
 
-import { call, on } from "../common/bridge.js";
+import { call, on, ticket } from "../common/bridge.js";
+import { batched } from "../common/dom.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
 export const app = { user: "", design: "", versionUrn: "", canView: true, canLink: true };
+
+/** The texts of the drafts, by design or comment. They are kept with the user's preferences. */
+const texts = new Map();
 
 export const ready = Promise.all([
     call("Comments.getUser"),
     call("Comments.getVersion"),
     call("Comments.isObjectPointLinkSupported"),
+    ticket("page_option", { name: "CommentDrafts" }).catch(() => ({})),
     textsLoaded,
-]).then(([{ userId }, { commentVersion }, { isObjectPointLinkSupported }]) =>
-    Object.assign(app, { user: userId, canView: commentVersion >= 2, canLink: isObjectPointLinkSupported }),
-);
+]).then(([{ userId }, { commentVersion }, { isObjectPointLinkSupported }, { value }]) => {
+    Object.assign(app, { user: userId, canView: commentVersion >= 2, canLink: isObjectPointLinkSupported });
+    for (const [id, text] of JSON.parse(value || "[]")) texts.set(id, text);
+});
 
 /** Like `on`, but not before the page is ready. Events keep their order. */
 export const listen = (name, handler) => on(name, (data) => void ready.then(() => handler(data)));
@@ -23,11 +29,17 @@ export const run = (id, args) => call("run", { id, arguments: args });
 
 const drafts = new Map();
 
-const kept = (id) => JSON.parse(sessionStorage.getItem(id) ?? "{}");
+const kept = (id) => JSON.parse(sessionStorage.getItem(id)) ?? { text: texts.get(id) ?? "" };
+
+/** What was never sent nor cancelled, as to a comment that is gone, makes way for later drafts. */
+const keepTexts = batched(
+    () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) }),
+    500,
+);
 
 /**
  * What the user is writing to a design or a comment: `{ text, picture, link, status, failure }`. Text and picture
- * outlast the page, which is replaced while the user is offline.
+ * outlast the page, which is replaced while the user is offline, and the text the program, too.
  */
 export function draftFor(id) {
     if (!drafts.has(id)) drafts.set(id, { id, text: "", ...kept(id) });
@@ -39,6 +51,9 @@ export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 export function write(draft, values) {
     const { id, text, picture } = Object.assign(draft, values);
     text || picture ? sessionStorage.setItem(id, JSON.stringify({ text, picture })) : sessionStorage.removeItem(id);
+    texts.delete(id);
+    if (text) texts.set(id, text);
+    keepTexts();
 }
 
 export const discard = (draft) => write(draft, { text: "", picture: undefined, link: undefined, failure: undefined });

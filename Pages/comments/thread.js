@@ -117,15 +117,26 @@ function body({ body: words }) {
     return [paragraph, isLong && linkButton(text("See More"), toggle)];
 }
 
+/** By comment: the place in which a reply is being written. It outlasts its thread, which may be drawn again. */
+const openReplies = new Map();
+
 const allReplies = ({ comment = [] }) => comment.flatMap((reply) => [reply, ...allReplies(reply)]);
 
 export function thread(comment) {
     const hint = make("div", { className: "hint" });
     const canView = app.canView && Boolean(comment.camera || comment.links);
     const kind = comment.links && kindOfLink(comment.links[0].point);
-    const replying = make("div");
-    const reply = () => put(replying, replyEditor(comment.id, () => put(replying)));
-    if (hasDraft(comment.id)) reply();
+    const replying = openReplies.get(comment.id) ?? make("div");
+    const close = () => {
+        if (replying.contains(document.activeElement)) replying.previousElementSibling.querySelector("button").focus();
+        openReplies.delete(comment.id);
+        put(replying);
+    };
+    const reply = () => {
+        openReplies.set(comment.id, replying);
+        return put(replying, replyEditor(comment.id, close));
+    };
+    if (hasDraft(comment.id) && !openReplies.has(comment.id)) reply();
     // Not a click on one of its controls, nor the end of selecting its text.
     const onclick = ({ target }) => {
         if (canView && !target.closest("button, form") && getSelection().isCollapsed) view(comment, hint);

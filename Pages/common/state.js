@@ -45,17 +45,19 @@ export function abandon(place) {
  * of a place counts. With `quiet`, what is shown stays during the request, and after its failure.
  * `failure(error)` words the state after a failure.
  */
-export async function load(place, work, show = () => {}, { quiet = false, failure } = {}) {
+export async function load(place, work, show = () => {}, { quiet = false, failure, request } = {}) {
     // A refresh that overtakes the first request has nothing on screen to keep.
     quiet &&= requests.get(place)?.isShown ?? false;
-    const request = { isShown: quiet };
+    request ??= { isShown: quiet };
     requests.set(place, request);
     const isCurrent = () => requests.get(place) === request;
-    const again = { title: words.tryAgain, run: () => load(place, work, show, { quiet, failure }) };
+    const repeat = (as) => ({ title: words.tryAgain, run: () => load(place, work, show, { quiet, failure, request: as }) });
+    const again = repeat();
     const after = (time, state) => setTimeout(() => isCurrent() && !quiet && cover(place, state), time);
     const timers = [
         after(patience.spinner, { icon: "spinner", text: words.loading }),
-        after(patience.slow, { icon: "spinner", text: words.slow, action: again }),
+        // The first answer counts: whoever tries again and again would never see one else.
+        after(patience.slow, { icon: "spinner", text: words.slow, action: repeat(request) }),
     ];
     dismiss(place);
     if (!quiet) cover(place);
@@ -64,7 +66,9 @@ export async function load(place, work, show = () => {}, { quiet = false, failur
         const result = await work();
         if (!isCurrent()) return;
         cover(place, show(result));
-        request.isShown = true;
+        if (!isCurrent()) return;
+        place.removeAttribute("aria-busy");
+        requests.set(place, { isShown: true });
     } catch (error) {
         if (!isCurrent()) return;
         const state = { icon: "error", title: words.failed, text: error.message, ...failure?.(error) };

@@ -1,6 +1,6 @@
 import { on } from "../common/bridge.js";
 import { field } from "../common/dialog.js";
-import { make, put } from "../common/dom.js";
+import { make, put, refocus } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { cover } from "../common/state.js";
 import { when } from "../common/texts.js";
@@ -58,14 +58,16 @@ function contentOf(job) {
 
 function tileOf(job) {
     const id = idOf(job);
-    const properties = { className: "tile", "data-job": id, "aria-pressed": id === selected, title: job.JobInfo.Error };
+    const properties = { id: `job-${id}`, className: "tile", "data-job": id, "aria-pressed": id === selected, title: job.JobInfo.Error };
     return make("button", { ...properties, onclick: () => open(id, "preview") }, contentOf(job));
 }
 
 function show() {
     const section = ([title, members]) =>
         make("section", {}, make("h2", { className: "clipped" }, title), make("div", { className: "bar" }, members.map(tileOf)));
+    const focused = document.activeElement;
     put(strip, [...groups()].map(section));
+    refocus(focused);
     tools.hidden = jobs.length === 0;
     cover(place, tools.hidden && { icon: "image", text: "No renderings of this design yet. Choose Render to make one." });
 }

@@ -35,6 +35,7 @@ async function ask(workflow, payload, success = "") {
     if (isBusy) return false;
     isBusy = true;
     spinner.hidden = false;
+    retry.hidden = true;
     put(failure);
     put(news);
     try {
@@ -94,7 +95,7 @@ const details = make(
 const failure = make("p", { className: "error", role: "alert" });
 const news = make("span", { className: "good grow", role: "status" });
 const spinner = make("span", { className: "spinner" });
-const retry = make("button", { onclick: readStatus }, text("Try again"));
+const retry = make("button", { onclick: readStatus, hidden: true }, text("Try again"));
 const warning =
     "This design has references to one or more other designs. Sharing this design will also share the referenced designs. " +
     "To avoid sharing referenced designs, perform a 'Break Link' on those references before sharing.";

@@ -56,6 +56,7 @@ put(
         save,
     ),
 );
+form.querySelector("input").focus();
 form.addEventListener("input", () => {
     const { rating, comment } = answers();
     save.disabled = rating === null && !comment;

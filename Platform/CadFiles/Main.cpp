@@ -1,8 +1,9 @@
 // veltra-cad-reader FILE FOLDER
 //
 // Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from
-// 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Any
-// other end than status 0 means that the file is damaged.
+// 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Ends
+// with status 3 when there is no room for the mesh files. Any other end than status 0 means that the file is
+// damaged.
 
 #include "Platform/CadFiles/Tessellation.h"
 #include "Platform/Data/Documents/MeshFile.h"
@@ -29,6 +30,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr int noRoom = 3;
 
 class PrintedProgress : public Message_ProgressIndicator {
     void Show(const Message_ProgressScope&, Standard_Boolean) override {
@@ -75,7 +78,7 @@ bool translate(XSControl_Reader&& reader, const fs::path& file, const fs::path& 
         if (const Ks::Mesh mesh = Ks::tessellate(solid); !mesh.triangles.empty()) {
             std::ofstream target(folder / std::to_string(written++), std::ios::binary);
             if (!(target << Ks::MeshFile::write(mesh) << std::flush))
-                return false;
+                ::_exit(noRoom);
         }
         meshing.Next();
     }

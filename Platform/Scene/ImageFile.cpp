@@ -35,8 +35,9 @@ Status checkImageSize(int width, int height) {
             .toStdWString());
 }
 
-Status writeImage(const QImage& image, const std::filesystem::path& file) {
-    const QByteArray format = QByteArray::fromStdString(file.extension().string()).mid(1).toLower();
+Status writeImage(const QImage& image, const std::filesystem::path& file, QByteArray format) {
+    if (format.isEmpty())
+        format = QByteArray::fromStdString(file.extension().string()).mid(1).toLower();
     const bool isJpeg = format.startsWith("jp");
     QBuffer bytes;
     QImageWriter writer(&bytes, format);

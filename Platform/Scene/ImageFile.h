@@ -13,7 +13,8 @@ inline constexpr int largestImageSide = 8192;
 
 /// An error for people when no picture of this size is made.
 Status checkImageSize(int width, int height);
-/// Writes a PNG, JPEG or TIFF file, as its ending says. JPEG has no transparency: white shows through.
-Status writeImage(const QImage& image, const std::filesystem::path& file);
+/// Writes a PNG, JPEG or TIFF file, as `format` or else its ending says. JPEG has no transparency: white
+/// shows through.
+Status writeImage(const QImage& image, const std::filesystem::path& file, QByteArray format = {});
 
 }  // namespace Ks::Scene

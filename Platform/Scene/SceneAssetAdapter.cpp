@@ -1,9 +1,11 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Units.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
 
@@ -423,7 +425,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
-    return picture.save(QString::fromStdWString(path), "PNG");
+    return writeImage(picture, toPath(path), "png").isOk();
 }
 
 }  // namespace Ks::Scene

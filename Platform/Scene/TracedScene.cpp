@@ -53,6 +53,7 @@ TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     : revision_(root.revision()), hidden_(hidden), scene_(rtcNewScene(rayDevice())) {
     add(root, {});
     rtcCommitScene(scene_);
+    met_ = {};
 }
 
 TracedScene::TracedScene(std::vector<const Placed*>& meshes)
@@ -62,6 +63,7 @@ TracedScene::TracedScene(std::vector<const Placed*>& meshes)
             meshes.push_back(solid);
     }
     rtcCommitScene(scene_);
+    met_ = {};
 }
 
 ShapeNode::Points TracedScene::Shape::pointsIn(const Projection& projection) const {
@@ -107,20 +109,35 @@ bool TracedScene::add(const Placed& solid, MeshNode* node) {
         entry.normalToWorld[std::size_t(row)] =
             Vec(DrGeVector3d{inverse.entry[0][row], inverse.entry[1][row], inverse.entry[2][row]});
     surfaces_ += entry.mesh->faceCount();
+    solids_.push_back(std::move(entry));
+    bounds_.add(box);
 
+    // Of copies in the same place rays would meet now this one, now that one, which looks hatched.
+    const std::size_t own = solids_.size() - 1;
+    if (const auto [met, isFirst] = met_.try_emplace(solid, own); !isFirst) {
+        if (!solids_[own].emphasized || solids_[met->second].emphasized)
+            return true;
+        rtcDetachGeometry(scene_, unsigned(std::exchange(met->second, own)));
+    }
     const auto instance = rtcNewGeometry(rayDevice(), RTC_GEOMETRY_TYPE_INSTANCE);
-    rtcSetGeometryInstancedScene(instance, entry.mesh->scene());
+    rtcSetGeometryInstancedScene(instance, solid.mesh->scene());
     float matrix[12];
     for (int column = 0; column < 4; ++column)
         for (int row = 0; row < 3; ++row)
             matrix[3 * column + row] = float(toWorld.entry[row][column]);
     rtcSetGeometryTransform(instance, 0, RTC_FORMAT_FLOAT3X4_COLUMN_MAJOR, matrix);
     rtcCommitGeometry(instance);
-    rtcAttachGeometryByID(scene_, instance, unsigned(solids_.size()));
+    rtcAttachGeometryByID(scene_, instance, unsigned(own));
     rtcReleaseGeometry(instance);
-    solids_.push_back(std::move(entry));
-    bounds_.add(box);
     return true;
+}
+
+std::size_t TracedScene::PlaceHash::operator()(const Placed& solid) const {
+    const DrGePoint3d at = solid.toWorld.origin();
+    std::size_t hash = std::hash<const void*>()(solid.mesh.get());
+    for (const double each : {at.x, at.y, at.z})
+        hash = hash * 31 + std::hash<double>()(each);
+    return hash;
 }
 
 bool TracedScene::hasSameSolids(const TracedScene& other) const {

@@ -41,6 +41,8 @@ public:
     struct Placed {
         std::shared_ptr<const TracedMesh> mesh;
         DrGeMatrix3d toWorld;
+
+        friend bool operator==(const Placed&, const Placed&) = default;
     };
     /// A scene without nodes, on any thread. Meshes that rays can't reach are taken out of the list.
     explicit TracedScene(std::vector<const Placed*>& meshes);
@@ -57,6 +59,10 @@ public:
     bool hasSameSolids(const TracedScene& other) const;
 
 private:
+    struct PlaceHash {
+        std::size_t operator()(const Placed& solid) const;
+    };
+
     void add(ARenderNode& node, const DrGeMatrix3d& toWorld);
     bool add(const Placed& solid, MeshNode* node);
 
@@ -64,6 +70,8 @@ private:
     const std::vector<HString> hidden_;
     RTCScene scene_;
     std::vector<Solid> solids_;
+    /// Those that rays meet, by their places; only while the scene is made.
+    std::unordered_map<Placed, std::size_t, PlaceHash> met_;
     std::vector<Shape> shapes_;
     BBox bounds_;
     std::uint32_t surfaces_ = 1;

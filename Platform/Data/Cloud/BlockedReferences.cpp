@@ -1,6 +1,6 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 
-#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -62,24 +62,15 @@ void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer&
 }
 
 Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
-    struct Answer {
-        BlockedReferences found;
-        Status status;
-        bool came = false;
-    };
-    const auto answer = std::make_shared<Answer>();
-    const auto look = [answer, fileId]() -> Status {
-        answer->found = among(referencedItems(fileId));
-        return {};
-    };
-    Browser::get()->later("references", look, [answer](const Status& status) {
-        answer->status = status;
-        answer->came = true;
-    });
-    if (!waitUnlessClosing([&] { return answer->came; }, 30'000))
-        return StatusCode::makeError(L"The service does not answer.", "TIMEOUT");
-    blocked = answer->found;
-    return answer->status;
+    Status status;
+    LongWork::run(
+        StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs"),
+        [&](Progress&) {
+            status = LocalService::get()->answer("references");
+            if (status.isOk())
+                blocked = among(referencedItems(fileId));
+        });
+    return status;
 }
 
 BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items) {

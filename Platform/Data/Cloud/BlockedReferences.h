@@ -29,7 +29,7 @@ struct BlockedReferences {
                !archivedProjects.empty();
     }
 
-    /// Waits for the service, and keeps the window alive meanwhile.
+    /// Waits for the service. The user sees that, and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
     /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
     /// is nobody to ask.

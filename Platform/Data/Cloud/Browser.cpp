@@ -30,8 +30,8 @@ public:
         return instance;
     }
     Option<HString> lastProject{"LastUsedProject", "", this};
-    /// Folder ids, root first, as a JSON array.
-    Option<HString> folderPath{"CurrentFolderPath", "[]", this};
+    /// The ids of folders, root first, for each hub: {"<hub>": ["<folder>", …]}.
+    Option<HString> folderPaths{"CurrentFolderPaths", "{}", this};
 
 private:
     PlaceOptions() : OptionGroup("CloudBrowser") {}
@@ -352,7 +352,9 @@ std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& compl
 
 Status Browser::areProjectsAvailable() {
     const auto hub = currentTenant();
-    if (hub && !hub->groups().empty())
+    // A service that takes its time has not said yet that there are none.
+    const bool isUnknown = hub && !hub->isReadOnly() && isOnline() && !service().answersAtOnce("projects");
+    if (isUnknown || (hub && !hub->groups().empty()))
         return {};
     return StatusCode::makeError(
         hub && hub->isReadOnly()
@@ -490,7 +492,7 @@ void Browser::addRecentItemToTop(const HString& id) {
 bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter) {
     ids.clear();
     std::shared_ptr<Folder> folder;
-    for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPath()).children()) {
+    for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPaths())[currentHubId()].children()) {
         // What has been deleted or lost since then ends the path.
         if (getFolderById(id.asHString(), folder).isError() || folder->contentLink().empty())
             break;
@@ -508,10 +510,11 @@ bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filte
 }
 
 void Browser::setCurrentFolderPath(const std::vector<HString>& ids) {
-    JSONNode path("[]");
+    const JSONNode paths(PlaceOptions::get()->folderPaths());
+    const JSONRef path = paths[currentHubId()].makeEmptyArray();
     for (const HString& id : ids)
         path.push_back(HString(bare(id)));
-    PlaceOptions::get()->folderPath(path.stringify());
+    PlaceOptions::get()->folderPaths(paths.stringify());
 }
 
 void Browser::getJobStatus(const HString& jobId, const JobCompletion& completion) {

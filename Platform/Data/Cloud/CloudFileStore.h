@@ -121,6 +121,8 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    /// Why this thread's last download gave no file, for people.
+    static Status whyNotDownloaded();
     /// Replaces a damaged cached file by the same version from its project. False when that can't be had.
     bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for work without a connection.

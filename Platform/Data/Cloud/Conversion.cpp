@@ -156,9 +156,17 @@ bool canConvert(const HString& extension) {
 }
 
 void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
+    const HString userId = LocalService::get()->currentUserId();
+    const auto isSame = [&](const Waiting& other) {
+        return other.userId == userId && other.conversion.versionUrn == conversion.versionUrn &&
+               other.conversion.folderUrn == conversion.folderUrn;
+    };
+    // A second click would make a second design.
+    if (std::ranges::any_of(waiting(), isSame))
+        return;
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);
     const auto job = listAsJob(conversion);
-    waiting().push_back({std::move(conversion), LocalService::get()->currentUserId(), job, std::move(done)});
+    waiting().push_back({std::move(conversion), userId, job, std::move(done)});
     if (waiting().size() == 1)
         runFirst();
 }

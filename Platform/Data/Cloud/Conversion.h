@@ -18,7 +18,8 @@ struct Conversion {
 bool canConvert(const HString& extension);
 
 /// Translates a file of a project into a new design and queues that for its upload. Conversions run one after
-/// the other in the background; both this call and `done` are on the user-interface thread.
+/// the other in the background; both this call and `done` are on the user-interface thread. What is asked for
+/// again while it waits or runs is done once, and only the first `done` is called.
 ///
 /// Browser notifications tell how it goes. They carry "lineageUrn" and a "status": "ConversionStarted", then
 /// "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or "TranslationFailed" with

@@ -93,10 +93,7 @@ const TextCommandFunction processCommand(
     "The service is still working on the newest version of a file, which can't be downloaded until /done.",
     "Store.Processing <file> [/done]", process);
 
-/// Configurations that were taken out of their table can't be restored by themselves.
-bool isInTrash(const Store::Item& item) {
-    return item.trashed && !Store::isConfigurationFolder(item.folderId);
-}
+thread_local Status lastFailure;
 
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
@@ -210,6 +207,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
+    lastFailure = {};
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
         contentStatusOut = cached ? contentReady : noContent;
@@ -237,10 +235,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
+    lastFailure = status;
     if (status.isError())
         appLog(LogType::warning,
                L"The download of \"" + ToIString(item->name) + L"\" failed: " + status.toString());
     return status.isOk() ? *path : Path();
+}
+
+Status CloudFileStore::whyNotDownloaded() {
+    return lastFailure;
 }
 
 void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
@@ -253,7 +256,8 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
             Path path;
-            if (!item || isInTrash(*item) || fetch(*item, reference.toVersion, path).isError())
+            if (!item || MissingXRefUtil::isInTrash(*item) ||
+                fetch(*item, reference.toVersion, path).isError())
                 continue;
             const HString to =
                 Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
@@ -323,7 +327,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     if (path.empty())
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "CannotKeepOffline",
-                                            "The design can't be fetched now. Try again later."),
+                                            "The design can't be fetched now. Try again later.") +
+                L" " + whyNotDownloaded().toString(),
             "NOT_FOUND");
     data_->cache.change(path, [](CloudFile& file) { file.keepOffline = true; });
     return {};
@@ -406,6 +411,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     if (path.empty()) {
         if (response.downloadStatus == eDownloadStatus::ready)
             response.downloadStatus = eDownloadStatus(content);
+        response.status = CloudFileStore::whyNotDownloaded();
         if (const auto reason = MissingXRefUtil::whyMissing(lineage))
             response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
         return {nullptr, response};
@@ -446,7 +452,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
                 target = store->fileById(reference.toItemId);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.
-            const bool isGone = item && CloudService::isInTrash(*item);
+            const bool isGone = item && MissingXRefUtil::isInTrash(*item);
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
                                      !isHere || isGone);
             if (isHere && !graph->node(target->versionUrn))

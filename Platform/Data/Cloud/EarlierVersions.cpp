@@ -311,6 +311,34 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     return document;
 }
 
+bool renewComponents(Document& design, Status& status, std::set<IString> except) {
+    const StrongRef<Document> kept = &design;
+    bool anyNews = false;
+    const auto next = [&]() -> Document* {
+        const auto components = Utility::getTopologicallySortedChildren(&design);
+        const auto found = std::ranges::find_if(components, [&](const Document* component) {
+            return component->isCloud() && !component->isCloudTipVersion() &&
+                   !isBesideWorkingCopy(toPath(component->path())) &&
+                   !except.contains(component->lineageId());
+        });
+        return found == components.end() ? nullptr : *found;
+    };
+    // A newer version may show further ones.
+    for (const Document* component = next(); component && design.isOpen(); component = next()) {
+        const IString name = component->displayName(), lineage = component->lineageId();
+        except.insert(lineage);
+        const auto item = LocalService::get()->item(ToHString(lineage));
+        Status outcome;
+        if (!item || item->trashed)
+            continue;
+        anyNews = true;
+        openForReference(item->tipVersionId(), outcome);
+        if (outcome.isError())
+            status.addError(name + L": " + outcome.toString());
+    }
+    return anyNews;
+}
+
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status) {
     const StrongRef<Document> kept = &holder;

@@ -3,6 +3,8 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Records.h"
 
+#include <set>
+
 /// The cache keeps one working copy of a design, which saves go to, and read-only copies of earlier versions
 /// beside it. On the user-interface thread.
 namespace Ks::EarlierVersions {
@@ -39,6 +41,9 @@ HString shownVersion(const LinkInfo& link, Store::Time& moment);
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
 /// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
 Document* openForReference(const HString& versionUrn, Status& status);
+/// Others may have saved components since they were opened here. Everybody who shows one shows its newest
+/// version then, but for those lineages and for what the user works on. Answers whether there were any.
+bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
 /// The link that lets a design show another version of a component; null, with the reason, when that can't
 /// be. The user can go on during the download.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,

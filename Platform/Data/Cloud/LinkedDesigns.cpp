@@ -54,7 +54,10 @@ HString savedVersion(const Document& design) {
     const auto* const store = CloudService::CloudFileStore::get();
     const HString lineage = ToHString(design.lineageId());
     const auto path = toPath(design.path());
-    waitFor([&] { return !store->isLineageUploading(lineage); }, 10'000);
+    // The window must not take the same request a second time meanwhile.
+    LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
+        waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
+    });
     const auto file = store->isLineageQueued(lineage) ? nullptr : store->fileByPath(path);
     return file ? file->versionUrn : HString();
 }

@@ -39,6 +39,10 @@ void MissingXRefMockHelper::clear() {
     Mocks::get().byLineage.clear();
 }
 
+bool isInTrash(const Store::Item& item) {
+    return item.trashed && !Store::isConfigurationFolder(item.folderId);
+}
+
 std::optional<MissingLinkData> whyMissing(const HString& urn) {
     using namespace LinkMgmtType;
     if (const auto mocked = MissingXRefMockHelper::find(urn))
@@ -52,7 +56,7 @@ std::optional<MissingLinkData> whyMissing(const HString& urn) {
         return MissingLinkData{deletedProject};
     if (project->archived)
         return MissingLinkData{archivedProject};
-    if (item->trashed)
+    if (isInTrash(*item))
         return MissingLinkData{softDeleted};
     if (service.role(item->folderId) == Store::Role::none)
         return MissingLinkData{service.role(project->id) == Store::Role::none ? projectPermission

@@ -10,6 +10,9 @@ namespace Ks {
 
 class Document;
 class LinkInfo;
+namespace Store {
+struct Item;
+}
 
 namespace LinkMgmtType {
 /// Why a referenced design can't be had. Flags, though mostly one is set.
@@ -37,6 +40,9 @@ struct MissingLinkData {
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
 };
 
+/// Configurations that were taken out of their table can't be restored by themselves: whoever shows one goes
+/// on doing so.
+bool isInTrash(const Store::Item& item);
 /// Why the user can't have a design, by its version or lineage; nothing when they can. From any thread.
 std::optional<MissingLinkData> whyMissing(const HString& urn);
 

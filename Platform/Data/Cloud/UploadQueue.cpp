@@ -204,6 +204,8 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
             StringTable::getLocalizedString("KsData", "SignInToUpload", "Sign in to save to a project."),
             "SIGN_IN");
 
+    if (const Status status = LocalService::get()->checkFolder(); status.isError())
+        return status;
     if (const Status status = QueuedFiles::keep(item, folder, neverChangedInPlace); status.isError())
         return status;
     const bool imports = isImport(item);

@@ -8,6 +8,7 @@
 #include "Platform/Data/Comments/CommentUtilities.h"
 #include "Platform/Data/Session/Notifications.h"
 
+#include <QtCore/QBuffer>
 #include <QtGui/QImageReader>
 
 namespace Ks::CloudBrowser::Comments {
@@ -212,8 +213,12 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
 
     constexpr int thumbnailSize = 256;
     const TemporaryFile small(".png");
+    QBuffer reduced;
     image.scaled(thumbnailSize, thumbnailSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)
-        .save(QString::fromStdString(small.path().string()));
+        .save(&reduced, "PNG");
+    if (const Status status = FileUtil::writeFile(small.path(), reduced.data().toStdString());
+        status.isError())
+        return status;
     const HString name = Store::newId();
     for (const auto& [member, key, file] : {std::tuple("originalUrn", name + extension, picture),
                                             std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
@@ -286,6 +291,9 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
     };
     // The request has no token by which its sender could tell.
     const auto tell = [](const Status& reason) {
+        // Whoever deletes twice has what he wanted.
+        if (reason.matchingError("NOT_FOUND"))
+            return;
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),

@@ -65,6 +65,9 @@ Status translate(const IString& path, const fs::path& folder) {
         return LongWork::cancelled();
     if (!crashed && reader.exitCode() == 0)
         return {};
+    constexpr int noRoom = 3;
+    if (!crashed && reader.exitCode() == noRoom)
+        return FileUtil::failure(folder, ENOSPC);
     appLog(LogType::error, L"The reader of " + path + L" ended with " + std::to_wstring(reader.exitCode()));
     if (stuck.hasExpired() || (crashed && reader.exitCode() == SIGXCPU))
         return error("CadFileTooSlow", "Reading the file took too long. It may be damaged: ", path);

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -88,6 +89,21 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
     if (document)
         visit(document);
     return sorted;
+}
+
+bool containsItself(Document* document) {
+    if (!document->linkMgr()->hasLinks())
+        return false;
+    const Comp::Component* const root = Comp::rootComponentOf(document->activeAsset());
+    std::set<const Comp::Component*> seen;
+    const std::function<bool(const Comp::Component*)> leadsBack = [&](const Comp::Component* component) {
+        return component && seen.insert(component).second &&
+               std::ranges::any_of(component->instances(), [&](const Comp::ComponentInstance* instance) {
+                   const Comp::Component* const shown = instance->targetComponent();
+                   return shown && (shown == root || leadsBack(shown));
+               });
+    };
+    return leadsBack(root);
 }
 
 bool hasXRefs(Document* document) {

@@ -26,6 +26,8 @@ UnsavableReason isDocumentSavable(const Document* document);
 
 /// Everything the document refers to, each once, those without references first.
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
+/// Whether the document is among its own components.
+bool containsItself(Document* document);
 bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);
 /// Whether unsaved changes go with the design: its own, or those of its components. Components with a tab of

@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -40,9 +41,7 @@ static void showNotice(Document* document, const Document* edited) {
     notice.message = text("EditInPlaceOn", "Your changes go into") + L" <b>" +
                      Strings::sanitizeName(edited->displayName()) + L"</b>.";
     notice.linkText = text("EndEditInPlace", "Finish Edit in Place");
-    notice.linkAction = [document = PassiveRef<Document>(document)] {
-        EIPMgr::get()->endEditInPlace(document.get());
-    };
+    notice.linkUrl = L"executeCommand/EndEditInPlaceCmd";
     notice.closable = false;
     NotificationStore::get()->createNotification(notice);
 }
@@ -65,17 +64,29 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
         if (const Asset* const edited = EIPMgr::get()->editingAsset(event.document()))
             showNotice(event.document(), edited->document());
     }
-    void documentClosing(DocumentEvent& event) override {
-        NotificationStore::get()->deleteNotification(noticeOf(event.document()));
+    void documentRenamed(DocumentEvent& event) override {
+        const auto shown = NotificationStore::get()->getNotifications();
+        for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+            Document* const document = DocumentMgr::get()->document(i);
+            const Asset* const edited = EIPMgr::get()->editingAsset(document);
+            if (edited && edited->document() == event.document() &&
+                std::ranges::count(shown, noticeOf(document), &NotificationInfo::id) > 0)
+                showNotice(document, edited->document());
+        }
     }
+    void documentClosing(DocumentEvent& event) override { EIPMgr::hideNotice(event.document()); }
     void entitiesChanged(EntitiesChangedEvent& event) override {
         const Document* const document = event.asset()->document();
         if (!event.removed.empty() && !EIPMgr::get()->isEditInPlaceSessionActive(document))
-            NotificationStore::get()->deleteNotification(noticeOf(document));
+            EIPMgr::hideNotice(document);
     }
 };
 
 }  // namespace
+
+void EIPMgr::hideNotice(const Document* document) {
+    NotificationStore::get()->deleteNotification(noticeOf(document));
+}
 
 bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
     const Document* const design = externalDesign(instance);
@@ -111,7 +122,7 @@ void EIPMgr::endEditInPlace(Document* document) {
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
-    NotificationStore::get()->deleteNotification(noticeOf(document));
+    hideNotice(document);
     // What was changed inside the design is saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);

@@ -21,6 +21,8 @@ public:
     /// Starts at an instance of an external design, in place of what was edited before.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
     void endEditInPlace(Document* document);
+    /// Takes away the notice that says so, until the design is activated again.
+    static void hideNotice(const Document* document);
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
     /// The design that is being changed inside this one, or null.

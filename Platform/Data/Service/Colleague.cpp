@@ -243,6 +243,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return CloudService::convertToConfiguredDesign(*item);
     if (what == "trash")
         return service().trashItem(item->id);
+    if (what == "trashFolder")
+        return service().trashFolder(item->folderId);
     if (what == "comment" || what == "reply")
         return comment(*item, text, what == "reply");
     if (what == "uncomment") {
@@ -251,8 +253,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, share, dismiss, accept, decline, open, close, reserve, save, type, release, lock, "
-        L"unlock, milestone, revision, convert, rename, move, trash, role, folderRole, comment, reply or "
-        L"uncomment");
+        L"unlock, milestone, revision, convert, rename, move, trash, trashFolder, role, folderRole, comment, "
+        L"reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -260,13 +262,14 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
     "project with you, which may be a legacy, secret, demo or library one; answers your invitation; opens, "
     "closes, reserves, saves, releases, locks, unlocks, "
-    "renames, moves, trashes or comments on a file of yours; replies to its newest comment or deletes her "
+    "renames, moves, trashes (alone or with its folder) or comments on a file of yours; replies to its "
+    "newest comment or deletes her "
     "own last one; makes it a milestone, a revision or a configured design, or a file of another system, "
     "like application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, "
     "editor or administrator.",
     "Store.Colleague invite [project] | dismiss|accept|decline | share <project> [kind] | "
-    "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
-    "folderRole|comment|reply|uncomment <file> [text]",
+    "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|"
+    "trashFolder|role|folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
@@ -296,15 +299,16 @@ const TextCommandFunction openProjectCommand(
     });
 
 const TextCommandFunction deleteProjectCommand(
-    "Store", "DeleteProject", "An administrator of your team deletes a project for good.",
-    "Store.DeleteProject <name>", [](const TextCommandParameters& parameters) {
+    "Store", "DeleteProject", "An administrator of your team deletes a project for good, or archives it.",
+    "Store.DeleteProject <name> [/archive]", [](const TextCommandParameters& parameters) {
         const HString hubId = CloudBrowser::Browser::get()->currentHubId();
         const std::vector<Member> members = service().members(hubId);
         const auto administrator = std::ranges::find(members, Role::administrator, &Member::role);
         const LocalServiceActor actor(administrator == members.end() ? HString() : administrator->userId);
         for (const Project& project : service().projects(hubId)) {
             if (project.name == ToHString(parameters[0]) && !project.isSample())
-                return TextCommandResult(service().deleteProject(project.id));
+                return TextCommandResult(parameters.hasFlag("archive") ? service().archiveProject(project.id)
+                                                                       : service().deleteProject(project.id));
         }
         return TextCommandResult(
             StatusCode::makeError(L"There is no project \"" + parameters[0] + L"\"", "NOT_FOUND"));

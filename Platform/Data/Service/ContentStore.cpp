@@ -197,6 +197,10 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         ~Remover() { ::unlink(path.c_str()); }
     } remover{incoming};
 
+    // When the disk was full at the start, the folder is missing. Without its parent, the disk is gone.
+    std::error_code error;
+    if (fs::create_directory(incoming.parent_path(), error); error)
+        return failure(folder_, error.value());
     Status status = linkOrCopy(file, incoming, share);
     if (status.isError())
         return status;
@@ -218,8 +222,10 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     if (!fs::exists(target, ignored)) {
         if (const int code = flushed.get())
             return failure(target, code);
-        if (fs::create_directory(target.parent_path(), ignored))
+        if (fs::create_directory(target.parent_path(), error))
             flush(folder_);
+        if (error)
+            return failure(folder_, error.value());
         if (::link(incoming.c_str(), target.c_str()) != 0 && errno != EEXIST &&
             ::rename(incoming.c_str(), target.c_str()) != 0)
             return failure(target, errno);

@@ -10,6 +10,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -147,6 +148,19 @@ bool LocalService::isOpen() const {
     return data_->isOpen;
 }
 
+Status LocalService::checkFolder() const {
+    return data_->guarded([this] { data_->checkFolder(); });
+}
+
+/// By the lock's file, which stays the same as long as the folder does.
+void LocalService::Data::checkFolder() const {
+    struct stat held {
+    }, found{};
+    if (lock >= 0 && (::fstat(lock, &held) != 0 || ::stat((folder / "lock").c_str(), &found) != 0 ||
+                      held.st_dev != found.st_dev || held.st_ino != found.st_ino))
+        throw Store::DatabaseError(SQLITE_CANTOPEN, "The data folder is away.");
+}
+
 void LocalService::Data::openHere(const fs::path& where, int wait) {
     folder = where.empty() ? PathInfo::userDataDirectory() / "service" : where;
     lock = lockFolder(folder, wait);
@@ -260,6 +274,7 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
     ensureOpen();
     if (diskError)
         throw Store::DatabaseError(diskError, "");
+    checkFolder();
     if (runningChange)
         return body(*runningChange);
     std::vector<LocalServiceEvent> events;

@@ -29,6 +29,9 @@ public:
     /// Ends all work and releases the folder.
     void close();
     bool isOpen() const;
+    /// An error while the data folder is away, since it was moved or its disk unplugged. Whatever is written
+    /// to its place meanwhile would be lost.
+    Status checkFolder() const;
 
     /// Makes one change of all that `work` does on this thread: when it answers an error, or the program ends
     /// meanwhile, nothing has changed. Other changes wait for it, so it should be short.

@@ -141,6 +141,7 @@ struct LocalService::Data {
 
     HString actor() const;
     void ensureOpen();
+    void checkFolder() const;
     void openHere(const std::filesystem::path& folder, int wait);
     void closeHere();
 

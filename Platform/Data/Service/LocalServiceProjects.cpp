@@ -93,11 +93,21 @@ Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) 
 }
 
 void Change::allow(const HString& placeId, Role role) {
-    if (roleAt(db, userId, placeId) < role)
+    if (roleAt(db, userId, placeId) >= role)
+        return;
+    const auto folder = db.one<Store::Folder>("WHERE id = ?", placeId);
+    const auto project = db.one<Project>("WHERE id = ?", folder ? folder->projectId : placeId);
+    if (folder && folder->trashed)
         throw Refusal("NO_PERMISSION",
-                      text("NoPermission",
-                           "You don't have permission to change this. Ask the project's administrator "
-                           "for it, or choose another place."));
+                      text("FolderTrashed", "This folder was deleted. Restore it, or choose another one."));
+    if (project && project->archived)
+        throw Refusal("NO_PERMISSION", text("ProjectArchived",
+                                            "This project is archived and can only be read. "
+                                            "Restore it, or choose another one."));
+    throw Refusal("NO_PERMISSION",
+                  text("NoPermission",
+                       "You don't have permission to change this. Ask the project's administrator "
+                       "for it, or choose another place."));
 }
 
 HString Store::checkedName(const HString& name) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -43,12 +44,12 @@ fs::path sessionFile() {
 Status writeProtected(const fs::path& file, const JSONNode& content) {
     return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
         const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-        const HString text = content.stringify(true);
-        const bool written = handle >= 0 && ::write(handle, text.data(), text.size()) == ssize_t(text.size());
-        const int code = errno;
-        if (handle >= 0)
-            ::close(handle);
-        return written ? Status() : FileUtil::failure(file, code);
+        if (handle < 0)
+            return FileUtil::failure(file, errno);
+        ::close(handle);
+        OutputFile output(beside, O_TRUNC);
+        output.write(content.stringify(true), 0);
+        return output.finish() ? FileUtil::failure(file, output.error()) : Status();
     });
 }
 
@@ -129,11 +130,18 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         return refuse("AccountPasswordShort", "Choose a password with at least 8 characters.", "PASSWORD");
     auto user =
         service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
+    if (std::lock_guard lock(mutex_); readJSONFile(accountsFile())["passwords"].exists(user.id))
+        return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
+    // Before the password: with one, but without the name that goes with it, nobody could sign in.
+    const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
+    user.lastName = ToHString(Strings::trimmed(lastName));
+    user.email = ToHString(Strings::trimmed(email));
+    if (Status status = service->saveUser(user); status.isError())
+        return status;
+    renameFirstTeam(user, guessedName);
     {
         std::lock_guard lock(mutex_);
         const JSONNode accounts = readJSONFile(accountsFile());
-        if (accounts["passwords"].exists(user.id))
-            return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
         const HString salt = randomBytes(16).toHex().toStdString();
         const JSONRef entry = accounts["passwords"][user.id];
         entry["salt"] = salt;
@@ -142,12 +150,6 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         if (Status status = writeProtected(accountsFile(), accounts); status.isError())
             return status;
     }
-    const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
-    user.lastName = ToHString(Strings::trimmed(lastName));
-    user.email = ToHString(Strings::trimmed(email));
-    if (Status status = service->saveUser(user); status.isError())
-        return status;
-    renameFirstTeam(user, guessedName);
     token = newToken(user.id);
     return {};
 }

@@ -129,6 +129,18 @@ TEST_F(Look, AbsurdSolidsAreLeftOutAndTheRestIsShown) {
     EXPECT_FALSE(pick(*view, {200, 200}, {100, 100})->isBackground());
 }
 
+TEST_F(Look, ACopyInTheSamePlaceChangesNothingUntilItIsSelected) {
+    const auto box = Shapes::box({-5, -5, -5}, {5, 5, 5});
+    add(box);
+    lookFrom({50, 40, 30});
+    const QImage alone = Renderer::picture(*view, size);
+    MeshNode* const copy = add(box);
+    EXPECT_EQ(Renderer::picture(*view, size), alone);
+    copy->emphasize(Emphasis::selected);
+    EXPECT_NE(Renderer::picture(*view, size), alone);
+    EXPECT_EQ(pick(*view, {size.width(), size.height()}, {100, 100})->scenePath.leaf(), copy);
+}
+
 TEST_F(Look, FineMeshesShowNoSpecksBetweenTheirTriangles) {
     constexpr std::uint32_t side = 300;
     auto mesh = std::make_shared<Mesh>();

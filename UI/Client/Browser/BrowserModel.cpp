@@ -10,7 +10,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
-#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -242,6 +242,8 @@ void BrowserModel::toggleVisible(const QModelIndex& index) {
     const Node* const at = node(index);
     if (!hasEye(*at))
         return;
+    if (CommandMgr* const commands = CommandMgr::find(SessionMgr::assetSession(asset_)))
+        commands->finishSteps();
     const auto all = at->visibleObjects();
     const bool show = !at->isVisible();
     Ks::TransactionScope step(all.front()->asset()->transactionMgr(),
@@ -250,10 +252,8 @@ void BrowserModel::toggleVisible(const QModelIndex& index) {
         object->isVisible(show);
     step.commit();
     Ks::IString line = show ? L"Transcripting.Show true" : L"Transcripting.Show false";
-    for (const DesignObject* object : all) {
-        if (object->asset() == asset_)
-            line += L" " + std::to_wstring(object->id());
-    }
+    for (DesignObject* object : all)
+        line += L" " + Ks::ToIString((at->folder ? at->inside().child(object) : at->path).toString());
     CommandTranscript::write(line);
 }
 

@@ -6,6 +6,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
@@ -86,8 +87,11 @@ private:
     void run(const QListWidgetItem* item) {
         const Ks::IString id = item ? item->data(Qt::UserRole).toString().toStdWString() : Ks::IString();
         close();
-        if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
-            command->onClicked();
+        // A command may show a dialog, and this field would be gone before the key is done with.
+        QTimer::singleShot(0, qApp, [id] {
+            if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
+                command->onClicked();
+        });
     }
     bool eventFilter(QObject*, QEvent* event) override {
         const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;

@@ -32,7 +32,16 @@ protected:
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
 };
 
-class EditInPlaceCommands {
+class EditInPlaceCommands : private SessionEventSite {
+public:
+    EditInPlaceCommands() { SessionEventSource::get()->subscribe(this); }
+
+private:
+    /// The home tab is no place for it.
+    void sessionDeactivateForAsset(SessionEvent& event) override {
+        EIPMgr::hideNotice(event.assetSession()->asset()->document());
+    }
+
     Info startInfo_{L"EditInPlaceCmd", text("EditInPlace", "Edit in Place"),
                     ClientCommands::Resources::picture(L"Design")};
     Info endInfo_{L"EndEditInPlaceCmd", text("EndEditInPlace", "Finish Edit in Place"),

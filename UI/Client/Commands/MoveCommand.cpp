@@ -1,4 +1,5 @@
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
@@ -44,9 +45,14 @@ public:
           path_(component),
           component_(Ks::query<ComponentInstance>(component.leaf())) {
         commandInputSet(CommandInputSet::make(this));
-        for (int axis = 0; axis < 3; ++axis)
+        // A design with parts farther away couldn't be saved. The component itself has a size too.
+        constexpr double farthest = Ks::DesignLimits::farthest / 2;
+        for (int axis = 0; axis < 3; ++axis) {
             inputs_[axis] = RealValueCommandInput::make(commandInputSet(), std::uint8_t(axis), &infos_[axis],
                                                         ActiveAssetUtils::makeLengthUnit());
+            inputs_[axis]->minimumValue(true, -farthest, true);
+            inputs_[axis]->maximumValue(true, farthest, true);
+        }
         getCmdUIData()->setCursor(Qt::SizeAllCursor);
         showPlace();
     }

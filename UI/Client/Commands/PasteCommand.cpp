@@ -12,8 +12,11 @@ namespace Ku::Commands {
 
 namespace {
 
+/// What was copied goes with its design.
 bool canPaste(const CommandContext& context) {
-    return context.isModelingAsset() && !SessionMgr::globalClipboard()->entries().empty();
+    return context.isModelingAsset() &&
+           std::ranges::any_of(SessionMgr::globalClipboard()->entries(),
+                               [](const Clipboard::Entry& entry) { return entry.path.leaf(); });
 }
 
 /// The component that is selected, else the design itself.

@@ -60,7 +60,8 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     }
     if (path.empty())
         status.addError(text("InsertDownload",
-                             "The design can't be downloaded now. Check the connection and try again."));
+                             "The design can't be downloaded now. Check the connection and try again.") +
+                        L" " + CloudFileStore::whyNotDownloaded().toString());
     return Ks::ToIString(path);
 }
 
@@ -215,9 +216,13 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
                               L"ReplaceComponentCommand");
     const Ks::IString link = asset->document()->linkMgr()->addLink(other)->name();
     const Ks::Comp::Component* const replaced = instance->targetComponent();
+    const Ks::IString formerLink = instance->xAssetLinkName();
     for (const auto& [id, entity] : asset->entities()) {
         auto* const each = Ks::query<ComponentInstance>(entity.get());
-        if (each != instance && (!all || !each || each->targetComponent() != replaced))
+        // All designs that can't be had now have no component.
+        const bool isAlike =
+            each && each->xAssetLinkName() == formerLink && each->targetComponent() == replaced;
+        if (each != instance && !(all && isAlike))
             continue;
         const Ks::IString name = each->name();
         const auto number = name.rfind(L':');
@@ -260,9 +265,11 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
+    std::set<Ks::IString> own;
     for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
         if (!document.isOpen())
             break;
+        own.insert(link->lineageId());
         if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
             !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             continue;
@@ -285,7 +292,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             document.linkMgr()->addLink(link);
     }
     step.commit();
-    return anyNews;
+    // What the components are made of is no part of this design's history.
+    return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
 }
 
 /// Brings components up to date, notes the versions that they have now, and has drawing views and derived

@@ -1,5 +1,6 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -61,9 +62,11 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (!isHere) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
+        const auto why = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
         return status.addError(
-            text("RefreshDownload",
-                 "The newest version can't be downloaded now. Check the connection and try again."));
+            why ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*why)
+                : text("RefreshDownload",
+                       "The newest version can't be downloaded now. Check the connection and try again."));
     }
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,

@@ -1,6 +1,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -35,15 +36,24 @@ public:
     }
 
 protected:
-    void onExecute(Ks::Status&) override {
+    void onExecute(Ks::Status& status) override {
         Ks::TransactionMgr* history = transactions(assetSession());
         for (int i = 0; i < steps_; ++i) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
             if (steps.empty())
                 return;
             const Ks::IString command = steps.front()->cmdKey();
+            const bool wasCircle = Ks::Utility::containsItself(history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
+            // A component that comes back may show the design itself by now.
+            if (!wasCircle && Ks::Utility::containsItself(history->document())) {
+                isUndo_ ? history->redo() : history->undo();
+                return status.addError(
+                    ClientCommands::text("UndoCircle",
+                                         "This step would bring back a component that contains the design by "
+                                         "now, so each would contain the other."));
+            }
             UndoRedoEvent event(assetSession(), isUndo_, command);
             UndoRedoEventSource::get()->fireStep(event);
         }

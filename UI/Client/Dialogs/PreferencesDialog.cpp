@@ -1,5 +1,6 @@
 #include "UI/Client/Dialogs/PreferencesDialog.h"
 
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/UIApplication.h"
 
@@ -197,7 +198,13 @@ QLayout* PreferencesDialog::makeButtons() {
 }
 
 void UIApplication::showPreferences(std::string_view pageId) {
-    PreferencesDialog(pageId).doModal();
+    if (PreferencesDialog(pageId).doModal() != QDialog::Accepted)
+        return;
+    if (const Ks::Status status = Ks::OptionMgr::get()->save(); status.isError())
+        MessageBox::warning(clientString("PreferencesNotSaved",
+                                         "Your preferences apply now, but they can't be saved, and the next "
+                                         "start may not know them.") +
+                            L"<br><br>" + Ks::Strings::sanitizeName(status.toString()));
 }
 
 }  // namespace Ku

@@ -37,7 +37,8 @@ TipLabel* label() {
     if (!shown) {
         shown = new TipLabel;
         shown->setObjectName("toolTip");
-        shown->setWordWrap(false);
+        // Left to itself, a label shows the escaped characters of a name without tags as they stand.
+        shown->setTextFormat(Qt::RichText);
         shown->setAttribute(Qt::WA_ShowWithoutActivating);
         QObject::connect(shown, &QLabel::linkActivated, [](const QString& address) {
             shown->hide();
@@ -97,11 +98,14 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
         TipLabel* tip = label();
         tip->place = {QPoint(place.topLeft().x, place.topLeft().y),
                       QPoint(place.bottomRight().x, place.bottomRight().y)};
-        tip->setText(Ks::toQString(text));
-        tip->adjustSize();
-        QRect frame(corner(place, tip->size(), side), tip->size());
         const QScreen* screen = QGuiApplication::screenAt({place.topLeft().x, place.topLeft().y});
         const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+        tip->setWordWrap(false);
+        tip->setText(Ks::toQString(text).replace('\n', "<br>"));
+        // A long name takes several lines.
+        tip->setWordWrap(tip->sizeHint().width() > room.width() / 2);
+        tip->adjustSize();
+        QRect frame(corner(place, tip->size(), side), tip->size());
         frame.moveRight(std::min(frame.right(), room.right()));
         frame.moveBottom(std::min(frame.bottom(), room.bottom()));
         tip->move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));

@@ -496,6 +496,8 @@ private:
             field = field->nextInFocusChain();
         if (field == dialog_)
             return false;
+        // The panel may have a window of its own.
+        field->activateWindow();
         field->setFocus(Qt::TabFocusReason);
         return true;
     }

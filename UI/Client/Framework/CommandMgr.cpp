@@ -98,6 +98,10 @@ static StackingCategory categoryOf(const CommandBase& command) {
     return stacked ? stacked->onStackingCategory() : StackingCategory::noCategory;
 }
 
+static CommandBase::ETerminationReason reasonToMakeRoom(const CommandBase& command) {
+    return dynamic_cast<const StepwiseChanges*>(&command) ? CommandBase::completed : CommandBase::cancelled;
+}
+
 void CommandMgr::makeRoom(const CommandBase& command) {
     if (command.commandType() == CommandBase::undisturbing)
         return;
@@ -108,8 +112,7 @@ void CommandMgr::makeRoom(const CommandBase& command) {
     const auto running = stack_;
     for (auto other = running.rbegin(); other != running.rend(); ++other) {
         if (!pauses || (category != StackingCategory::noCategory && categoryOf(**other) == category))
-            (*other)->endCommand(dynamic_cast<const StepwiseChanges*>(other->get()) ? CommandBase::completed
-                                                                                    : CommandBase::cancelled);
+            (*other)->endCommand(reasonToMakeRoom(**other));
     }
     if (CommandBase* active = activeCommand())
         activate(*active, false);
@@ -216,14 +219,22 @@ CommandDefinition* CommandMgr::lastCommandDef() const {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
 }
 
-void CommandMgr::cancelAll() {
+void CommandMgr::finishSteps() {
+    const auto running = stack_;
+    for (const auto& command : running) {
+        if (dynamic_cast<const StepwiseChanges*>(command.get()))
+            command->endCommand(CommandBase::completed);
+    }
+}
+
+void CommandMgr::cancelAll(bool keepsSteps) {
     for (;;) {
         // One that is ending already stays in the list while it asks something.
         const auto next = std::find_if(stack_.rbegin(), stack_.rend(),
                                        [](const auto& command) { return !command->isEnded(); });
         if (next == stack_.rend())
             return;
-        (*next)->endCommand(CommandBase::cancelled);
+        (*next)->endCommand(keepsSteps ? reasonToMakeRoom(**next) : CommandBase::cancelled);
     }
 }
 

@@ -32,8 +32,12 @@ public:
     CommandDefinition* lastCommandDef() const;
     /// While another design is shown, the running command of this one hears nothing.
     void rest(bool value);
-    /// Ends all interactive commands, dropping their work.
-    void cancelAll();
+    /// Ends all interactive commands, dropping their work. On request what was changed in steps stays, as it
+    /// does when another command takes their place.
+    void cancelAll(bool keepsSteps = false);
+    /// Ends a command that changes the design in steps, and makes them one. For those who change it beside
+    /// the running command.
+    void finishSteps();
 
 private:
     friend class CommandBase;

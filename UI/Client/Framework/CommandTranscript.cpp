@@ -46,8 +46,8 @@ private:
     const BoxAnswers answers_;
 };
 
-void writeInput(const CommandInputBase& input) {
-    Line(L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText()));
+Ks::IString lineOf(const CommandInputBase& input) {
+    return L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText());
 }
 
 /// While there is a list, the lines of commands go into it with their answers.
@@ -137,8 +137,9 @@ private:
             return;
         const bool completed = event.reason() == CommandBase::completed;
         for (const auto& input : (*found)->draggedInputs)
-            if (completed && input->enabled())
-                writeInput(*input);
+            if (completed && input->enabled() && !Ks::TranscriptMgr::get()->replaying())
+                // Also when another command ends this one, whose line is yet to come.
+                Ks::TranscriptMgr::get()->write(lineOf(*input));
         if (hasDialog(event.command()))
             Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
                  (*found)->boxAnswers);
@@ -270,7 +271,7 @@ void CommandTranscript::inputChanged(const CommandInputEvent& event) {
         dragged.push_back(&input);
     else if (event.changeKind() == CommandInputEvent::inDialog ||
              event.changeKind() == CommandInputEvent::toolbarOfTable)
-        writeInput(input);
+        Line{lineOf(input)};
 }
 
 Ks::IString CommandTranscript::textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections) {

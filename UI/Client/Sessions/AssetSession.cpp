@@ -23,7 +23,7 @@ bool AssetSession::isModelingAsset() const {
 }
 
 void AssetSession::cancelActiveCommand() {
-    commandManager_->cancelAll();
+    commandManager_->cancelAll(true);
 }
 
 EnvironmentDefinition* AssetSession::activeEnvironment() const {

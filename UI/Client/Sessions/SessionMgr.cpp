@@ -206,7 +206,7 @@ void SessionMgr::close(Ks::Document* document) {
         SessionMgr* const manager = get(design->workspaceIndex());
         if (manager->activeAssetSession() == design.get())
             manager->activeAssetSession(nullptr);
-        design->cancelActiveCommand();
+        design->commandManager()->cancelAll();
         SessionEvent ended(design.get(), session.get());
         SessionEventSource::get()->fireEndForAsset(ended);
     }

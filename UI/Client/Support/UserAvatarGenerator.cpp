@@ -62,15 +62,12 @@ QByteArray pictureOf(const Avatar& avatar) {
     return picture;
 }
 
-/// Named after its content, so that each picture is written once.
+/// Named after its content, so that each picture is written once, and again when its file is damaged.
 Ks::HString asFile(const QByteArray& png) {
     const QByteArray name = QCryptographicHash::hash(png, QCryptographicHash::Sha1).toHex() + ".png";
     const auto file = Ks::PathInfo::cloudCacheDirectory() / "Avatars" / name.toStdString();
-    std::error_code error;
-    if (!exists(file, error)) {
-        create_directories(file.parent_path(), error);
+    if (Ks::FileUtil::readTextFile(file) != png.toStdString())
         Ks::FileUtil::writeFile(file, png.toStdString());
-    }
     return file.string();
 }
 

@@ -38,6 +38,11 @@ bool pointAt(const QString& commandId) {
     return help && help->isApplicable(&context);
 }
 
+/// In menus and on buttons, a single ampersand would vanish and underline what follows.
+QString withAmpersands(const Ks::IString& text) {
+    return Ks::toQString(text).replace('&', "&&");
+}
+
 /// A button with a dot for news.
 class ItemButton : public QToolButton {
 public:
@@ -344,23 +349,24 @@ void ToolbarWidget::follow(const Entry& entry) const {
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
     if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
-        icon = QIcon(Ks::toQString(toolbar_->avatarImage()));
-    QString text = Ks::toQString(item.text());
+        icon = QIcon(QPixmap(Ks::toQString(toolbar_->avatarImage())));  // without it, the initials are shown
+    Ks::IString text = item.text();
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())
-        text = Ks::toQString(list->selectedItem()->name());
+        text = list->selectedItem()->name();
     if (!item.showsIcon)
         icon = {};
     if (icon.cacheKey() != button->icon().cacheKey())
         button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
-    button->setText(dropsDown ? text + " \u25BE" : text);
+    button->setText(withAmpersands(text) + (dropsDown ? " \u25BE" : ""));
     QString tip = Ks::toQString(item.toolTip());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->handler())
         if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
             tip += '\n' + Ks::toQString(more);
-    button->setToolTip(tip);
-    button->setAccessibleName(text);
+    // A person's name is no markup, even if it looks like it.
+    button->setToolTip(Qt::mightBeRichText(tip) ? Qt::convertFromPlainText(tip) : tip);
+    button->setAccessibleName(Ks::toQString(text));
     const bool withText = item.showsText() || icon.isNull();
     button->setToolButtonStyle(!withText       ? Qt::ToolButtonIconOnly
                                : icon.isNull() ? Qt::ToolButtonTextOnly
@@ -414,7 +420,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     if (!control || !definition->isVisible(&context) || !control->visible())
         return;
     const Info* info = control->info();
-    const QString name = Ks::toQString(text.empty() ? info->name() : text);
+    const QString name = withAmpersands(text.empty() ? info->name() : text);
     const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
     const bool applicable = definition->isApplicable(&context) && control->enabled();
     if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
@@ -574,7 +580,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 continue;
             }
             const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
-            const QString text = Ks::toQString(item->name());
+            const QString text = withAmpersands(item->name());
             // An icon would take the place of the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
             QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
@@ -590,7 +596,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            QAction* action = menu->addAction(Icons::of(item->icon()), Ks::toQString(item->name()));
+            QAction* action = menu->addAction(Icons::of(item->icon()), withAmpersands(item->name()));
             action->setEnabled(item->enabled);
             if (const Ks::IString& tip = item->tooltip().base; !tip.empty()) {
                 action->setToolTip(Ks::toQString(tip));

@@ -49,9 +49,12 @@ bool Shortcuts::isTypingInPage() {
 }
 
 bool Shortcuts::isDesignFocused() {
-    for (const QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget())
+    for (const QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget()) {
         if (qobject_cast<const PanelWindow*>(widget))
             return widget->findChild<QWidget*>("componentBrowser") != nullptr;
+        if (widget->objectName() == "floatingToolbar")
+            return false;
+    }
     return !isPageFocused();
 }
 

@@ -20,8 +20,8 @@ public:
     static bool isPageFocused();
     /// Whether that is a text field of the page.
     static bool isTypingInPage();
-    /// Whether keys can be meant for what is selected in the design. In a page, and in panels other than the
-    /// browser, they are meant for what is there.
+    /// Whether keys can be meant for what is selected in the design. In a page, in panels other than the
+    /// browser, and in the fields of a heads-up display, they are meant for what is there.
     static bool isDesignFocused();
 
 private:

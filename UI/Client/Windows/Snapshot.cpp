@@ -1,4 +1,6 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Scene/ImageFile.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
@@ -45,8 +47,10 @@ const Ks::TextCommandFunction snapshot{
             return {1, L"Name the file to write."};
         const QPointer<QTMainWindow> frame = window->mainWindow1();
         waitForPages(frame);
-        const bool written = frame && frame->grab().save(Ks::toQString(parameters[0]), "PNG");
-        return written ? Ks::TextCommandResult() : Ks::TextCommandResult{1, L"The file can't be written."};
+        if (!frame)
+            return {1, L"The window has been closed."};
+        return Ks::TextCommandResult(
+            Ks::Scene::writeImage(frame->grab().toImage(), Ks::toPath(parameters[0]), "png"));
     }};
 
 }  // namespace

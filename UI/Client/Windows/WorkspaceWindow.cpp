@@ -149,8 +149,9 @@ void QTMainWindow::resizeEvent(QResizeEvent* event) {
 
 void QTMainWindow::changeEvent(QEvent* event) {
     QMainWindow::changeEvent(event);
-    if (event->type() == QEvent::ActivationChange && isActiveWindow())
-        SessionMgr::activate(owner_->index());
+    // The place is kept now and then, since a program that is killed closes no window.
+    if (event->type() == QEvent::ActivationChange)
+        isActiveWindow() ? SessionMgr::activate(owner_->index()) : rememberPlace();
     if (event->type() == QEvent::WindowStateChange)
         owner_->notifyResized();
 }

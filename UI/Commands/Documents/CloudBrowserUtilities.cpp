@@ -78,7 +78,8 @@ Ks::Status download(const File& file, Ks::IString& path) {
         localizedString("InsertDownloadFailed",
                         "\"%1%\" could not be downloaded. Check the connection and try "
                         "again.",
-                        Ks::ToIString(file.name())));
+                        Ks::ToIString(file.name())) +
+        L" " + CloudFileStore::whyNotDownloaded().toString());
 }
 
 }  // namespace

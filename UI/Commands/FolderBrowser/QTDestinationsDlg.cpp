@@ -175,6 +175,8 @@ QLayout* QTDestinationsDlg::buildButtons() {
     m_newFolderButton =
         addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
     m_newProjectButton->setVisible(wantToShowNewProjectBtn());
+    // Its name is typed into the list, also while that is still loading.
+    connect(m_newProjectButton, &QPushButton::clicked, this, [this] { m_pages->setCurrentIndex(1); });
     m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
     // Guests of a team make no projects.
     const auto hub = Browser::get()->currentTenant();

@@ -27,6 +27,7 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
       m_bShowLocal(showLocal) {
     setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
     Ks::OnlineStatusEventSource::get()->subscribe(this);
+    Ks::LocalServiceEventSource::get()->subscribe(this);
     addThisToRunning();
     checkOffline();
 }
@@ -129,6 +130,26 @@ void QTFolderBrowser::setOffline(bool bOffline) {
     onSetOffline(bOffline);
 }
 
+/// Others make, rename and close projects while the dialog is open. The user stays where he is.
+void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
+    const bool concernsProjects =
+        event.kind == Ks::LocalServiceEvent::project || event.kind == Ks::LocalServiceEvent::member;
+    const auto hub = concernsProjects && !m_bOffline ? Browser::get()->currentTenant() : nullptr;
+    if (!hub)
+        return;
+    hub->groups(whenOpen([this](const Ks::Status& status, const GroupColl& projects) {
+        // The user's own new project is about to take its place in the list.
+        if (status.isError() || m_path.empty() || isPendingCreateProject(0))
+            return;
+        m_projects = projects;
+        fillProjects(false);
+        updateBreadcrumbs();
+        updateSaveButtonState();
+        updateNewFolderButtonState();
+        updateLabels();
+    }));
+}
+
 // Buttons.
 
 std::int64_t QTFolderBrowser::clock() {
@@ -147,7 +168,7 @@ void QTFolderBrowser::resetIgnoreEvents() {
 
 void QTFolderBrowser::updateSaveButtonState() {
     if (m_saveButton)
-        m_saveButton->setEnabled(shouldEnableActionButton());
+        m_saveButton->setEnabled(!isWaitingForCreation() && shouldEnableActionButton());
     if (m_dontSaveButton)
         m_dontSaveButton->setEnabled(shouldEnableDontSaveButton());
 }

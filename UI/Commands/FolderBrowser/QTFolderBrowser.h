@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Commands/FolderBrowser/QTEditDelegate.h"
@@ -32,7 +33,10 @@ namespace Ku {
 /// selector, then call `connectEvents` and `initializeProjectList`.
 ///
 /// Qt connects the slots named on_<object name>_<signal> once, when `setupUI` finishes the dialog.
-class QTFolderBrowser : public QTFrameWindow, public Sortable, public Ks::OnlineStatusEventSite {
+class QTFolderBrowser : public QTFrameWindow,
+                        public Sortable,
+                        public Ks::OnlineStatusEventSite,
+                        public Ks::LocalServiceEventSite {
     Q_OBJECT
 public:
     using File = Ks::CloudBrowser::File;
@@ -94,6 +98,7 @@ public:
     void accept() override;
     void reject() override;
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
+    void serviceChanged(Ks::LocalServiceEvent& event) override;
 
 protected:
     // Loading.
@@ -117,6 +122,8 @@ protected:
     bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolderRow); }
     bool justCreatingProject() const { return isPendingCreateProject(0); }
     bool justCreatingProjectOrFolder() const;
+    /// Whether a name was entered, and its folder or project doesn't exist yet.
+    bool isWaitingForCreation() const;
     void createFolder();
     void createProject();
     static Ks::HString repairString(const Ks::HString& text);

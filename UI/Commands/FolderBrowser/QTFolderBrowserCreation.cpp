@@ -44,6 +44,11 @@ bool QTFolderBrowser::justCreatingProjectOrFolder() const {
     return justCreatingProject() || justCreatingFolder();
 }
 
+bool QTFolderBrowser::isWaitingForCreation() const {
+    const auto* const folder = m_folderTable ? m_folderTable->item(m_newFolderRow, 0) : nullptr;
+    return (folder && folder->data(folderNodeIdRole()) == creating) || findItemInTreeById(creating);
+}
+
 void QTFolderBrowser::blockActionButtons(bool block) {
     for (QPushButton* button : {m_saveButton.data(), m_dontSaveButton.data()}) {
         if (button)
@@ -117,11 +122,13 @@ void QTFolderBrowser::createFolder() {
                 noteInRecording(created);
             folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
         }));
+    updateSaveButtonState();
 }
 
 void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
     blockActionButtons(false);
     const int row = std::exchange(m_newFolderRow, -1);
+    updateSaveButtonState();
     QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
     const bool waiting = item && item->data(folderNodeIdRole()) == creating;
     if (!bSuccess) {
@@ -188,6 +195,7 @@ void QTFolderBrowser::createProject() {
                          projectCreated(status.isOk() && created,
                                         QString::fromStdString(created ? created->id() : ""));
                      }));
+    updateSaveButtonState();
 }
 
 void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
@@ -199,12 +207,14 @@ void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
     const auto project = bSuccess ? Browser::get()->getGroupByIdAsync(strProjectId.toStdString()) : nullptr;
     if (!project) {
         m_projectsItem->removeRow(item->row());
+        updateSaveButtonState();
         return showCreationFailed(
             localizedString("dlgSaveFileOptions_ProjectCreationFailedTitle", "Project Creation Failed"),
             localizedString("dlgSaveFileOptions_CouldNotCreateProject", "The new project was not created."));
     }
     ++m_availableProjects;
     item->setData(strProjectId, folderNodeIdRole());
+    updateSaveButtonState();
     // The list that selections are looked up in has to know it too. A slow service would not tell in time.
     std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
     known.push_back(project);

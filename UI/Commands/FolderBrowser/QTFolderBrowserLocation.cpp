@@ -25,7 +25,11 @@ std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folde
     std::vector<Ks::HString> ids;
     auto folder = folderId.empty() ? nullptr : Browser::get()->getCachedFolderById(folderId);
     while (folder) {
-        ids.insert(ids.begin(), folder->id());
+        // A deleted folder takes along what is in it. The one above is left.
+        if (folder->contentLink().empty())
+            ids.clear();
+        else
+            ids.insert(ids.begin(), folder->id());
         Ks::Status status;
         folder = folder->parent(&status);
         if (status.isError())
@@ -90,8 +94,11 @@ void QTFolderBrowser::selectLastUsedProject() {
 bool QTFolderBrowser::isValidFolder(std::shared_ptr<Folder> folder, Ks::IString& error) const {
     if (m_bOffline)
         return true;
-    error.clear();
-    return !folder->contentLink().empty();
+    error = folder->contentLink().empty()
+                ? Commands::localizedString("dlgSaveFileOptions_FolderDeleted",
+                                            "This folder was deleted. Choose another one.")
+                : Ks::IString();
+    return error.empty();
 }
 
 bool QTFolderBrowser::isValidPath() const {

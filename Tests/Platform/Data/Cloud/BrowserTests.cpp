@@ -128,6 +128,8 @@ TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
         EXPECT_EQ(count, *error ? 0u : 1u) << how;
     }
     EXPECT_EQ(root->files().count(), 1u) << "held by now, so at once again";
+    ASSERT_TRUE(hub->update().isOk());
+    EXPECT_TRUE(browser.areProjectsAvailable().isOk()) << "nobody knows yet that there are none";
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
@@ -167,6 +169,14 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(browser.getcurrentPath(path));
     EXPECT_EQ(path, std::vector<HString>{root->id()});
+
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    ASSERT_TRUE(browser.switchHub(browser.getTenantByHubUrl(other.url()), {}).isOk());
+    EXPECT_FALSE(browser.getcurrentPath(path));
+    browser.setCurrentFolderPath({});
+    ASSERT_TRUE(browser.switchHub(hub, {}).isOk());
+    EXPECT_TRUE(browser.getcurrentPath(path)) << "each hub has its own";
     ASSERT_TRUE(service.archiveProject(root->projectId()).isOk());
     EXPECT_FALSE(browser.getcurrentPath(path));
 }

@@ -307,6 +307,37 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
 }
 
+TEST_F(CloudFiles, ASaveIsRefusedWhileTheDataFolderIsAway) {
+    const auto path = create(L"Spring");
+    save(path, "one");
+    waitForUploads();
+    const auto data = Ks::PathInfo::userDataDirectory();
+    const auto elsewhere = std::filesystem::path(data) += " elsewhere";
+    std::filesystem::rename(data, elsewhere);
+    EXPECT_TRUE(store->queueUpload(path, L"").matchingError("FILE"));
+    Ks::Store::Folder lost;
+    EXPECT_TRUE(service.createFolder(folder, "Lost", lost).matchingError("FILE"));
+    std::filesystem::remove_all(data);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_TRUE(store->queueUpload(path, L"").isOk());
+    waitForUploads();
+}
+
+TEST_F(CloudFiles, ADownloadThatFailsSaysWhy) {
+    const auto path = create(L"Spring");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    ASSERT_TRUE(store->clearCache().isOk());
+    ASSERT_TRUE(service.answers("503", 0, "download").isOk());
+    const auto create = [&] { return Ks::RelationshipGraphMgr::get()->create(lineage, {}).second; };
+    const auto refused = create();
+    EXPECT_EQ(refused.downloadStatus, Ks::eDownloadStatus::cloudError);
+    EXPECT_TRUE(refused.status.matchingError("CB_RTO"));
+    ASSERT_TRUE(service.answers("good").isOk());
+    EXPECT_TRUE(create().status.isOk());
+}
+
 TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;
@@ -363,7 +394,7 @@ TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
     store->startUploadThreads();
     Tests::waitUntil([&] { return !error.empty(); });
     EXPECT_THAT(error, testing::StartsWith("\"Plan\" could not be stored in its project."));
-    EXPECT_THAT(error, testing::HasSubstr("You don't have permission"));
+    EXPECT_THAT(error, testing::HasSubstr("project is archived"));
 
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     store->authenticate();

@@ -87,6 +87,18 @@ TEST_F(SignIn, BeginsAndEndsOnAFullDiskToo) {
     EXPECT_TRUE(accounts->keptToken().empty());
 }
 
+TEST_F(SignIn, AnAccountThatAFullDiskHasPreventedCanBeMadeAfterwards) {
+    HString token;
+    const auto create = [&] {
+        return accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token);
+    };
+    ASSERT_TRUE(Ks::LocalService::get()->disk("full").isOk());
+    EXPECT_TRUE(create().matchingError("DISK_FULL"));
+    ASSERT_TRUE(Ks::LocalService::get()->disk("good").isOk());
+    EXPECT_TRUE(create().isOk());
+    EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
+}
+
 TEST_F(SignIn, ALateEndOfASessionLeavesTheNextOneAlone) {
     struct Impatient : Ks::PulsaroEventSite {
         Impatient() { Ks::PulsaroEventSource::get()->subscribe(this); }

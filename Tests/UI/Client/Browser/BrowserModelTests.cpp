@@ -1,3 +1,5 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -72,7 +74,12 @@ TEST_F(ComponentTree, hides_what_belongs_to_another_design_only_while_that_is_ed
 
     Ks::EIPMgr::get()->startEditInPlace(document, place, status);
     ASSERT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    const auto recording = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
     toggle();
+    Ks::TranscriptMgr::get()->endRecording();
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(recording),
+              "Transcripting.Show false " + place.child(outline).toString() + "\n");
     EXPECT_FALSE(outline->isVisible());
     EXPECT_TRUE(lamp->transactionMgr()->undo());
     EXPECT_TRUE(outline->isVisible());

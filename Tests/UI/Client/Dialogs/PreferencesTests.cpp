@@ -2,7 +2,10 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/RenderParams.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/PreferencesDialog.h"
+#include "UI/Client/Support/UIApplication.h"
 
 #include <QtTest/QTest>
 #include <QtWidgets/QSpinBox>
@@ -17,6 +20,25 @@ TEST(PreferencesDialog, SwitchOffSavingOnCloseAndSetTheBackupInterval) {
     dialog.findChild<QPushButton*>("okButton")->click();
     EXPECT_FALSE(options.performAutoSaveOnClose());
     EXPECT_EQ(options.crashRecoveryTime(), 12);
+}
+
+TEST(PreferencesDialog, SaysWhenTheChangesCannotBeSaved) {
+    const auto change = [](int minutes, const std::filesystem::path& file) {
+        Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(minutes);
+        std::error_code ignored;
+        std::filesystem::create_directories(file, ignored);
+        Ku::DialogScript::get()->add(L"okButton", L"click");
+        Ku::ScriptedAnswers::get()->add(L"OK");
+        Ku::UIApplication::showPreferences();
+        Ks::IString left;
+        return !Ku::ScriptedAnswers::get()->take(left);
+    };
+    const auto file = Ks::OptionMgr::get()->file();
+    std::filesystem::remove(file);
+    EXPECT_TRUE(change(17, file / "in the way"));
+    std::filesystem::remove_all(file);
+    EXPECT_FALSE(change(18, file.parent_path()));
+    EXPECT_TRUE(std::filesystem::is_regular_file(file));
 }
 
 TEST(PreferencesDialog, StoresOnlyWhatTheUserChanged) {

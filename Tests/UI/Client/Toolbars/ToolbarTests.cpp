@@ -65,13 +65,14 @@ TEST_F(Toolbars, take_the_items_of_several_files_each_once) {
 }
 
 TEST_F(Toolbars, menus_leave_out_what_there_is_not_and_needless_lines) {
-    Tool open(L"TestOpen", "Ctrl+O");
-    const Ku::Toolbar* const toolbar =
-        load("Test3", "<Separator/><Item command='TestOpen'/><Separator/><Item command='Gone'/><Separator/>");
+    Tool open(L"TestOpen & Close", "Ctrl+O");
+    const Ku::Toolbar* const toolbar = load(
+        "Test3",
+        "<Separator/><Item command='TestOpen &amp; Close'/><Separator/><Item command='Gone'/><Separator/>");
     QMenu menu;
     Ku::Menus::fill(&menu, toolbar->items());
     ASSERT_EQ(menu.actions().size(), 1);
-    EXPECT_EQ(menu.actions().front()->text(), "Name of TestOpen\tCtrl+O");
+    EXPECT_EQ(menu.actions().front()->text(), "Name of TestOpen && Close\tCtrl+O");
     menu.actions().front()->trigger();
     EXPECT_EQ(open.runs, 1);
 }

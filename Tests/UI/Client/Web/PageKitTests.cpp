@@ -103,18 +103,39 @@ TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
     page.expect("done + !find('dialog')", "falsetrue");
 }
 
+TEST_F(PageKit, ADialogBearsWithTheImpatient) {
+    page.value(R"((window.asked = [], void kit.askName({ title: "New", confirm: "OK",
+        work: () => new Promise((resolve) => asked.push(resolve)) })))");
+    // The second click of a double click comes when the dialog is there.
+    page.expect(R"(["mousedown", "click"].map((type) => find("dialog .main").dispatchEvent(
+        new MouseEvent(type, { detail: 2, bubbles: true, cancelable: true }))))",
+                "false,false");
+    page.type("Name");
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Escape);
+    page.expect("asked.length + '' + !find('dialog')", "1true");
+    page.value("asked[0]()");
+    page.see(".notice", "too late to cancel");
+}
+
 TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
     page.value(R"((kit.patience.slow = 200, window.asked = [], window.ask = (options) => kit.load(place,
         () => new Promise((resolve, reject) => asked.push({ resolve, reject })), (x) => void done.push(x), options))())");
+    page.value("(ask(), asked[0].resolve('former'))");
+    // Who tries again while the service takes its time gets whichever answer comes first.
     page.click(".state button", "Try again");
-    page.value("(asked[1].reject(new Error('No answer.')), asked[0].resolve('late'))");
+    page.value("(asked[1].resolve('first'), asked[2].resolve('second'))");
+    page.expect("done + !find('.state')", "firsttrue");
+
+    page.value("(ask(), asked[3].reject(new Error('No answer.')))");
     page.see(".state[role=alert]", "No answer.");
     page.click(".state button", "Try again");
-    page.value("asked[2].resolve('new')");
-    page.expect("done + !find('.state')", "newtrue");
+    page.value("asked[4].resolve('new')");
+    page.expect("done + !find('.state')", "first,newtrue");
 
     // A refresh that fails leaves the list on screen.
-    page.value("(ask({ quiet: true }), asked[3].reject(new Error('Gone away.')))");
+    page.value("(ask({ quiet: true }), asked[5].reject(new Error('Gone away.')))");
     page.see(".notice", "Gone away.");
     page.expect("!find('.state')");
 }

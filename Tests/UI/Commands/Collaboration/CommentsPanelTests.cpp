@@ -89,6 +89,11 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     page->see(".link", "Click a point");
     clickCentre();
     page->see(".link", "attached to a point");
+    ASSERT_TRUE(bracket->transactionMgr()->undo());
+    page->see(".link", "Click a point");
+    bracket->transactionMgr()->redo();
+    clickCentre();
+    page->see(".link", "attached to a point");
     post(*page, "<b>Too</b> thin");
     page->expect("texts('article .body')", "<b>Too</b> thin");
     page->see("article .picture img");
@@ -188,6 +193,21 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    page->click("textarea");
+    page->type("To be continued");
+    const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+    waitUntil([&] { return kept().find(L"continued") != IString::npos; });
+    // Only what outlasts the program is left to the new page.
+    page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
+    panel.load(true);
+    page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
+    page->click(".writing button", "Cancel");
+    waitUntil([&] { return kept() == L"[]"; });
+}
+
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
@@ -239,8 +259,13 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     EXPECT_EQ(second.message, L"Re: &lt;img src=x&gt; needs...<br>Soon");
     // Also after the notice was closed unread.
     NotificationStore::get()->deleteNotification(second.id);
-    page.click(".heading button");
+    page.click("article .text", "Reply");
+    page.expect("(find('.heading button').click(), true)", "true");
     page.expect("texts('.reply .body')", "Soon");
+    // A reply that is being written keeps the keyboard, and Cancel hands it back.
+    page.expect("document.activeElement.matches('article textarea')", "true");
+    page.click("article button", "Cancel");
+    page.expect("document.activeElement.textContent", "Reply");
 
     run("Store.Colleague uncomment Bracket");
     EXPECT_EQ(awaitNotice(1).heading, L"Robin Berg deleted a comment on Bracket");

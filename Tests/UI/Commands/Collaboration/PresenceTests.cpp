@@ -266,6 +266,25 @@ TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_ve
     EXPECT_THAT(authors(), ElementsAre(me, me, "robin", me));
 }
 
+TEST_F(WorkingTogether, a_place_that_is_closed_while_the_save_is_described_is_told) {
+    edit();
+    struct : QObject {
+        bool eventFilter(QObject* object, QEvent* event) override {
+            if (event->type() == QEvent::Show && qobject_cast<QDialog*>(object))
+                run(L"Store.DeleteProject " + Ks::Strings::quote(project) + L" /archive");
+            return false;
+        }
+        Ks::IString project;
+    } colleague;
+    colleague.project = Ks::ToIString(ownProject().name);
+    qApp->installEventFilter(&colleague);
+    run(L"Test.Dialog save click");
+    EXPECT_NE(codeOf(L"Commands.Start CyclonSaveCommand"), 0);
+    EXPECT_THAT(notices(), HasSubstr("The project is archived. Use Save As"));
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_EQ(CloudFileStore::get()->numQueuedFiles(), 0);
+}
+
 TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_unasked) {
     const Ks::IString path = Ks::Strings::quote(current()->path());
     current()->close();
@@ -452,7 +471,16 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
 
 TEST_F(WorkingTogether, a_design_knows_where_a_colleague_has_moved_it) {
     run(L"Store.Colleague move Hinge Office");
-    EXPECT_EQ(Ks::ToHString(current()->parentFolderUrn()), service.item(hinge)->folderId);
+    const Ks::HString office = service.item(hinge)->folderId, project = ownProject().id;
+    EXPECT_EQ(Ks::ToHString(current()->parentFolderUrn()), office);
+    service.trashFolder(office);
+    EXPECT_EQ(bannerText(), "The folder was deleted: Save As");
+    service.trashFolder(office, false);
+    EXPECT_EQ(bannerText(), "");
+    service.archiveProject(project);
+    EXPECT_EQ(bannerText(), "The project is archived: Save As");
+    service.archiveProject(project, false);
+    EXPECT_EQ(bannerText(), "");
     colleague(L"convert");
     EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
 }

@@ -301,6 +301,31 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     EXPECT_EQ(insertedBodies(assembly), 2);
 }
 
+TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
+    Document* const frame = design("Frame", {bracket});
+    const HString stand = ToHString(design("Stand", {bracket})->lineageId());
+    const HString rig = ToHString(design("Rig", {frame})->lineageId());
+    closeAll();
+    const Document* const assembly = open(rig);
+    const auto shownVersion = [](const Document* holder) {
+        return ToHString(inserted(holder)->linkInfo()->toDocument()->url());
+    };
+    const auto saveAsColleague = [&] {
+        run("Store.Colleague save Bracket");
+        const Document* const shownFrame = inserted(assembly)->linkInfo()->toDocument();
+        waitUntil([&] { return !inserted(shownFrame)->linkInfo()->toDocument()->isCloudTipVersion(); });
+        return shownFrame;
+    };
+    const Document* const inner = saveAsColleague();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(inner), urn(6));
+    saveAsColleague();
+    const Document* const other = open(stand);
+    waitUntil([&] { return shownVersion(other) == urn(7); });
+    EXPECT_EQ(shownVersion(other), urn(7)) << "another design held back the newest version";
+    EXPECT_EQ(shownVersion(inner), urn(7));
+}
+
 TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
@@ -387,6 +412,22 @@ TEST_F(Versions, AChosenVersionIsShownInACopyToo) {
     const Document* const copy = open(item("Rig (2)", home).id);
     EXPECT_EQ(insertedBodies(copy), 5);
     EXPECT_EQ(insertedBodies(root(copy)->instances().at(1)->linkInfo()->toDocument()), 2);
+}
+
+TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
+    Document* const frame = design("Frame", {bracket});
+    addVersion(bracket);
+    addVersion(frame);
+    Document* const rig = design("Rig", {frame});
+    choose(1);
+    const auto shownBodies = [&] { return insertedBodies(inserted(rig)->linkInfo()->toDocument()); };
+    ASSERT_EQ(shownBodies(), 5);
+    selectInserted();
+    answerWithName(L"Old Frame");
+    run("Commands.Start SaveAsAndReplaceCommand");
+    waitForUploads();
+    EXPECT_EQ(inserted(rig)->linkInfo()->toDocument()->displayName(), L"Old Frame");
+    EXPECT_EQ(shownBodies(), 5);
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
@@ -482,6 +523,11 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_EQ(list->cellOf(22)->accessibleName(), "<b>Early");
     EXPECT_TRUE(list->cellOf(22)->isSelected());
     EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
+
+    run("Store.Colleague save Bracket");
+    bar->setValue(0);
+    waitUntil([&] { return list->cellOf(0) && list->cellOf(0)->accessibleName() == "Change 25"; });
+    EXPECT_EQ(chooser->valueText(), L"3") << "the choice stays";
 }
 
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {

@@ -107,11 +107,11 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
 
     change(L"Nut");
     const auto identifier = current()->identifier();
-    Tests::run(L"Test.Dialog editName Holder");
+    Tests::run(L"Test.Dialog editName \"Holder & Pin\"");
     Tests::run(L"Test.Dialog SaveButton click");
     Tests::run(L"Commands.Start CyclonSaveAsCommand");
     Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
-    EXPECT_EQ(current()->documentName(), L"Holder");
+    EXPECT_EQ(current()->documentName(), L"Holder & Pin");
     EXPECT_NE(current()->lineageUrl(), bracket);
     EXPECT_NE(current()->identifier(), identifier);
     EXPECT_EQ(versions(bracket).size(), 2u) << "the original stays what it was";
@@ -122,7 +122,8 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
     Tests::waitUntil([] {
         return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
             const auto* const tip = qobject_cast<const QLabel*>(window);
-            return tip && tip->isVisible() && tip->text().contains("Name: Holder");
+            return tip && tip->isVisible() && tip->textFormat() == Qt::RichText &&
+                   tip->text().startsWith("Name: Holder &amp; Pin<br>");
         });
     });
     Ku::ToolTip::get()->hide();
@@ -243,6 +244,10 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     Tests::run(L"Commands.Start EditInPlaceCmd");
     EXPECT_TRUE(rename(L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
+    Tests::run(L"Transcripting.Show false " + Ks::ToIString(spring.toString()));
+    EXPECT_FALSE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_TRUE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
     EXPECT_TRUE(part->isDirty());
     const auto isAvailable = [&](const wchar_t* command) {
         return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(command)->isAvailable(

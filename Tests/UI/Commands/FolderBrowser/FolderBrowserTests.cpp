@@ -116,6 +116,26 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     EXPECT_EQ(picker.selected[0]->name(), "alpha");
 }
 
+TEST_F(FolderBrowserTest, TheListOfProjectsFollowsWhatOthersDo) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    picker.click("Bridge");
+    picker.openRow("zeta");
+    const auto lists = [&](const QString& name) {
+        return !picker.m_projectTree->model()
+                    ->match(picker.m_projectTree->model()->index(0, 0), Qt::DisplayRole, name, 1,
+                            Qt::MatchExactly | Qt::MatchRecursive)
+                    .isEmpty();
+    };
+    Store::Project tower;
+    ASSERT_TRUE(service.createProject(project.hubId, "Tower", tower).isOk());
+    ASSERT_TRUE(service.renameProject(project.id, "Dam").isOk());
+    Tests::waitUntil([&] { return lists("Tower") && lists("Dam") && !lists("Bridge"); });
+    EXPECT_EQ(picker.crumbs(), "Dam > zeta");
+    ASSERT_TRUE(service.archiveProject(tower.id).isOk());
+    Tests::waitUntil([&] { return !lists("Tower"); });
+}
+
 TEST_F(FolderBrowserTest, FoldersStandAboveFilesInEitherDirection) {
     Picker picker;
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });

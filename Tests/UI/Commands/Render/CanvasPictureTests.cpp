@@ -69,6 +69,9 @@ TEST_F(CaptureImage, HandsASnapshotToAPage) {
 
 TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
     canvas->resize(1600, 800);
+    // Its numbers are written with a comma, which is taken as well.
+    QLocale::setDefault(QLocale::German);
+    const auto restore = qScopeGuard([] { QLocale::setDefault(QLocale::system()); });
     SaveAsImageOptions options;
     const auto size = [&] { return QSize(options.width, options.height); };
     {
@@ -89,8 +92,10 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
         type("lineEditReso", "300");
         type("lineEditWidth", "99");
         EXPECT_EQ(edit("lineEditWidth")->text(), "9") << "more than the largest image";
-        type("lineEditWidth", "2.5");
-        EXPECT_EQ(edit("lineEditHeight")->text(), "1.25");
+        for (const auto& [width, height] : {std::pair("3,5", "1.75"), std::pair("2.5", "1.25")}) {
+            type("lineEditWidth", width);
+            EXPECT_EQ(edit("lineEditHeight")->text(), height);
+        }
         dialog.findChild<QCheckBox*>("checkBoxTransBgd")->click();
     }
     options = {};

@@ -1,7 +1,9 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Types.h"
 #include "Platform/Scene/Environments.h"
+#include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
@@ -75,9 +77,8 @@ Result snapshot(const Parameters& parameters) {
         return {0, Ks::ToIString("data:image/png;base64," + bytes.toBase64().toStdString())};
     }
     const Ks::IString file = parameters[7] + parameters[6] + L".png";
-    if (!picture.save(Ks::toQString(file), "PNG"))
-        return {1, L"The picture can't be written to " + file};
-    return {0, L"Camera Snapshot"};
+    const Ks::Status status = Ks::Scene::writeImage(picture, Ks::toPath(file));
+    return status.isError() ? Ks::TextCommandResult(status) : Ks::TextCommandResult(0, L"Camera Snapshot");
 }
 
 /// Tells a function of a script about each change of a camera.

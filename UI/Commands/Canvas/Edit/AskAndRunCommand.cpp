@@ -43,6 +43,8 @@ struct AskAndRunCmdDef : SimpleCommand {
         : SimpleCommand(
               {.id = "AskAndRunCmd", .name = localizedString("AskAndRun", "AskAndRun"), .readonly = false}) {
         setCmdInternal(true);
+        // A recording has the command that it runs.
+        scriptable(false);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<AskAndRunCmd>(this, context);

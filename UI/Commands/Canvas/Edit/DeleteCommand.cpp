@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
@@ -71,6 +72,7 @@ void deleteSelected(const CommandContext& context, Ks::Status& status) {
         status += CommandDefinitionMgr::get()->executeCommand(L"RemoveNamedViewCommand", context);
         return;
     }
+    context.assetSession()->commandManager()->finishSteps();
     std::vector<ObjectPath> alone, together;
     for (const ObjectPath& path : selected->selectionSet()->paths())
         if (const IDeletable* object = deletable(path))

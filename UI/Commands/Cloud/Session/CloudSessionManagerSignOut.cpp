@@ -19,8 +19,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Sessions/Clipboard.h"
-#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
@@ -168,7 +166,6 @@ void CloudSessionManager::whenSignedOut() {
     Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
     OptionFileUtility::setUserId({});
     Ks::NetworkOptionGroup::get()->proxyPassword({});
-    SessionMgr::globalClipboard()->clear();
     Ks::AppLogMgr::get()->clearHidden();
     Ks::AutoSaveController::get()->remoteTermination(false);
     Ks::OldNotificationCenter::get()->removeAll();

@@ -1,5 +1,7 @@
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Projection.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
@@ -210,6 +212,9 @@ protected:
             this, [this](QPainter& painter, GraphicsCanvas& canvas) { paintMarker(painter, canvas.view()); });
     }
 
+    /// Whether the marked object was deleted meanwhile.
+    bool isGone() const { return !object_.isEmpty() && !object_.leaf(); }
+
     void onBegin() override { running = this; }
     void onActivate() override {
         InteractiveCommandBase::onActivate();
@@ -293,7 +298,7 @@ private:
 };
 
 /// Each click chooses anew; one beside the design chooses nothing.
-class CommentInteractiveCmd : public CommentCmd {
+class CommentInteractiveCmd : public CommentCmd, private Ks::AssetEventSite {
 public:
     using CommentCmd::CommentCmd;
 
@@ -304,6 +309,11 @@ private:
     void onBegin() override {
         CommentCmd::onBegin();
         getCmdUIData()->setCursor(Qt::CrossCursor);
+        Ks::AssetEventSource::get()->subscribe(this);
+    }
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override {
+        if (isGone())
+            choose({}, {});
     }
 
     void mouseMove(MouseEvent& event) override {
@@ -320,8 +330,10 @@ private:
             return;
         const Ks::ObjectPath object = scene->objectPath();
         const Ks::Scene::RawHitInfo& hit = scene->sceneSelection().hitInfo;
-        const DrGePoint3d offset =
-            object.transform().inverse() * (hit.localToWorldTransform * hit.localHitPoint);
+        choose(object, object.transform().inverse() * (hit.localToWorldTransform * hit.localHitPoint));
+    }
+
+    void choose(const Ks::ObjectPath& object, const DrGePoint3d& offset) {
         mark(object, picksPoint_ ? std::optional(offset) : std::nullopt);
         if (picksPoint_)
             CommentsHandler::instance().setAssociationPoint(object, offset);
@@ -330,6 +342,7 @@ private:
     }
 
     void onEnd(ETerminationReason reason) override {
+        Ks::AssetEventSource::get()->unsubscribe(this);
         CommentCmd::onEnd(reason);
         CommentsHandler::instance().endCommentInteractiveCmd();
     }
@@ -405,12 +418,11 @@ void CommentCommands::addMarkerTo(const std::filesystem::path& picture) {
     const CommentCmd* const command = CommentCmd::running.get();
     if (!command || command->isEnded())
         return;
-    const QString file = Ks::toQString(picture.string());
-    QImage image(file);
+    QImage image(Ks::toQString(picture.string()));
     QPainter painter(&image);
     command->paintMarker(painter, SceneUtilities::getActiveAssetGraphicView());
     painter.end();
-    image.save(file);
+    Ks::Scene::writeImage(image, picture);
 }
 
 }  // namespace Ku::Commands

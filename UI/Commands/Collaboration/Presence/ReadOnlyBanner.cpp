@@ -58,9 +58,11 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
-    if (forbidden && Utils::isProjectDeleted(document->projectId()))
-        return {{localizedString("ProjectDeletedBannerReason", "The project was deleted"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
+    const Ks::IString closed =
+        forbidden ? Utils::whyPlaceIsClosed(document->projectId(), document->parentFolderUrn())
+                  : Ks::IString();
+    if (!closed.empty())
+        return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
     if (forbidden)
         return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),

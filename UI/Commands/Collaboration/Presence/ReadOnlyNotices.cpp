@@ -67,6 +67,7 @@ private:
         overtaken_.erase(event.document()->sessionWideID());
         follow();
     }
+    void documentRenamed(Ks::DocumentEvent&) override { follow(); }
     void sessionPostActivateForAsset(SessionEvent&) override { follow(); }
     void sessionDeactivateForAsset(SessionEvent&) override { show(nullptr); }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -132,9 +133,12 @@ bool mayShare(const File& file, const HString& versionUrn) {
     if (const auto folder = file.parent(); folder && !folder->permission(SHARE_ACTION))
         return explainMissingRole(file, *folder), false;
     const int references = int(file.relationships().size());
-    Ks::CloudBrowser::BlockedReferences blocked;
-    if (references == 0 || Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isError())
+    if (references == 0)
         return true;
+    Ks::CloudBrowser::BlockedReferences blocked;
+    if (const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked);
+        answer.isError())
+        return !Ks::LongWork::wasCancelled(answer);
     auto& questions = *Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
     // The role may have changed while the service looked for the references.
     if (!file.permission(SHARE_ACTION))

@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Cloud/XRefDocFacade.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -92,12 +94,16 @@ std::shared_ptr<XRefDocFacade> selectedReference(const CommandContext& context) 
 
 class ChooseVersionCmd : public InteractiveCommand,
                          private Ks::SelectionSetEventSite,
+                         private Ks::LocalServiceEventSite,
+                         private Ks::OnlineStatusEventSite,
                          private MilestoneDataUIEventSite {
 public:
     ChooseVersionCmd(CommandDefinition* definition, const CommandContext& context)
         : InteractiveCommand(definition, context) {
         createCommandInputs();
         Ks::SelectionSetEventSource::get()->subscribe(this);
+        Ks::LocalServiceEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
         MilestoneDataUIEventSource::get()->subscribe(this);
     }
 
@@ -127,10 +133,21 @@ private:
             list(facade);
     }
 
-    void onRelatedMilestoneChanged(MilestoneEvent& event) override {
-        const auto facade = chooser_->xrefDocFacade();
-        if (!isEnded() && facade && facade->getLineageUri() == event.lineageUri())
+    void followDesign(const Ks::HString& lineage) {
+        const auto facade = isEnded() ? nullptr : chooser_->xrefDocFacade();
+        if (facade && facade->getLineageUri() == lineage)
             chooser_->updateVersionsData(milestonesOnly_->value());
+    }
+    void onRelatedMilestoneChanged(MilestoneEvent& event) override { followDesign(event.lineageUri()); }
+    void serviceChanged(Ks::LocalServiceEvent& event) override {
+        if (event.kind == Ks::LocalServiceEvent::item)
+            followDesign(event.id);
+    }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        const auto facade = isEnded() ? nullptr : chooser_->xrefDocFacade();
+        // Offline, the list stays as it was.
+        if (facade && event.to() == Ks::OnlineState::eOnline)
+            followDesign(facade->getLineageUri());
     }
 
     bool onValidateInputs(CommandInputStatus&) const override { return chooser_->hasSelectedValidVersion(); }

@@ -1,6 +1,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -124,9 +125,11 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
         useCachedDesign();
     } else if (result == eDownloadStatus::cloudError) {
         const Ks::IString kind = file ? Ks::ToIString(file->extension()) : L"";
-        status.addError(kind == L"v2d"   ? localizedString("OpenDrawingFailed", "Failed to open a drawing.")
-                        : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
-                                         : localizedString("OpenDesignFailed", "Failed to open a design."));
+        const Ks::IString failure =
+            kind == L"v2d"   ? localizedString("OpenDrawingFailed", "Failed to open a drawing.")
+            : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
+                             : localizedString("OpenDesignFailed", "Failed to open a design.");
+        status.addError(failure + L" " + response.status.toString());
     } else if (result == eDownloadStatus::referenceNotFound) {
         const Ks::IString message = localizedString(
             "ErrorResolving",
@@ -171,11 +174,19 @@ bool AttachmentOpening::isBlockedDesign() const {
         if (relationship.isMissingXRef())
             unreachable.push_back(relationship.getToUrn());
     }
-    Ks::CloudBrowser::BlockedReferences blocked;
-    if (unreachable.empty() || Ks::CloudBrowser::BlockedReferences::find(itemId, blocked).isError() ||
-        !blocked.any())
+    if (unreachable.empty())
         return false;
+    Ks::CloudBrowser::BlockedReferences blocked;
     showProgress(false);
+    const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(itemId, blocked);
+    if (Ks::LongWork::wasCancelled(answer)) {
+        status += answer;
+        return true;
+    }
+    if (answer.isError() || !blocked.any()) {
+        showProgress(true);
+        return false;
+    }
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
         openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/Open/AttachmentOpening.h"
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
@@ -343,6 +344,17 @@ void describeVersion(Ks::Document* document) {
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
+/// Other designs may show components that they opened before others saved these. Whoever waits for the design
+/// doesn't wait for them.
+void renewComponentsLater(Ks::Document* document) {
+    Ks::Application::get()->tasks()->add(
+        [design = Ks::PassiveRef<Ks::Document>(document)] {
+            if (Ks::Status ignored; design && design->isOpen())
+                Ks::EarlierVersions::renewComponents(*design.get(), ignored);
+        },
+        "Newest components");
+}
+
 /// The file becomes a design of its own, which has to be saved first.
 void detach(Ks::Document* document) {
     Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
@@ -429,6 +441,8 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         describeVersion(document);
         for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
             describeVersion(reference);
+        if (!opening.isEarlierVersion())
+            renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
         if (opening.context && opening.context->hasArgument(timestamp))
             Ks::DocumentMgr::get()->documentTimestamp(

@@ -68,9 +68,7 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
     const Ks::IString target = link.toPath().empty()
                                    ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
                                    : Ks::ToIString(Ks::toPath(link.toPath()).filename());
-    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) %
-                     Ks::Strings::sanitizeName(target))
-                        .str());
+    status.addError((boost::wformat(text) % document.displayName() % target).str());
 }
 
 /// Signing out closes all designs, and the questions about them.

@@ -20,7 +20,6 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SaveTexts.h"
-#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -110,14 +109,6 @@ void logOriginalVersion(const Ks::Document* document) {
         Ks::appLog(Ks::LogType::information, "[CWDr] " + line);
 }
 
-/// A service that takes its time has not said so yet: the dialog waits for its answer.
-bool lacksProjects() {
-    const auto hub = Browser::get()->currentTenant();
-    const bool isUnknown = hub && !hub->isReadOnly() && Ks::OfflineFileCache::get()->isOnline() &&
-                           !Ks::LocalService::get()->answersAtOnce("projects");
-    return !isUnknown && Browser::get()->areProjectsAvailable().isError();
-}
-
 }  // namespace
 
 bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
@@ -144,13 +135,13 @@ bool CyclonSaveCmdDefBase::needsProjects(const CommandContext* context) const {
 }
 
 bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext* context) const {
-    if (!needsProjects(context) || !lacksProjects())
+    if (!needsProjects(context) || Browser::get()->areProjectsAvailable().isOk())
         return true;
     return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
 }
 
 void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
-    refuse = !Ks::VASUtil::isVASContext() && lacksProjects();
+    refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
     message.clear();
     if (!refuse)
         return;

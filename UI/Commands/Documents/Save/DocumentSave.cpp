@@ -230,6 +230,10 @@ OpCode saveInPlace(Save save) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
         if (!askForLabel(save, usual, label))
             return OpCode::keepOpen;
+        // Others may have taken the right to save, or the place, while the user was writing.
+        Ks::Presence::refreshPermissions();
+        if (document->isCloud() && !checkSavable(document, save.status))
+            return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }
@@ -278,10 +282,7 @@ OpCode saveInPlace(Save save) {
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
     // Components are saved with their assembly, and look different too.
-    for (const Ks::Document* each : savable) {
-        if (each->isOnDisk() && !each->isDirty())
-            saveThumbnail(Ks::toPath(each->path()));
-    }
+    saveThumbnails(savable);
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
                                              document->displayName()));

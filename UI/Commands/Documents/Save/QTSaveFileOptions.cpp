@@ -17,6 +17,8 @@
 
 #include <QtCore/QDateTime>
 
+#include <climits>
+
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -249,6 +251,10 @@ QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
     if (name.toUcs4().size() > 100)
         return localizedQString("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
+    // Most letters of other alphabets take several bytes.
+    if (isLocalSaveChosen() && getLocalSavePath().filename().native().size() > NAME_MAX)
+        return localizedQString("dlgSaveFileOptions_tooLong",
+                                "This name is too long for a file. Choose a shorter one.");
     const QString forbidden = isFileOfOthers() ? forbiddenInFiles : isLocalSaveChosen() ? "\\:*\"<>|/" : "";
     const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
     if (std::ranges::any_of(name, isForbidden))
@@ -440,8 +446,9 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
         !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
         return false;
     auto* self = const_cast<QTSaveFileOptions*>(this);
-    return !cloud ||
-           (self->getFolder() && (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
+    const auto folder = self->getFolder();
+    return !cloud || (folder && (m_bOffline ? !folder->contentLink().empty()
+                                            : self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
 }
 
 void QTSaveFileOptions::save() {

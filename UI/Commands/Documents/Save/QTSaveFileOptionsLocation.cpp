@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -129,10 +130,16 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
 void QTSaveFileOptions::updateLabels() {
     const bool readOnly = isCloudSaveChosen() && !m_bOffline && getFolder() &&
                           !hasPermissionForCurrentFolder(Actions::WRITE_ACTION);
-    const QString warning = readOnly
-                                ? localizedQString("dlgSaveFileOptions_save_warning",
-                                                   "You do not have permission to save to this location.")
-                                : QString();
+    const Ks::IString closed =
+        readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::ToIString(getFolder()->projectId()),
+                                                     Ks::ToIString(getFolder()->id()))
+                 : Ks::IString();
+    const QString warning =
+        !readOnly ? QString()
+        : !closed.empty()
+            ? localizedQString("dlgSaveFileOptions_place_closed", "%1%. Choose another place.", closed)
+            : localizedQString("dlgSaveFileOptions_save_warning",
+                               "You do not have permission to save to this location.");
     showHint(m_labelLocationWarning, warning);
     m_saveButton->setToolTip(warning);
     // Whether a name can be used depends on the place.

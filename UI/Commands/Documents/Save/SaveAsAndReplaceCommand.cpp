@@ -1,4 +1,6 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -32,7 +34,8 @@ const Ks::Document* selectedDesign(const CommandContext& context) {
 }
 
 /// A design of its own with the file's content, open only for those that are going to show it.
-Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, Ks::Status& status) {
+Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& versionUrn,
+                                   Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> copy = Ks::DesignFile::load(path, true, status);
     if (!copy)
         return {};
@@ -44,7 +47,10 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, Ks::Status& status) 
     copy->openedForReference(true);
     copy->markDirty(false);
     Ks::DocumentMgr::get()->addNew(copy);
+    // The copy of an earlier version goes on showing the components of then.
+    const Ks::ContextRGNodeForDocumentOpen components(Ks::EarlierVersions::componentsOfThen(versionUrn));
     copy->linkMgr()->resolve(status);
+    Ks::EarlierVersions::pinEarlierComponents(*copy);
     return copy;
 }
 
@@ -74,6 +80,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         return status.addError(
             localizedString("SaveAsAndReplaceWhat", "Select a linked component without unsaved changes."));
     const Ks::IString path = original->path();
+    const Ks::HString versionUrn = Ks::ToHString(original->url());
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
     question.name = question.cloud.name = original->displayName();
@@ -84,7 +91,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         record(question);
     }
 
-    const auto copy = copyOf(path, status);
+    const auto copy = copyOf(path, versionUrn, status);
     if (!copy)
         return;
     if (!Utils::createCloudItemInFolder(

@@ -38,7 +38,7 @@ Ks::IString helpLink(const wchar_t* topic) {
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
     status.addError(localizedString("NotSavedReadOnly",
                                     "%1% was not saved to its project. Use Save As to keep the changes.",
-                                    shownName(document)),
+                                    document->displayName()),
                     code);
     status.reported(true);
     return false;
@@ -74,21 +74,30 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
-bool isProjectDeleted(const Ks::IString& projectId) {
-    return !projectId.empty() && !Ks::LocalService::get()->project(Ks::ToHString(projectId));
+Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn) {
+    const auto project = Ks::LocalService::get()->project(Ks::ToHString(projectId));
+    if (!project && !projectId.empty())
+        return localizedString("PlaceProjectDeleted", "The project was deleted");
+    if (project && project->archived)
+        return localizedString("PlaceProjectArchived", "The project is archived");
+    const auto folder = Ks::LocalService::get()->folder(Ks::ToHString(folderUrn));
+    return folder && folder->trashed ? localizedString("PlaceFolderDeleted", "The folder was deleted")
+                                     : Ks::IString();
 }
 
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
+    const Ks::IString closed = whyPlaceIsClosed(document->projectId(), document->parentFolderUrn());
     if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",
                                "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
                                shownName(document)));
-    else if (document->isReadOnly(Ks::ROType::noWritePermission) && isProjectDeleted(document->projectId()))
-        notify(key, localizedString("ProjectDeletedNotSavable",
-                                    "The project of <b>%1%</b> was deleted. Use Save As to keep the design.",
-                                    shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::noWritePermission) && !closed.empty())
+        notify(key, localizedString("PlaceClosedNotSavable",
+                                    "<b>%1%</b> can't be saved where it was. %2%. Use Save As to keep the "
+                                    "design.",
+                                    shownName(document), closed));
     else if (document->isReadOnly(Ks::ROType::noWritePermission))
         notify(key, localizedString("NoPermissionToSave",
                                     "You have no permission to save <b>%1%</b>. Ask an administrator of its "
@@ -103,9 +112,13 @@ bool tellWhyUnsavable(const Ks::Document* document) {
     return true;
 }
 
+bool checkSavable(const Ks::Document* document, Ks::Status& status) {
+    return !tellWhyUnsavable(document) || refuse(document, status, "READ_ONLY");
+}
+
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
-    if (tellWhyUnsavable(document))
-        return refuse(document, status, "READ_ONLY");
+    if (!checkSavable(document, status))
+        return false;
     // Changed references that can't be saved stay changed, and the user hears why.
     DocumentUtils::checkSaveDocumentAndNotify(document);
     return checkNewerVersions(document, asLatest, status);
@@ -208,7 +221,7 @@ static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
         localizedString("NotSavedDeleted",
                         "%1% was not saved, because it was deleted from its project. Save it again to bring "
                         "it back, or use Save As.",
-                        shownName(document)),
+                        document->displayName()),
         "DELETED");
     status.reported(true);
     return false;

@@ -25,11 +25,13 @@ struct SaveRefusals {
 /// Who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
-/// Nobody can grant the right to save there any more.
-bool isProjectDeleted(const Ks::IString& projectId);
+/// Why nobody can grant the right to save at a place, like "The project was deleted"; empty for others.
+Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn);
 /// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
 /// nothing, when it has no read-only kind.
 bool tellWhyUnsavable(const Ks::Document* document);
+/// False after that notice; the status says so too.
+bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// False when the design can't be saved where it is, or the user doesn't want to pass over a colleague's
 /// newer version; the status says so. `asLatest` is set when the user does.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);

@@ -197,9 +197,8 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
 
 void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
                              Ks::Status& status) const {
-    const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
     const auto text = [&](const char* key, const char* english) {
-        return (boost::wformat(localizedString(key, english)) % name).str();
+        return (boost::wformat(localizedString(key, english)) % document.displayName()).str();
     };
     if (!saved || outcome.isError())
         status.addError(

@@ -14,6 +14,7 @@
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QPointer>
 #include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
 
@@ -207,8 +208,17 @@ Ks::Status dismiss(const SaveFileRequest& request, int result) {
 
 /// The panel holds itself and its request until it is closed, or the application goes without an answer.
 void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
+    static std::map<std::pair<const Ks::Document*, Ks::IString>, QPointer<QTSaveFileOptions>> panels;
+    QPointer<QTSaveFileOptions>& shown = panels[{request->question.document, request->question.title}];
+    // Whoever asks for the same again means the panel that is open.
+    if (shown && shown->isVisible()) {
+        shown->raise();
+        shown->activateWindow();
+        return;
+    }
     auto* const owner = new QObject(QCoreApplication::instance());
     const auto panel = QTSaveFileOptions::create(request->question);
+    shown = panel.get();
     QObject::connect(
         panel.get(), &QDialog::finished, owner,
         [request, panel, owner](int result) {

@@ -98,9 +98,9 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
 
-/// Writes the design's picture beside its cached file and shows it in lists. Files elsewhere get none, since
-/// a picture of that name may be the user's own.
-void saveThumbnail(const std::filesystem::path& savedFile, bool withDocument = true);
+/// Writes the pictures of those designs that are saved by now beside their cached files, and shows them in
+/// lists. Files elsewhere get none, since a picture of that name may be the user's own.
+void saveThumbnails(const std::vector<Ks::Document*>& designs);
 void sendConfiguredDesignProgress(const Ks::IString& path);
 
 Ks::IString defaultDescriptionText();

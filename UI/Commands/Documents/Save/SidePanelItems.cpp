@@ -5,12 +5,11 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/Records.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 #include <QtGui/QImageReader>
-
-namespace fs = std::filesystem;
 
 namespace Ku::Commands::Utils {
 
@@ -96,15 +95,17 @@ void sendConfiguredDesignProgress(const Ks::IString& path) {
     sendProgress(Browser::kIsConfigured, item, file->regionId);
 }
 
-void saveThumbnail(const fs::path& savedFile, bool withDocument) {
-    const fs::path picture = fs::path(savedFile).replace_extension("png");
-    if (!cachedFile(Ks::ToIString(savedFile)))
-        return;
-    Ks::IString line = L"Document.SaveThumbnail " + Ks::Strings::quote(Ks::ToIString(picture));
-    if (withDocument)
-        line += L" " + Ks::Strings::quote(Ks::ToIString(savedFile));
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
-    DocumentUtils::sendThumbnailToSidePanel(Ks::ToIString(savedFile), Ks::ToIString(picture));
+void saveThumbnails(const std::vector<Ks::Document*>& designs) {
+    for (const Ks::Document* const design : designs) {
+        if (!Ks::DocumentMgr::get()->isValid(design) || !design->isOnDisk() || design->isDirty() ||
+            !cachedFile(design->path()))
+            continue;
+        const Ks::IString file = design->path(),
+                          picture = Ks::ToIString(Ks::toPath(file).replace_extension("png"));
+        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+            L"Document.SaveThumbnail " + Ks::Strings::quote(picture) + L" " + Ks::Strings::quote(file));
+        DocumentUtils::sendThumbnailToSidePanel(file, picture);
+    }
 }
 
 }  // namespace Ku::Commands::Utils

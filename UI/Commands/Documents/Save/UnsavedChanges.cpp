@@ -61,6 +61,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
         return OpCode::keepOpen;
     if (document->description().empty())
         document->description(defaultDescriptionText());
+    const auto savable = Ks::Utility::getSavableDocuments(document);
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
@@ -70,7 +71,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
         return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
         return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
-    saveThumbnail(Ks::toPath(document->path()), false);
+    saveThumbnails(savable);
     return OpCode::done;
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -123,8 +124,10 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
         return true;
     }
     Ks::CloudBrowser::BlockedReferences blocked;
-    if (Ks::CloudBrowser::BlockedReferences::find(fileId, blocked).isError()) {
-        showBlockDialogForUnexpectedResponse(kind);
+    if (const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(fileId, blocked);
+        answer.isError()) {
+        if (!Ks::LongWork::wasCancelled(answer))
+            showBlockDialogForUnexpectedResponse(kind);
         return true;
     }
     if (blocked.hasClosedFolder) {

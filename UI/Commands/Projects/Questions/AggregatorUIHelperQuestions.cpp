@@ -245,12 +245,16 @@ void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& d
 bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& design) {
     if (Ks::Test::TestMgr::testing())
         return false;
+    const auto file =
+        Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
+    const Ks::IString closed =
+        Utils::whyPlaceIsClosed(design.projectId(), file ? Ks::ToIString(file->parentFolderUrn) : L"");
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(Utils::isProjectDeleted(design.projectId())
-                 ? localizedString("UploadProjectDeletedMsg",
-                                   "\"%1%\" could not be uploaded because project \"%2%\" was deleted.",
-                                   sanitizeName(design.name()), sanitizeName(design.projectName()))
+    box.text(!closed.empty()
+                 ? localizedString("UploadPlaceClosedMsg",
+                                   "\"%1%\" could not be uploaded to project \"%2%\". %3%.",
+                                   sanitizeName(design.name()), sanitizeName(design.projectName()), closed)
                  : localizedString("UploadPermissionDeniedMsg",
                                    "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
                                    "permissions. Please contact the project administrator for assistance.",

@@ -392,6 +392,9 @@ bool QTUploadFileOptions::markRed(const UploadFiles& files,
     }
     for (QTableWidgetItem* name : names)
         name->setForeground(Theme::get()->color("error"));
+    // The user has to see which ones are meant.
+    if (!names.empty())
+        filesTable->scrollToItem(names.front());
     return !names.empty();
 }
 

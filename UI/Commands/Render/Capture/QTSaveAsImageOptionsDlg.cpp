@@ -38,12 +38,21 @@ constexpr struct {
 constexpr int defaultResolution = 72;
 constexpr double largest = Ks::Scene::largestImageSide;
 
-/// Takes no number outside its range, not even half-way.
+QString withPoint(QString number) {
+    return number.replace(',', '.');
+}
+
+/// Takes no number outside its range, not even half-way. Whatever the system's language, the fraction comes
+/// after a point, as the dialog writes it, or after a comma.
 class QTDoubleValidator : public QDoubleValidator {
 public:
-    using QDoubleValidator::QDoubleValidator;
+    QTDoubleValidator(double least, double most, int decimals, QObject* parent)
+        : QDoubleValidator(least, most, decimals, parent) {
+        setLocale(QLocale::c());
+    }
     State validate(QString& text, int& position) const override {
-        const State state = QDoubleValidator::validate(text, position);
+        QString number = withPoint(text);
+        const State state = QDoubleValidator::validate(number, position);
         return state == Intermediate && !text.isEmpty() ? Invalid : state;
     }
 };
@@ -208,7 +217,7 @@ void QTSaveAsImageOptionsDlg::connectForm() {
     connect(units_, &QComboBox::currentIndexChanged, this, &QTSaveAsImageOptionsDlg::unitChosen);
     for (Side* side : {&width_, &height_}) {
         connect(side->edit, &QLineEdit::textEdited, this, [this, side](const QString& text) {
-            setValue(*side, Ks::Utility::localeTolerantLexicalCast(text.toStdWString()));
+            setValue(*side, Ks::Utility::localeTolerantLexicalCast(withPoint(text).toStdWString()));
             sideEdited(*side);
         });
     }

@@ -87,14 +87,20 @@ Result show(const Parameters& parameters) {
     Ks::Asset* const asset = ActiveAssetUtils::asset();
     if (!asset)
         return {1, L"No Active document"};
-    const bool visible = parameters[0] == L"true";
-    Ks::TransactionScope step(asset->transactionMgr(), visible ? L"Show" : L"Hide");
+    std::vector<Ks::DesignObject*> objects;
     for (int i = 1; i < parameters.parameters(); ++i) {
-        auto* const object = Ks::query<Ks::DesignObject>(asset->entity(parameters.parameterAsInt(i)));
-        if (!object)
+        const auto path = Ks::ObjectPath::fromString(asset, Ks::ToHString(parameters[i]));
+        objects.push_back(Ks::query<Ks::DesignObject>(path.leaf()));
+        if (!objects.back())
             return {1, L"The active design has no object " + parameters[i] + L"."};
-        object->isVisible(visible);
     }
+    if (objects.empty())
+        return {};
+    const bool visible = parameters[0] == L"true";
+    // Of a component that is edited in place they are changed in its own design.
+    Ks::TransactionScope step(objects.front()->asset()->transactionMgr(), visible ? L"Show" : L"Hide");
+    for (Ks::DesignObject* object : objects)
+        object->isVisible(visible);
     step.commit();
     return {};
 }
@@ -138,7 +144,8 @@ const Ks::TextCommandFunction commands[] = {
     {"Transcripting", "WaitWithEvents", "<delay in seconds> Wait with events.", "%d", waitWithEvents},
     {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of an open design.", "%s",
      activate},
-    {"Transcripting", "Show", "<true|false> <id>... Show or hide objects of the active design.", "%s", show},
+    {"Transcripting", "Show", "<true|false> <path>... Show or hide objects of the active design.", "%s",
+     show},
     {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a folder or a project.", "%s",
      createFolder},
 };

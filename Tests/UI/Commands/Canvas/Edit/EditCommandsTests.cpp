@@ -225,10 +225,23 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
 
     start();
     Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
+    Tests::run(L"Commands.Start ActivateEnvironmentCommand Environment string::VeltraRenderEnvironment");
+    Tests::run(L"Commands.Start ActivateEnvironmentCommand Environment string::VeltraSolidEnvironment");
+    EXPECT_DOUBLE_EQ(place().y, 5) << "another workspace takes nothing back either";
+    start();
+    Tests::run(L"Commands.SetInput MoveY \"60 mm\"");
+    Tests::run(L"Commands.SetInput MoveY \"70 mm\"");
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_NE(runningId(), L"MoveCommand");
     Tests::run(L"Commands.Start UndoCommand");
-    EXPECT_DOUBLE_EQ(place().y, 5) << "the deletion is a step of its own";
+    EXPECT_DOUBLE_EQ(place().y, 7) << "the deletion is a step of its own";
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_DOUBLE_EQ(place().y, 5) << "and so is the whole movement before it";
+
+    start();
+    Tests::run(L"Commands.SetInput MoveY 1e300");
+    EXPECT_DOUBLE_EQ(place().y, 5) << "the design could never be saved";
+    Tests::run(L"Commands.Start CancelCommand");
 
     const auto recording = Tests::newFolder() / "move.txt";
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());

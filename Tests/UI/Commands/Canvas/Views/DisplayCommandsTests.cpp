@@ -4,9 +4,14 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Commands/CommandSearch.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/FunctionCommand.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
+#include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
+#include <QtWidgets/QLineEdit>
 
 using Ks::IString;
 
@@ -253,4 +258,27 @@ TEST_F(DisplayCommands, TheSearchFindsFitWhereThereIsAView) {
     design->document->close();
     Ks::Application::get()->runPending();
     EXPECT_FALSE(finds());
+}
+
+TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
+    static Ku::Info info{L"AskSomethingCommand", L"Ask Something"};
+    int dialogs = 0;
+    const Ku::FunctionCommandDefinition command(&info, nullptr, [&](const auto&, Ks::Status&) {
+        QDialog dialog;
+        QTimer::singleShot(50, &dialog, &QDialog::reject);
+        dialogs += dialog.exec() == QDialog::Rejected;
+    });
+    struct Offer : Ku::SearchItemEventSite {
+        Offer() { Ku::SearchItemEventSource::get()->subscribe(this); }
+        void wantToAddToSearchItems(Ku::SearchItemEvent& event) override { event.addCommand(&info); }
+    } const offer;
+    Tests::run(L"Commands.Start SearchCommandsCommand");
+    QLineEdit* field = nullptr;
+    for (QWidget* const widget : QApplication::allWidgets())
+        field = widget->objectName() == "commandSearchField" ? static_cast<QLineEdit*>(widget) : field;
+    ASSERT_TRUE(field);
+    field->setText("ask some");
+    QTest::keyClick(field, Qt::Key_Return);
+    Tests::waitUntil([&] { return dialogs == 1; });
+    EXPECT_EQ(dialogs, 1);
 }

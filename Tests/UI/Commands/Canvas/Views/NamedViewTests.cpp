@@ -1,3 +1,5 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Transaction.h"
@@ -161,6 +163,8 @@ TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {
 
 TEST_F(NamedViews, AReadOnlyDesignAsksBeforeItIsChanged) {
     design->document->readOnly(Ks::ROType::markedReadOnly, true);
+    const auto recording = Tests::newFolder() / "view.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
     for (const auto& [answer, count] : {std::pair(L"Cancel", 1u), {L"Continue", 2u}}) {
         Ku::ScriptedAnswers::get()->add(answer);
         command(L"AddNamedViewCommand")->onClicked();
@@ -168,6 +172,10 @@ TEST_F(NamedViews, AReadOnlyDesignAsksBeforeItIsChanged) {
         Tests::waitUntil([] { return runningId() != L"AskAndRunCmd"; });
         EXPECT_EQ(names().size(), count);
     }
+    Ks::TranscriptMgr::get()->endRecording();
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(recording, status);
+    EXPECT_EQ(names().size(), 3u) << *Ks::FileUtil::readTextFile(recording);
 }
 
 TEST_F(NamedViews, TheBuiltInTestPasses) {

@@ -508,6 +508,42 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_TRUE(root(document)->instances().at(0)->targetComponent());
 }
 
+TEST_F(LinkedDesignsTest, ReplacingAllAlikeLeavesOtherMissingComponentsAlone) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(design("Holder", {pin, design("Nut"), pin})->lineageId());
+    const HString cap = ToHString(design("Cap")->lineageId());
+    closeAll();
+    for (const char* name : {"Pin", "Nut"}) {
+        const HString gone = item(name, home).id;
+        ASSERT_TRUE(service.trashItem(gone).isOk());
+        std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(gone)->localPath);
+    }
+    const Document* const holder = open(id);
+    const auto instances = root(holder)->instances();
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(instances.at(0)))});
+    run("Commands.Start ReplaceComponentCommand path string::" + cap + " ReplaceAllInstances string::1");
+    EXPECT_TRUE(instances.at(0)->targetComponent() && instances.at(2)->targetComponent());
+    EXPECT_EQ(instances.at(1)->name(), L"Nut:1");
+}
+
+TEST_F(LinkedDesignsTest, AConfigurationThatLeftItsTableIsShownEverywhere) {
+    Document* const rack = design("Rack");
+    const HString room = ToHString(design("Room", {rack})->lineageId());
+    configure(rack);
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString members = Store::configurationFolderId(save(rack));
+    const HString full = item("Full", members).id;
+    auto* const table = ConfigurationTable::of(rack);
+    table->asset()->remove(table->row(L"Full"));
+    save(rack);
+    ASSERT_TRUE(service.item(full)->trashed);
+    closeAll();
+    ASSERT_TRUE(root(open(room))->instances().at(0)->targetComponent());
+    StoredDesign stored;
+    const Status status = stored.load(room);
+    EXPECT_TRUE(status.isOk()) << "no drawing could be made of it: " << ToHString(status.toString());
+}
+
 TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
     const HString part = ToHString(design("Part")->lineageId());
     const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
@@ -563,8 +599,10 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     showTab(instance->targetComponent()->asset()->document());
     EXPECT_FALSE(notice(L"editInPlace")) << "it is about another design";
     showTab(again);
-    ASSERT_TRUE(notice(L"editInPlace"));
-    notice(L"editInPlace")->linkAction();
+    run("Store.Colleague rename Pin Bolt");
+    Tests::waitUntil([&] { return notice(L"editInPlace")->message.find(L"<b>Bolt</b>") != IString::npos; });
+    EXPECT_EQ(notice(L"editInPlace")->linkUrl, L"executeCommand/EndEditInPlaceCmd");
+    EIPMgr::get()->endEditInPlace(again);
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
@@ -680,6 +718,23 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_NE(picture(), former) << "the project shows the component as it was";
 }
 
+TEST_F(LinkedDesignsTest, ClosingWithSaveRenewsThePicturesOfChangedComponentsToo) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const auto picture = [&] { return service.thumbnail(item("Pin", home).tipVersionId()); };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    const auto former = picture();
+    closeAll();
+    Document* const holder = open(whole);
+    editInside(holder, {0});
+    Ku::ScriptedAnswers::get()->add(L"Save");
+    click({L"save"});
+    DocumentUtils::handleUnsavedDoc(holder);
+    waitForUploads();
+    EXPECT_EQ(item("Pin", home).tipVersion, 2);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former);
+}
+
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
@@ -782,6 +837,28 @@ TEST_F(LinkedDesignsTest, AComponentIsUpdatedThoughADeletedOneShowsItToo) {
     const Comp::Component* const shown = root(holder)->instances().at(0)->targetComponent();
     ASSERT_TRUE(shown);
     EXPECT_EQ(ToHString(shown->asset()->document()->url()), item("Pin", home).tipVersionId());
+}
+
+TEST_F(LinkedDesignsTest, RedoNeverPutsADesignIntoItself) {
+    Document* const lid = design("Lid");
+    Document* const box = design("Box");
+    const auto insertInto = [&](Document* into, const Document* component) {
+        activate(into);
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+            ToHString(component->lineageId()));
+    };
+    insertInto(box, lid);
+    run("Commands.Start UndoCommand");
+    insertInto(lid, box);
+    activate(box);
+    EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
+    EXPECT_TRUE(root(box)->instances().empty());
+    EXPECT_FALSE(Utility::containsItself(lid));
+    activate(lid);
+    run("Commands.Start UndoCommand");
+    activate(box);
+    run("Commands.Start RedoCommand");
+    EXPECT_EQ(root(box)->instances().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {

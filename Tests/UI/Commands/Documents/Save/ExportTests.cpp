@@ -86,13 +86,15 @@ TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesignAndGoesWithIt) {
     inDialog({{L"SaveButton", L"click"}});
     Ku::ScriptedAnswers::get()->automated(false);
     Tests::run(L"KuCommands.ExportCmd");
+    Tests::run(L"KuCommands.ExportCmd");
     Ku::ScriptedAnswers::get()->automated(true);
-    QPointer<Ku::QTSaveFileOptions> dialog;
+    std::vector<QPointer<Ku::QTSaveFileOptions>> dialogs;
     for (QWidget* window : QApplication::topLevelWidgets()) {
         if (auto* const found = qobject_cast<Ku::QTSaveFileOptions*>(window))
-            dialog = found;
+            dialogs.emplace_back(found);
     }
-    ASSERT_TRUE(dialog);
+    ASSERT_EQ(dialogs.size(), 1u) << "however often the command is chosen";
+    const auto& dialog = dialogs.front();
     auto* const types = dialog->findChild<QComboBox*>("comboType");
     types->setCurrentIndex(types->findText(".v3z", Qt::MatchContains));
     const auto* const button = dialog->findChild<QPushButton*>("SaveButton");

@@ -104,7 +104,8 @@ TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
                  {"..", "can't be used", false},
                  {"folder", "There is a folder with this name", false},
                  {QString(100, 'n'), "", true},
-                 {QString(101, 'n'), "100 characters", false}};
+                 {QString(101, 'n'), "100 characters", false},
+                 {QString(100, QChar(0x6797)), "too long for a file", false}};
     for (const auto& each : cases) {
         name->setText(each.name);
         EXPECT_EQ(save->isEnabled(), each.possible) << each.name.toStdString();

@@ -148,7 +148,7 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
 
 TEST_F(Questions, ARefusedUploadLosesNothing) {
     for (const auto& [project, why] : {std::pair(L"", "to project \"Gears\" because of insufficient"),
-                                       {L"gone", "because project \"Gears\" was deleted"}}) {
+                                       {L"gone", "to project \"Gears\". The project was deleted."}}) {
         const WIPFileMetaData design(L"<Bracket>", L"Gears", project, L"/nowhere/Bracket.v3d");
         answer(L"Save As");
         EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";

@@ -4,6 +4,7 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/Slider.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -201,6 +202,9 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     auto* const browser = frame->findChild<QWidget*>("componentBrowser");
     browser->setFocus();
     EXPECT_TRUE(Ku::Shortcuts::isDesignFocused());
+    Tests::run(L"Debug.showHUD /slider");
+    frame->findChild<Ku::Slider*>()->setFocus();
+    EXPECT_FALSE(Ku::Shortcuts::isDesignFocused());
 
     struct : Ku::KeyEventSite {
         void keyPress(Ku::KeyEvent& event) override { pressed = event.key(); }
@@ -304,6 +308,16 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     ASSERT_TRUE(qobject_cast<Ku::GraphicsCanvas*>(design));
     QTest::keyClick(design, Qt::Key_Tab);
     EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
+
+    auto* const panel = area("QTCommandDialogPalette")->widget();
+    qobject_cast<Ku::PanelWindow*>(panel)->setFloating(true);
+    QApplication::setActiveWindow(frame);
+    design->setFocus();
+    QTest::keyClick(design, Qt::Key_Tab);
+    Tests::waitUntil([&] { return dialog->isAncestorOf(QApplication::focusWidget()); });
+    EXPECT_EQ(QApplication::activeWindow(), panel) << "a panel in a window of its own";
+    qobject_cast<Ku::PanelWindow*>(panel)->setFloating(false);
+    QApplication::setActiveWindow(frame);
 
     Ku::SplitViewMgr::get()->updateArrangement(L"2V");
     QWidget* const added = Ku::GraphicsCanvas::allCanvases().back();

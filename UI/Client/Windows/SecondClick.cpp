@@ -1,0 +1,45 @@
+#include "UI/Client/Framework/ApplicationEvents.h"
+
+#include <QtCore/QPointer>
+#include <QtGui/QMouseEvent>
+#include <QtGui/QWindow>
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+namespace {
+
+/// Keeps the second click of a double click from a window that came up, or came to light, after the first. It
+/// would press a button there, or open a design that lay below a dialog.
+class SecondClick : public QObject, private ApplicationEventSite {
+public:
+    SecondClick() { ApplicationEventSource::get()->subscribe(this); }
+
+private:
+    void applicationReady(ApplicationEvent&) override { qApp->installEventFilter(this); }
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const QEvent::Type type = event->type();
+        if (type != QEvent::MouseButtonPress && type != QEvent::MouseButtonDblClick &&
+            type != QEvent::MouseButtonRelease)
+            return false;
+        auto* const window = qobject_cast<QWindow*>(watched);
+        if (!window)
+            return false;
+        if (type == QEvent::MouseButtonRelease)
+            return std::exchange(isStray_, false);
+        if (type == QEvent::MouseButtonDblClick)
+            return isStray_ = first_ != window;
+        // The press that makes a double click comes before the event for that.
+        if (!static_cast<QMouseEvent*>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick))
+            first_ = window;
+        return false;
+    }
+
+    QPointer<QWindow> first_;
+    bool isStray_ = false;
+};
+
+[[maybe_unused]] const auto* const secondClick = new SecondClick;
+
+}  // namespace
+}  // namespace Ku
