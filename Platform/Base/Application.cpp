@@ -105,6 +105,13 @@ void Application::runPending() {
     main_.executeAll();
 }
 
+void Application::runSomePending() {
+    DelayedEventMgr::get()->fireEvents();
+    const auto until = Tasks::Clock::now() + std::chrono::milliseconds(10);
+    if (quick_.executeAll(until))
+        main_.executeAll(until);
+}
+
 void Application::turn() {
     // Nothing changes a design while it is read or written. The end of that work wakes the queues again.
     if (LongWork::isRunning())
@@ -113,7 +120,7 @@ void Application::turn() {
     // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
-    runPending();
+    runSomePending();
     if (quick_.nextDue() != 0 && main_.nextDue() != 0)
         idle_.executeOne();
     if (!pump_)

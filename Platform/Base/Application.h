@@ -45,6 +45,9 @@ public:
     void wake();
     /// Delivers delayed events and runs the tasks that wait now.
     void runPending();
+    /// The same, but leaves further tasks for the next turn when these have taken long, so that painting and
+    /// input come in between.
+    void runSomePending();
     /// Drops all of that without running it.
     void dropPending();
 

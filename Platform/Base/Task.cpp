@@ -56,14 +56,17 @@ bool Tasks::executeOne() {
     return runNext(UINT64_MAX);
 }
 
-void Tasks::executeAll() {
+bool Tasks::executeAll(Clock::time_point until) {
     std::uint64_t limit;
     {
         std::lock_guard lock(mutex_);
         limit = lastNumber_;
     }
     while (runNext(limit)) {
+        if (Clock::now() >= until)
+            return false;
     }
+    return true;
 }
 
 std::vector<Task*> Tasks::tasks(const UniqueString* interfaceId) const {

@@ -44,6 +44,8 @@ private:
 /// A running task may open a modal dialog: the queue then goes on without it.
 class Tasks {
 public:
+    using Clock = std::chrono::steady_clock;
+
     /// Takes ownership.
     void add(Task* task) { add(std::unique_ptr<Task>(task)); }
     void add(std::unique_ptr<Task> task);
@@ -51,8 +53,8 @@ public:
 
     /// Runs the oldest task that is due. False when there was none.
     bool executeOne();
-    /// Runs everything that waits now, but not what is added meanwhile.
-    void executeAll();
+    /// Runs everything that waits now, but not what is added meanwhile. False when the time was over before.
+    bool executeAll(Clock::time_point until = Clock::time_point::max());
     /// The waiting tasks with this interface. On the user-interface thread only.
     std::vector<Task*> tasks(const UniqueString* interfaceId) const;
     void remove(Task* task);
@@ -64,7 +66,6 @@ public:
     std::string toString() const;
 
 private:
-    using Clock = std::chrono::steady_clock;
     struct Entry {
         std::unique_ptr<Task> task;
         Clock::time_point due;
