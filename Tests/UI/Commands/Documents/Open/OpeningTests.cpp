@@ -282,6 +282,7 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     };
     openComponent();
     EXPECT_EQ(shown()->displayName(), L"Handle");
+    EXPECT_EQ(service.recents(1).at(0).id, lever);
     addBody(shown(), L"Tower", 8);
     save(shown());
     openComponent();
