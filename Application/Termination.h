@@ -10,8 +10,8 @@ namespace Veltra {
 void leave();
 
 /// While it lives, the system can ask the program to end, as it does when the user's session ends. Nobody is
-/// there to answer questions then, so unsaved work goes into recovery copies. A second request ends the program
-/// at once.
+/// there to answer questions then, so unsaved work goes into recovery copies. A second request ends the
+/// program at once.
 class Termination {
 public:
     Termination();
