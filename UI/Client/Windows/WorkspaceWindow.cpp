@@ -121,8 +121,10 @@ void QTMainWindow::refreshAll() {
 
 void QTMainWindow::restorePlace() {
     const Ks::HString place = windowPlace()();
-    if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place))))
-        return;
+    if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)))) {
+        // Without the frame and the hint, nobody would know how to leave the full screen.
+        return setWindowState(windowState() & ~Qt::WindowFullScreen);
+    }
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
     const QSize frame(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
     resize(QSize(1440, 900).boundedTo(screen.size() - frame));
