@@ -155,7 +155,7 @@ bool canConvert(const HString& extension) {
     return TranslatorFileRecognizer().translator(L"file." + ToIString(extension)) != nullptr;
 }
 
-void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
+bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
     const HString userId = LocalService::get()->currentUserId();
     const auto isSame = [&](const Waiting& other) {
         return other.userId == userId && other.conversion.versionUrn == conversion.versionUrn &&
@@ -163,12 +163,13 @@ void convertToVeltra(Conversion conversion, std::function<void(const Status&)> d
     };
     // A second click would make a second design.
     if (std::ranges::any_of(waiting(), isSame))
-        return;
+        return false;
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);
     const auto job = listAsJob(conversion);
     waiting().push_back({std::move(conversion), userId, job, std::move(done)});
     if (waiting().size() == 1)
         runFirst();
+    return true;
 }
 
 }  // namespace Ks::CloudService

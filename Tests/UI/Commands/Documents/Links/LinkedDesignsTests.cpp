@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -296,6 +297,10 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_EQ(item("Third", members).id, third) << "others may show it";
     run("Configurations.Open Empty");
     EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
+    EXPECT_EQ(service.recents(1).at(0).id, id);
+    const JSONNode row;
+    CloudBrowser::Rows().file(row, item("Empty", members));
+    EXPECT_EQ(row["parentId"].asHString(), home) << "nobody sees the folder of the configurations";
     EXPECT_FALSE(root(shown())->bodies().at(0)->isVisible());
 
     drawingOf(open(former), "Rack plan");
