@@ -136,7 +136,9 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
         context.addArgument(CommandContext::pathArgumentName(), file);
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
+    CommandMgr* const commands = CommandMgr::getActiveCommandManager(-1);
+    commands->finishSteps();
+    commands->executeCommand(L"CancelCommand", context);
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
     return true;
