@@ -279,6 +279,15 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_EQ(root(documents->currentDocument())->children().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
+    Document* const rack = design("Rack");
+    const Document* const drawing = drawingOf(rack, "Rack sheet");
+    const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                ToHString(rack->lineageId()));
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("other designs"));
+    EXPECT_TRUE(root(drawing)->instances().empty());
+}
+
 TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     Document* const rack = design("Rack");
     const HString former = ToHString(rack->lineageId());
