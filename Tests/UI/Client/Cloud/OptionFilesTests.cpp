@@ -5,6 +5,9 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
+#include <QtGui/QGuiApplication>
+#include <QtGui/QScreen>
+
 namespace {
 
 class Preferences : public testing::Test, protected Ks::OptionGroup {
@@ -88,6 +91,16 @@ TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
     colour(L"yellow");
     start();
     EXPECT_EQ(theme(), theme.defaultValue()) << "somebody who has chosen no look doesn't get that of another";
+}
+
+TEST_F(Preferences, AWindowFromALargerScreenFitsThisOne) {
+    {
+        Ku::WorkspaceWindow window;
+        window.mainWindow1()->resize(5000, 4000);
+        window.mainWindow1()->close();
+    }
+    const QSize size = Ku::WorkspaceWindow().mainWindow1()->size();
+    EXPECT_EQ(size, size.boundedTo(QGuiApplication::primaryScreen()->availableSize()));
 }
 
 TEST_F(Preferences, AreWaitedForAsLongAsTheUserWants) {
