@@ -99,15 +99,9 @@ void Application::wake() {
         pump_->wake();
 }
 
-void Application::runPending() {
+void Application::runPending(std::chrono::milliseconds patience) {
+    const auto until = Tasks::Clock::now() + patience;
     DelayedEventMgr::get()->fireEvents();
-    quick_.executeAll();
-    main_.executeAll();
-}
-
-void Application::runSomePending() {
-    DelayedEventMgr::get()->fireEvents();
-    const auto until = Tasks::Clock::now() + std::chrono::milliseconds(10);
     if (quick_.executeAll(until))
         main_.executeAll(until);
 }
@@ -120,7 +114,7 @@ void Application::turn() {
     // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
-    runSomePending();
+    runPending(std::chrono::milliseconds(10));
     if (quick_.nextDue() != 0 && main_.nextDue() != 0)
         idle_.executeOne();
     if (!pump_)

@@ -24,7 +24,7 @@ bool waitFor(const std::function<bool()>& done, int milliseconds) {
         }
         if (idle)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        Application::get()->runSomePending();
+        Application::get()->runPending(std::chrono::milliseconds(10));
         QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
     }
     return true;
