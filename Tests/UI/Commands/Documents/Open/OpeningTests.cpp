@@ -632,6 +632,24 @@ TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
         << "the conversion has not been saved";
 }
 
+TEST_F(Designs, AreNotDeletedDuringTheirUpload) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    run("Store.Answers slow 60000 upload");
+    addBody(pin, L"More", 2);
+    run("Dashboard.SaveCmd Later");
+    pin->close();
+    Tests::waitUntil([&] { return CloudFileStore::get()->isLineageUploading(id); });
+    HString answer;
+    CloudBrowser::Aggregator::get()->openTicket(
+        "delete_items", R"({"unlessInUse": true, "items": [{"id": ")" + id + R"("}]})",
+        [&](const HString&, const HString& data, bool, bool, bool) { answer = data; });
+    Tests::waitUntil([&] { return !answer.empty(); });
+    EXPECT_THAT(answer, HasSubstr("still being uploaded"));
+    run("Store.Answers good");
+    waitForUploads();
+}
+
 TEST_F(Designs, HearOfTroubleWithTheService) {
     Document* const lever = design("Lever");
     run("Service.Dependent veltradm down");
