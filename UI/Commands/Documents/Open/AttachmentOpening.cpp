@@ -15,6 +15,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -174,8 +175,24 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
+/// Whether the design was deleted, and is neither open nor has changes that wait for their upload.
+bool isInTrash(const AttachmentOpening& opening) {
+    const Ks::HString lineage = opening.file ? opening.file->lineageUrn() : Ks::HString();
+    const auto missing = lineage.empty() ? std::nullopt : Ks::MissingXRefUtil::whyMissing(lineage);
+    return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
+           !CloudFileStore::get()->isLineageQueued(lineage) &&
+           Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage)).empty();
+}
+
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
 bool download(AttachmentOpening& opening, bool offline) {
+    // A copy may still be here.
+    if (!offline && isInTrash(opening)) {
+        opening.requestInfo->setResponseInfo(Ks::ToHString(
+            Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
+        explainMissingFile(opening);
+        return false;
+    }
     static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();

@@ -178,6 +178,17 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
     EXPECT_TRUE(service.recents().empty());
 }
 
+TEST_F(Opening, ADeletedDesignStaysClosedThoughACopyIsHere) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    EXPECT_TRUE(open(pin)) << "it is open, with work that can be saved";
+    closeAll();
+    EXPECT_FALSE(open(pin));
+    EXPECT_THAT(notices(), HasSubstr("in the trash"));
+    ASSERT_TRUE(service.trashItem(pin, false).isOk());
+    EXPECT_TRUE(open(pin));
+}
+
 TEST_F(Opening, ADesignLeavesTheMemoryWhenItIsClosed) {
     const HString lever = ToHString(design("Lever")->lineageId());
     closeAll();
