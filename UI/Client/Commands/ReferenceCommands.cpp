@@ -59,9 +59,8 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         path.clear();
     }
     if (path.empty())
-        status.addError(text("InsertDownload",
-                             "The design can't be downloaded now. Check the connection and try again.") +
-                        L" " + CloudFileStore::whyNotDownloaded().toString());
+        status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " +
+                        CloudFileStore::whyNotDownloaded().toString());
     return Ks::ToIString(path);
 }
 

@@ -242,6 +242,23 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
     EXPECT_EQ(shown(), drawing);
+
+    // While the question about another design is open.
+    const auto giveUpAnother = [&](const char* name) {
+        design(name)->markChange(0);
+        drawing->setCustomFlag("IsAutomatedDrawing", "true");
+        Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    };
+    giveUpAnother("Plate");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_EQ(shown(), drawing);
+
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    drawing->isCloud(true);
+    giveUpAnother("Cover");
+    run("Commands.Start UserHubsCommand hub string::" + team.id);
+    EXPECT_TRUE(documents->isValid(drawing));
 }
 
 TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
