@@ -13,17 +13,6 @@ function keepKeyboard(event) {
     controls[0].focus();
 }
 
-/** The second click on what opened the dialog must neither press its buttons nor take the keyboard away. */
-function ignoreSecondClick(dialog) {
-    const opened = performance.now();
-    const ignore = (event) => {
-        if (event.detail < 2 || event.timeStamp - opened > 500) return;
-        event.preventDefault();
-        event.stopPropagation();
-    };
-    for (const name of ["mousedown", "click"]) dialog.addEventListener(name, ignore, { capture: true });
-}
-
 /**
  * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
  * dialog stays and says why. Without `confirm`, the text of the main button, it can only be closed.
@@ -63,7 +52,6 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
-    ignoreSecondClick(dialog);
     (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {

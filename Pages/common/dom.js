@@ -48,3 +48,16 @@ export function batched(work, milliseconds = 50) {
         }, milliseconds);
     };
 }
+
+/** What may open, or go away, under the mouse. */
+const layerOf = ({ target }) => target.closest?.(".collection, .menu, .notice, .state, dialog") ?? null;
+let pressed = null;
+
+/** The second click of a double click reaches neither what the first one opened nor what lay below it. */
+function keepToOneLayer(event) {
+    if (event.type === "mousedown" && event.detail < 2) pressed = layerOf(event);
+    if (event.detail < 2 || layerOf(event) === pressed) return;
+    event.preventDefault();
+    event.stopPropagation();
+}
+for (const name of ["mousedown", "click", "dblclick"]) addEventListener(name, keepToOneLayer, { capture: true });
