@@ -175,19 +175,10 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
-/// Whether the design was deleted, and is neither open nor has changes that wait for their upload.
-bool isInTrash(const AttachmentOpening& opening) {
-    const Ks::HString lineage = opening.file ? opening.file->lineageUrn() : Ks::HString();
-    const auto missing = lineage.empty() ? std::nullopt : Ks::MissingXRefUtil::whyMissing(lineage);
-    return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
-           !CloudFileStore::get()->isLineageQueued(lineage) &&
-           Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage)).empty();
-}
-
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
 bool download(AttachmentOpening& opening, bool offline) {
     // A copy may still be here.
-    if (!offline && isInTrash(opening)) {
+    if (!offline && opening.file && isInTrash(opening.file->lineageUrn())) {
         opening.requestInfo->setResponseInfo(Ks::ToHString(
             Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
         explainMissingFile(opening);
@@ -511,6 +502,13 @@ private:
 };
 
 }  // namespace
+
+bool isInTrash(const Ks::HString& lineageUrn) {
+    const auto missing = Ks::MissingXRefUtil::whyMissing(lineageUrn);
+    return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
+           !CloudFileStore::get()->isLineageQueued(lineageUrn) &&
+           Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineageUrn)).empty();
+}
 
 Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,
                                                       const Ks::JSONNode& openArguments, Ks::Status& status,
