@@ -13,16 +13,19 @@ function keepKeyboard(event) {
     controls[0].focus();
 }
 
-/** The second click on what opened the dialog must neither press its buttons nor take the keyboard away. */
-function ignoreSecondClick(dialog) {
-    const opened = performance.now();
-    const ignore = (event) => {
-        if (event.detail < 2 || event.timeStamp - opened > 500) return;
-        event.preventDefault();
-        event.stopPropagation();
-    };
-    for (const name of ["mousedown", "click"]) dialog.addEventListener(name, ignore, { capture: true });
+let turned = -Infinity;
+/** Call this when other controls take the place of those that the user has just pressed. */
+export const turnPage = () => (turned = performance.now());
+
+/** A second click or Enter in haste was meant for what was there before, and must not press what is there now. */
+function ignoreHaste(event) {
+    const isKey = event.type === "keydown";
+    if (isKey && event.key !== "Enter") turned = -Infinity;
+    if (performance.now() - turned > 500 || !(isKey || event.detail > 1)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
 }
+for (const name of ["mousedown", "click", "dblclick", "keydown"]) addEventListener(name, ignoreHaste, { capture: true });
 
 /**
  * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
@@ -63,10 +66,11 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
-    ignoreSecondClick(dialog);
+    turnPage();
     (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {
+            turnPage();
             dialog.remove();
             // The browser only knows the element that was there before.
             if (!opener.isConnected) refocus(opener);

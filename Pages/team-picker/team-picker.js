@@ -1,5 +1,6 @@
 // The page asks the service itself, and tells the application the outcome by the address that it goes to.
 
+import { turnPage } from "../common/dialog.js";
 import { make, put } from "../common/dom.js";
 
 const query = new URLSearchParams(location.search);
@@ -92,7 +93,8 @@ const guarded = (work) => async (event) => {
         error.textContent = message;
     }
     controls.disabled = false;
-    controls.querySelector("#name, .main")?.focus();
+    // Not on the last button of the way: whoever presses Enter twice would move projects unasked.
+    controls.querySelector("input, .main")?.focus();
 };
 
 const button = ({ title, run, ...more }) => make("button", { type: "button", onclick: guarded(run), ...more }, title);
@@ -102,6 +104,7 @@ function show(title, text, contents, buttons = []) {
     const header = make("header", {}, make("h1", {}, title), make("p", { className: "quiet" }, text));
     put(controls, header, contents, make("footer", { className: "bar" }, error, [{ ...workflow.leave, id: "leave" }, ...buttons].map(button)));
     document.querySelector("main").hidden = false;
+    turnPage();
 }
 
 function teamList(title, teams, action, work) {
