@@ -4,6 +4,7 @@
 #include "Application/Restart.h"
 #include "Application/Script.h"
 #include "Application/ServiceUtility.h"
+#include "Application/Termination.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
@@ -141,6 +142,7 @@ int Program::run() {
     dress();
     loadModules();
     dress();
+    const Termination termination;
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
         [] {
@@ -160,6 +162,9 @@ int Program::run() {
         QApplication::exec();
     }
     shutDown();
+    // As a shell reports it.
+    if (Termination::signal() != 0)
+        return 128 + Termination::signal();
     return script.failed() ? 1 : 0;
 }
 

@@ -1,5 +1,6 @@
 #include "Application/Script.h"
 
+#include "Application/Termination.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/SecretLines.h"
@@ -9,7 +10,6 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
-#include "UI/Client/Framework/CommandDefinition.h"
 
 #include <QtGui/QTextDocumentFragment>
 
@@ -118,11 +118,7 @@ void Script::waitForUploads() {
 
 void Script::leave() {
     waitForUploads();
-    Ku::CommandContext context(Ku::CommandContext::programCode);
-    context.addArgument("SkipExitChecks", 1);
-    if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))
-        exit->executeCommand(context);
-    Ks::Application::get()->exit();
+    Veltra::leave();
 }
 
 }  // namespace Veltra

@@ -5,13 +5,16 @@ import { confirm } from "../common/dialog.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { text } from "../common/panel-texts.js";
-import { exactly, when } from "../common/texts.js";
+import { exactly, onNewDay, when } from "../common/texts.js";
 import { kindOfLink, replyEditor } from "./composer.js";
 import { app, hasDraft, listen, run } from "./session.js";
 
 const elementOf = (id) => document.getElementById(`comment-${id}`);
 const linkButton = (title, onclick, className = "") => make("button", { className: `text ${className}`, onclick }, title);
 const versionOf = ({ parent }) => parent.version && `v${parent.version}`;
+const timeAndVersion = (comment) => [when(comment.published), versionOf(comment)].filter(Boolean).join(" · ");
+
+onNewDay(() => document.querySelectorAll("time").forEach((time) => put(time, timeAndVersion(time.comment))));
 
 // ---- pictures
 
@@ -106,7 +109,7 @@ const header = (comment, isReply) =>
         "header",
         { className: "bar" },
         make("h2", { className: "clipped" }, comment.actor.name),
-        make("time", { className: "caption grow", title: exactly(comment.published) }, [when(comment.published), versionOf(comment)].filter(Boolean).join(" · ")),
+        make("time", { className: "caption grow", title: exactly(comment.published), comment }, timeAndVersion(comment)),
         comment.actor.id === app.user && iconButton("trash", text("Delete"), () => remove(comment, isReply), { name: "delete" }),
     );
 

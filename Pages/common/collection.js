@@ -2,7 +2,7 @@
 
 import { make, newId, put } from "./dom.js";
 import { glyphOf, icon } from "./icons.js";
-import { words } from "./texts.js";
+import { onNewDay, words } from "./texts.js";
 
 /** In pixels. Lines have one height, so that the place of each is known without drawing it. */
 const layouts = {
@@ -360,3 +360,5 @@ export class Collection {
         if (index >= 0) this.#choose(index, {});
     }
 }
+
+onNewDay(() => document.querySelectorAll(".collection").forEach(({ collection }) => collection.redraw()));

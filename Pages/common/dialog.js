@@ -13,20 +13,6 @@ function keepKeyboard(event) {
     controls[0].focus();
 }
 
-let turned = -Infinity;
-/** Call this when other controls take the place of those that the user has just pressed. */
-export const turnPage = () => (turned = performance.now());
-
-/** A second click or Enter in haste was meant for what was there before, and must not press what is there now. */
-function ignoreHaste(event) {
-    const isKey = event.type === "keydown";
-    if (isKey && event.key !== "Enter") turned = -Infinity;
-    if (performance.now() - turned > 500 || !(isKey || event.detail > 1)) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-}
-for (const name of ["mousedown", "click", "dblclick", "keydown"]) addEventListener(name, ignoreHaste, { capture: true });
-
 /**
  * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
  * dialog stays and says why. Without `confirm`, the text of the main button, it can only be closed.
@@ -66,11 +52,9 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
-    turnPage();
     (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {
-            turnPage();
             dialog.remove();
             // The browser only knows the element that was there before.
             if (!opener.isConnected) refocus(opener);

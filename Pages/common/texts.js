@@ -42,6 +42,17 @@ export function when(milliseconds) {
     return (then.getFullYear() === now.getFullYear() ? day : date).format(then);
 }
 
+/** Calls back soon after midnight, when `when` has other words for the same times. */
+export function onNewDay(callback) {
+    let known = new Date().toDateString();
+    setInterval(() => {
+        const today = new Date().toDateString();
+        if (today === known) return;
+        known = today;
+        callback();
+    }, 30000);
+}
+
 export const exactly = (milliseconds) => (milliseconds ? dateAndTime.format(milliseconds) : "");
 
 /** Writes a time by the pattern that the user has chosen for the system, such as "dd.MM.yy HH:mm". */

@@ -1,7 +1,6 @@
 // A rating and a few words. The application writes them into a file.
 
 import { call } from "../common/bridge.js";
-import { turnPage } from "../common/dialog.js";
 import { make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 
@@ -35,7 +34,6 @@ function thank(file) {
         make("footer", { className: "bar" }, make("span", { className: "grow" }), make("button", { type: "button", className: "main", onclick: close }, "Close")),
     );
     form.querySelector("button").focus();
-    turnPage();
 }
 
 put(

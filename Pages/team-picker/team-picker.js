@@ -1,6 +1,5 @@
 // The page asks the service itself, and tells the application the outcome by the address that it goes to.
 
-import { turnPage } from "../common/dialog.js";
 import { make, put } from "../common/dom.js";
 
 const query = new URLSearchParams(location.search);
@@ -104,7 +103,6 @@ function show(title, text, contents, buttons = []) {
     const header = make("header", {}, make("h1", {}, title), make("p", { className: "quiet" }, text));
     put(controls, header, contents, make("footer", { className: "bar" }, error, [{ ...workflow.leave, id: "leave" }, ...buttons].map(button)));
     document.querySelector("main").hidden = false;
-    turnPage();
 }
 
 function teamList(title, teams, action, work) {

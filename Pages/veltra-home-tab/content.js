@@ -181,7 +181,7 @@ function onContentType({ contentType, udaErrorCode }) {
 function reveal(file) {
     const isSample = Boolean(file.isSample);
     const name = file.location?.split(" > ").at(-1) ?? "";
-    destination = [(isSample ? sources.sampleFolder : sources.folder)(file.parentId, name), file.id];
+    destination = [(isSample ? sources.sampleFolder : sources.folder)(file.parentId, name), file.configuredDesignId ?? file.id];
     selectPivot(isSample ? "Samples" : "Projects");
     listing.list.focus();
 }

@@ -8,6 +8,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
@@ -194,6 +195,15 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
+/// The program has to wait for its script, so one that would go on ends when it next needs the program.
+bool endsWithProgram() {
+    if (!PythonManager::get()->running() ||
+        !OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+        return false;
+    PyErr_SetNone(PyExc_SystemExit);
+    return true;
+}
+
 /// Runs such a call while the script itself waits for its threads. False on all threads but the
 /// user-interface thread.
 PyObject* serve(PyObject*, PyObject*) {
@@ -202,7 +212,7 @@ PyObject* serve(PyObject*, PyObject*) {
     if (mayRun)
         ThreadCalls::get().runNext();
     Py_END_ALLOW_THREADS;
-    return PyBool_FromLong(mayRun);
+    return mayRun && endsWithProgram() ? nullptr : PyBool_FromLong(mayRun);
 }
 
 PyObject* runLine(PyObject*, PyObject* argument) {
@@ -211,6 +221,8 @@ PyObject* runLine(PyObject*, PyObject* argument) {
     Py_BEGIN_ALLOW_THREADS;
     result = runOnUIThread(line);
     Py_END_ALLOW_THREADS;
+    if (endsWithProgram())
+        return nullptr;
     return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
 }
 

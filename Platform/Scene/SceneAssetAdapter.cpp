@@ -5,10 +5,10 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
-#include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
 
+#include <QtCore/QFile>
 #include <QtGui/QPainter>
 
 namespace Ks::Scene {
@@ -425,7 +425,14 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
-    return writeImage(picture, toPath(path), "png").isOk();
+    // Each save makes many of them anew, so nobody waits until the disk has them.
+    const std::filesystem::path file = toPath(path), beside = std::filesystem::path(file) += ".new";
+    QFile target(toQString(beside.string()));
+    const bool isWritten = target.open(QIODevice::WriteOnly | QIODevice::Unbuffered) &&
+                           picture.save(&target, "PNG") && ::rename(beside.c_str(), file.c_str()) == 0;
+    if (!isWritten)
+        target.remove();
+    return isWritten;
 }
 
 }  // namespace Ks::Scene

@@ -107,3 +107,20 @@ TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
     first.kill();
     first.waitForFinished();
 }
+
+TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
+    const auto data = Tests::newFolder();
+    QProcess run;
+    run.start(program(), onData(data, {"execute", "Document.Create VeltraAssetType", "Document.Rename Loose",
+                                       "Document.PartNumber new-1", "Document.PartNumber",
+                                       "Transcripting.WaitWithEvents 100"}));
+    QString output;
+    while (!output.contains("new-1") && run.waitForReadyRead(120000))
+        output += run.readAllStandardOutput();
+    run.terminate();
+    ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
+    EXPECT_NE(run.exitCode(), 0);
+    const Tests::Outcome next =
+        Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
+    EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;
+}

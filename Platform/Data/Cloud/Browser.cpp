@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <condition_variable>
@@ -486,7 +487,11 @@ bool Browser::setFileStatus(std::string_view id, int status) {
 }
 
 void Browser::addRecentItemToTop(const HString& id) {
-    service().addRecent(lineageOf(bare(id)));
+    const HString lineage = lineageOf(bare(id));
+    const auto item = service().item(lineage);
+    // For a configuration the whole design is listed.
+    const HString design = item ? Store::configuredDesignOf(item->folderId) : HString();
+    service().addRecent(design.empty() ? lineage : design);
 }
 
 bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter) {

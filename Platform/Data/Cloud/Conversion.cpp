@@ -59,8 +59,9 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
     auto downloaded = CloudFileStore::cloudError;
     const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
     if (source.empty())
-        return refusal("ConversionDownload",
-                       "The file can't be downloaded now. Check the connection and try again.");
+        return StatusCode::makeError(StringTable::getLocalizedString("KsData", "ConversionDownload",
+                                                                     "The file can't be downloaded now.") +
+                                     L" " + CloudFileStore::whyNotDownloaded().toString());
     const Translator* const translator = TranslatorFileRecognizer().translator(source);
     if (!translator)
         return refusal("ConversionFormat", "Files of this kind can't be translated.");
@@ -155,7 +156,7 @@ bool canConvert(const HString& extension) {
     return TranslatorFileRecognizer().translator(L"file." + ToIString(extension)) != nullptr;
 }
 
-void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
+bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
     const HString userId = LocalService::get()->currentUserId();
     const auto isSame = [&](const Waiting& other) {
         return other.userId == userId && other.conversion.versionUrn == conversion.versionUrn &&
@@ -163,12 +164,13 @@ void convertToVeltra(Conversion conversion, std::function<void(const Status&)> d
     };
     // A second click would make a second design.
     if (std::ranges::any_of(waiting(), isSame))
-        return;
+        return false;
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);
     const auto job = listAsJob(conversion);
     waiting().push_back({std::move(conversion), userId, job, std::move(done)});
     if (waiting().size() == 1)
         runFirst();
+    return true;
 }
 
 }  // namespace Ks::CloudService

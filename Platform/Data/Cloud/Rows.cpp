@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -123,9 +124,15 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["extension"] = item.extension;
     row["mimeType"] = item.mimeType;
     row["subType"] = item.subType;
-    row["parentId"] = item.folderId;
+    // No list shows the configurations of a design, but where that is.
+    const HString designId = Store::configuredDesignOf(item.folderId);
+    const auto design = designId.empty() ? std::nullopt : LocalService::get()->item(designId);
+    const HString& place = design ? design->folderId : item.folderId;
+    if (design)
+        row["configuredDesignId"] = design->id;
+    row["parentId"] = place;
     row["projectId"] = item.projectId;
-    row["location"] = location(item.folderId);
+    row["location"] = location(place);
     row["version"] = item.tipVersion;
     row["milestoneStatus"] = "";
     row["size"] = item.size;
@@ -140,11 +147,11 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["fileType"] = itemKind.fileType;
     for (const char* flag : itemKind.flags)
         row[flag] = true;
-    const HString& place = projectKind(item.projectId);
+    const HString& project = projectKind(item.projectId);
     for (const auto& [flag, isSet] :
          {std::pair("fileCached", cached_.contains(item.id)),
           std::pair("savedOffline", queued_.contains(item.id)),
-          std::pair("isLibraryProject", place == "library"), std::pair("isSample", place == "sample")}) {
+          std::pair("isLibraryProject", project == "library"), std::pair("isSample", project == "sample")}) {
         if (isSet)
             row[flag] = true;
     }

@@ -350,6 +350,9 @@ std::vector<Recent> LocalService::recents(int limit) const {
 Status LocalService::addRecent(const HString& itemId) {
     return data_->change([&](Change& change) {
         const Item item = change.need<Item>(itemId);
+        // Once a clock that was ahead has been set right, nothing new would come before what was used then.
+        change.db.run("UPDATE recents SET used = ?1 - 1 WHERE user = ?2 AND used > ?1", change.time,
+                      change.userId);
         change.db.run("INSERT OR REPLACE INTO recents VALUES(?, ?, ?)", change.userId, itemId, change.time);
         change.announce(LocalServiceEvent::recent, LocalServiceEvent::added, itemId, item.folderId);
     });

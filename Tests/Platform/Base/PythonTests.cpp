@@ -1,6 +1,7 @@
 #include "Platform/Base/Python.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -108,6 +109,18 @@ print(heard)
                      status),
               "['from aside', 'joined']\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {
+    const Ks::OperationContextSetter closing(Ks::OperationContext::eApplicationClosing, L"Exit");
+    for (const char* work : {"while True: kvn.run('PythonTest.Wait')",
+                             "waiting = threading.Thread(target=threading.Event().wait, daemon=True)\n"
+                             "waiting.start()\nwaiting.join()"}) {
+        Ks::Status status;
+        const std::string code = std::string("import kvn, threading\nprint('begun')\n") + work;
+        EXPECT_EQ(script(code.c_str(), status), "begun\n");
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    }
 }
 
 const Ks::TextCommandFunction wait("PythonTest", "Wait", "Lets the program go on", "", [](const auto&) {

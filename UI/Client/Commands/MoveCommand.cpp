@@ -113,7 +113,9 @@ private:
         DrGeVector3d sight;
         const Ks::Scene::Projection view = projection(event);
         view.ray(event.logicalPosition().x(), view.size().height - event.logicalPosition().y(), eye, sight);
-        if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there))
+        // Above the horizon, the line meets the plane behind the eye.
+        if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there) ||
+            (view.isPerspective() && (there - eye).dotProduct(sight) <= 0))
             return;
         const DrGeVector3d moved = path_.transform().inverse() * (there - grip_->plane.pointOnPlane());
         const auto snapped = [&](double start, double distance) {

@@ -59,9 +59,8 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         path.clear();
     }
     if (path.empty())
-        status.addError(text("InsertDownload",
-                             "The design can't be downloaded now. Check the connection and try again.") +
-                        L" " + CloudFileStore::whyNotDownloaded().toString());
+        status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " +
+                        CloudFileStore::whyNotDownloaded().toString());
     return Ks::ToIString(path);
 }
 
@@ -148,6 +147,13 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
+    // Pages and drags start this command for whatever is open.
+    if (!isModifiable(context))
+        return status.addError(text("InsertIntoDesign", "Designs can only be inserted into other designs."));
+    // With a component a sample could no longer be saved as a copy, and the work would be lost.
+    if (asset->document()->isReadOnly(Ks::ROType::sample))
+        return status.addError(text(
+            "InsertIntoSample", "The open design is read-only. Save a copy of it, then insert into that."));
     Ks::IString design = context.argumentAsString("DashboardImportFile");
     if (design.empty())
         design = context.argumentAsString(CommandContext::pathArgumentName());

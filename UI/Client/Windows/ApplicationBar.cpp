@@ -10,6 +10,7 @@
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QPainterPath>
+#include <QtGui/QPointingDevice>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QMenu>
 
@@ -62,7 +63,22 @@ QRect TabStrip::closeRect(int index) const {
                                              : QRect();
 }
 
+/// Qt has just scrolled back to the first tab, and would go on to the current one: a tab would leave its
+/// place when it is clicked. A touchpad scrolls by pixels.
+void TabStrip::tabLayoutChange() {
+    const int delta = -tabRect(0).left() - scrolled_;
+    if (delta == 0)
+        return;
+    static const QPointingDevice touchpad({}, 0, QInputDevice::DeviceType::TouchPad,
+                                          QPointingDevice::PointerType::Finger,
+                                          QInputDevice::Capability::PixelScroll, 1, 0);
+    QWheelEvent back({}, {}, {delta, 0}, {delta, 0}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false,
+                     Qt::MouseEventNotSynthesized, &touchpad);
+    wheelEvent(&back);
+}
+
 void TabStrip::paintEvent(QPaintEvent*) {
+    scrolled_ = -tabRect(0).left();
     const Theme& theme = *Theme::get();
     QPainter painter(this);
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);

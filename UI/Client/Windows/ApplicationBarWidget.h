@@ -38,6 +38,7 @@ private:
     QSize tabSizeHint(int index) const override { return sizeFor(index, 180); }
     /// The bar scrolls before names become unreadable.
     QSize minimumTabSizeHint(int index) const override { return sizeFor(index, 96); }
+    void tabLayoutChange() override;
     void paintEvent(QPaintEvent*) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -51,6 +52,8 @@ private:
     int hovered_ = -1;
     int closing_ = -1;
     int tipped_ = -1;
+    /// How far the bar was scrolled when it was last drawn.
+    int scrolled_ = 0;
 };
 
 /// The top of the window: quick-access toolbars on both sides of the tabs.

@@ -5,7 +5,6 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/Icons.h"
@@ -37,16 +36,6 @@ QByteArray downloadImage_(const QString& address) {
 
 bool isFromPanel(const DragDropEvent& event) {
     return event.source && event.mimeData && event.mimeData->hasFormat(DashboardDragDropEventSite::mimeType);
-}
-
-/// Empty when the design takes components.
-Ks::IString refusal(const CommandContext& context) {
-    if (!context.isModelingAsset())
-        return localizedString("DataPanel_DropNoDesign", "Designs can only be inserted into other designs.");
-    if (context.asset()->document()->isReadOnly())
-        return localizedString("DataPanel_DropReadOnly",
-                               "The open design is read-only. Save a copy of it, then insert into that.");
-    return {};
 }
 
 }  // namespace
@@ -126,17 +115,15 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
     if (file.empty() || !import)
         return false;
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    // Messages wait until the drag has let go of the mouse.
-    if (const Ks::IString why = refusal(context); !why.empty()) {
-        Ks::Application::get()->tasks()->add([why] { MessageBox::warning(why); });
-        return false;
-    }
     context.addArgument(UniqueString::find("DashboardImportFile"), file);
     if (!payload.exists("extUrn"))
         context.addArgument(CommandContext::pathArgumentName(), file);
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
+    CommandMgr* const commands = CommandMgr::getActiveCommandManager(-1);
+    commands->finishSteps();
+    commands->executeCommand(L"CancelCommand", context);
+    // Its messages wait until the drag has let go of the mouse.
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
     return true;

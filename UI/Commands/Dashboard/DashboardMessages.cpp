@@ -224,8 +224,7 @@ void convertToVeltra(Arguments arguments) {
     };
     const IString lineage = arguments["lineageURN"].asIString();
     track(L"start");
-    DataPanel::showSpinnerOnFileOrFolder(true, lineage);
-    Ks::CloudService::convertToVeltra(
+    const bool isNew = Ks::CloudService::convertToVeltra(
         {arguments["versionUrn"].asHString(), arguments["parentFolderURN"].asHString(),
          arguments["fileName"].asIString()},
         [track, lineage](const Ks::Status& status) {
@@ -236,6 +235,9 @@ void convertToVeltra(Arguments arguments) {
                     localizedString("MDCreateVeltraDesignFailedExclamation", "Create Veltra Design failed!"),
                     status.toString());
         });
+    // The home tab may have asked for the same, and nobody would end a second spinner.
+    if (isNew)
+        DataPanel::showSpinnerOnFileOrFolder(true, lineage);
 }
 
 void displayNotification(Arguments notice) {

@@ -6,6 +6,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QCloseEvent>
+#include <QtWidgets/QScrollBar>
 
 #include <chrono>
 
@@ -142,7 +143,10 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
         if (status.isError() || m_path.empty() || isPendingCreateProject(0))
             return;
         m_projects = projects;
+        const int scrolled = m_projectTree ? m_projectTree->verticalScrollBar()->value() : 0;
         fillProjects(false);
+        if (m_projectTree)
+            m_projectTree->verticalScrollBar()->setValue(scrolled);
         updateBreadcrumbs();
         updateSaveButtonState();
         updateNewFolderButtonState();

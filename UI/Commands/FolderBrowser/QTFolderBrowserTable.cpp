@@ -63,6 +63,7 @@ bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::ui
         row = known->row();
         known->setText(name);
         m_folderTable->item(row, 1)->setText(uiTime(time));
+        m_folderTable->item(row, 1)->setData(folderItemTimeRole(), qulonglong(time));
         return true;
     }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
@@ -127,6 +128,15 @@ TEST_F(LocalServiceTest, SharedFilesAreLinkedAndOthersCopied) {
         ASSERT_TRUE(service.fetch(created.id, fetched).isOk());
         EXPECT_TRUE(std::filesystem::equivalent(fetched, service.content(created.id)));
     }
+}
+
+TEST_F(LocalServiceTest, TheLastUsedComesFirstAfterTheClockWasSetBack) {
+    const auto former = add("former", "1"), last = add("last", "2");
+    ASSERT_TRUE(service.addRecent(former.itemId).isOk());
+    Store::Database(folder / "service.db", false).script("UPDATE recents SET used = used + 31536000000");
+    ASSERT_TRUE(service.addRecent(last.itemId).isOk());
+    ASSERT_EQ(service.recents().size(), 2u);
+    EXPECT_EQ(service.recents()[0].id, last.itemId);
 }
 
 TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {

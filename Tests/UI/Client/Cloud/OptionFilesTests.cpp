@@ -5,6 +5,9 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
+#include <QtGui/QGuiApplication>
+#include <QtGui/QScreen>
+
 namespace {
 
 class Preferences : public testing::Test, protected Ks::OptionGroup {
@@ -72,17 +75,32 @@ TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
     {
         Ku::WorkspaceWindow window;
         window.mainWindow1()->resize(750, 510);
+        window.fullScreen(true);
         window.mainWindow1()->close();
     }
     theme(L"loomis-dark-blue");
     start();
-    EXPECT_EQ(Ku::WorkspaceWindow().mainWindow1()->size(), QSize(750, 510));
+    {
+        const Ku::WorkspaceWindow window;
+        EXPECT_EQ(window.mainWindow1()->size(), QSize(750, 510));
+        EXPECT_FALSE(window.fullScreen());
+    }
     EXPECT_EQ(theme(), L"loomis-dark-blue");
 
     Ku::OptionFileUtility::setUserId(L"bert");
     colour(L"yellow");
     start();
     EXPECT_EQ(theme(), theme.defaultValue()) << "somebody who has chosen no look doesn't get that of another";
+}
+
+TEST_F(Preferences, AWindowFromALargerScreenFitsThisOne) {
+    {
+        Ku::WorkspaceWindow window;
+        window.mainWindow1()->resize(5000, 4000);
+        window.mainWindow1()->close();
+    }
+    const QSize size = Ku::WorkspaceWindow().mainWindow1()->size();
+    EXPECT_EQ(size, size.boundedTo(QGuiApplication::primaryScreen()->availableSize()));
 }
 
 TEST_F(Preferences, AreWaitedForAsLongAsTheUserWants) {

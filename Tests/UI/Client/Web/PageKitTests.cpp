@@ -119,6 +119,30 @@ TEST_F(PageKit, ADialogBearsWithTheImpatient) {
     page.see(".notice", "too late to cancel");
 }
 
+TEST_F(PageKit, TheSecondClickOnAMenuDoesNotOpenWhatLiesBelow) {
+    page.value(
+        R"(window.clickOn = (element, detail, ...more) => ["mousedown", "mouseup", "click", ...more].forEach(
+        (type) => element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))))");
+    page.value("clickOn(find('.item', 'Part 1'), 1)");
+    page.click(".item", "Part 3", "contextmenu");
+    page.value("clickOn(find('.menu button', 'Copy'), 1)");
+    page.value("clickOn(find('.item', 'Part 4'), 2, 'dblclick')");
+    page.expect("done", "Copy 1");
+    page.value("(clickOn(find('.item', 'Part 4'), 1), clickOn(find('.item', 'Part 4'), 2, 'dblclick'))");
+    page.expect("done", "Copy 1,Part 4");
+}
+
+TEST_F(PageKit, ASecondEnterDoesNotPressWhatTookThePlaceOfTheFirstButton) {
+    page.expect(R"([["Create", "Enter"], ["Continue", "Enter"], ["Continue", "a"], ["Continue", "Enter"]].map(
+        ([textContent, key]) => {
+            document.getElementById("step")?.remove();
+            const button = Object.assign(document.createElement("button"), { id: "step", textContent });
+            document.body.append(button);
+            return button.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+        }))",
+                "true,false,true,true");
+}
+
 TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
     page.value(R"((kit.patience.slow = 200, window.asked = [], window.ask = (options) => kit.load(place,
         () => new Promise((resolve, reject) => asked.push({ resolve, reject })), (x) => void done.push(x), options))())");

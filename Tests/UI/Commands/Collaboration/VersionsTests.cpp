@@ -525,9 +525,10 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
 
     run("Store.Colleague save Bracket");
+    waitUntil([&] { return list->cellOf(23) && list->cellOf(23)->accessibleName() == "<b>Early"; });
+    EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected()) << "the choice stays, and in sight";
     bar->setValue(0);
-    waitUntil([&] { return list->cellOf(0) && list->cellOf(0)->accessibleName() == "Change 25"; });
-    EXPECT_EQ(chooser->valueText(), L"3") << "the choice stays";
+    EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
 }
 
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {

@@ -110,7 +110,8 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
         UpdateDialogs::promptOnExit();
     // Closed designs are let go of when the queues are cleared: one of them may run this command.
     appLog(LogType::information, "Signal shutdown to script manager");
-    if (!Ks::PythonAutorunScripts::get()->fireClosingDown(status) && !isForced_) {
+    if (Ks::Status refusal; !Ks::PythonAutorunScripts::get()->fireClosingDown(refusal) && !isForced_) {
+        status += refusal;
         appLog(LogType::information, "Script manager shut down canceled");
         ExitApplicationCmdDef::cancelApplicationShutdownProcess();
         Ks::LiveUpdateBase::get()->requestRestart(false);

@@ -178,8 +178,9 @@ bool ExitApplicationCmdDef::closeChangedDocuments() {
 }
 
 bool ExitApplicationCmdDef::closeAutomatedDrawings() {
+    // A drawing that was finished meanwhile is a changed document like any other.
     if (openDocuments(Kind::automated).empty())
-        return true;
+        return closeChangedDocuments();
     if (!confirm(
             {"AppClose_AutomationIncompleteText",
              "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
@@ -188,7 +189,6 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
-    // A drawing that was finished meanwhile is a changed document like any other.
     if (!closeChangedDocuments())
         return false;
     const auto drawings = openDocuments(Kind::automated);
@@ -211,7 +211,9 @@ bool ExitApplicationCmdDef::confirmUploads() {
 }
 
 bool ExitApplicationCmdDef::closeOtherDocuments() {
-    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::clean), true);
+    // What was changed during the other questions would be lost without one.
+    return closeChangedDocuments() &&
+           DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::clean), true);
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {

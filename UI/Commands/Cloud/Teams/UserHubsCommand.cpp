@@ -247,12 +247,10 @@ bool closingIsFine() {
         const auto answer = Handler::notifyClosingDirtyDocuments(documents, hubSwitchDirtyDocumentMessage);
         return answer != Handler::keepOpen && answer != Handler::saveFailed;
     };
+    const auto unfinished = hubDocuments(true);
     if (!mayClose(hubDocuments(false)))
         return false;
-    const auto unfinished = hubDocuments(true);
-    if (unfinished.empty())
-        return true;
-    if (!confirmSwitchDuringAutomation())
+    if (!hubDocuments(true).empty() && !confirmSwitchDuringAutomation())
         return false;
     // A drawing that was finished meanwhile is a design like any other.
     auto finished = hubDocuments(false);

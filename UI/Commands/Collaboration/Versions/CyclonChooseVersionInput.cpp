@@ -16,8 +16,6 @@ namespace {
 using Ks::CloudBrowser::Browser;
 using Ks::Comp::XRefDocFacade;
 
-constexpr int pageSize = 10;
-
 /// The local service, unless the installation names another one.
 Ks::HString viewingServiceAddress() {
     const bool isProduction = !Ks::OS::platformGetEnvironmentVariable("ENABLE_HUB_PROD").empty() ||
@@ -68,25 +66,39 @@ void CyclonChooseVersionInput::confirmSelectedVersion(Ks::Status& status) const 
 
 void CyclonChooseVersionInput::updateVersionsData(bool milestonesOnly) {
     milestonesOnly_ = milestonesOnly;
-    items_.clear();
-    offset_ = 0;
-    hasNext_ = false;
+    clear();
     currentTask_.reset();
     downloadItems();
 }
 
-void CyclonChooseVersionInput::downloadItems() {
+void CyclonChooseVersionInput::clear() {
+    items_.clear();
+    offset_ = 0;
+    hasNext_ = false;
+}
+
+void CyclonChooseVersionInput::refresh() {
+    if (items_.empty())
+        return updateVersionsData(milestonesOnly_);
+    // A list that is complete stays so.
+    downloadItems(0, hasNext_ ? offset_ : offset_ + pageSize);
+}
+
+void CyclonChooseVersionInput::downloadItems(int offset, int count) {
     failure_.clear();
     if (facade_) {
         const auto page = currentTask_ = std::make_shared<XRefDocFacade::Page>();
         Browser::get()->laterOnline(
             "versions",
-            [facade = facade_, milestonesOnly = milestonesOnly_, offset = offset_, page] {
-                return facade->getxRefDocVersionsData(milestonesOnly, pageSize, offset, *page);
+            [facade = facade_, milestonesOnly = milestonesOnly_, offset, count, page] {
+                return facade->getxRefDocVersionsData(milestonesOnly, count, offset, *page);
             },
-            [input = Ks::PassiveRef<CyclonChooseVersionInput>(this), page](const Ks::Status& status) {
-                if (input && input->currentTask_ == page)
-                    input->processItems(status, *page);
+            [input = Ks::PassiveRef<CyclonChooseVersionInput>(this), offset, page](const Ks::Status& status) {
+                if (!input || input->currentTask_ != page)
+                    return;
+                if (offset == 0)
+                    input->clear();
+                input->processItems(status, *page);
             });
     }
     reloadData();

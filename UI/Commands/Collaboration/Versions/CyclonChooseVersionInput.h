@@ -23,6 +23,8 @@ public:
     const std::shared_ptr<Ks::Comp::XRefDocFacade>& xrefDocFacade() const { return facade_; }
     /// Lists anew, from the first page.
     void updateVersionsData(bool milestonesOnly);
+    /// Lists what others have changed, as far as the user has come.
+    void refresh();
 
     /// Whether one is chosen, and to take it would change something.
     bool hasSelectedValidVersion() const {
@@ -35,6 +37,8 @@ public:
     bool valueFromText(const Ks::IString& text) override;
 
 private:
+    static constexpr int pageSize = 10;
+
     CyclonChooseVersionInput(CommandInputSet* set, std::uint8_t id, Info* info);
 
     QWidget* onMakeQtWidget(const CommandInputBase& input) override;
@@ -43,7 +47,9 @@ private:
     QtWidgetsListViewCell* cellForRow(int row, QtWidgetsListView& list) override;
     void didSelectRow(int row) override;
 
-    void downloadItems();
+    void clear();
+    void downloadItems() { downloadItems(offset_, pageSize); }
+    void downloadItems(int offset, int count);
     void processItems(const Ks::Status& status, const Ks::Comp::XRefDocFacade::Page& page);
     void requestThumbnail(const Ks::HString& versionUrn);
     void reloadData();

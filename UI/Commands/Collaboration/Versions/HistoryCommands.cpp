@@ -136,7 +136,7 @@ private:
     void followDesign(const Ks::HString& lineage) {
         const auto facade = isEnded() ? nullptr : chooser_->xrefDocFacade();
         if (facade && facade->getLineageUri() == lineage)
-            chooser_->updateVersionsData(milestonesOnly_->value());
+            chooser_->refresh();
     }
     void onRelatedMilestoneChanged(MilestoneEvent& event) override { followDesign(event.lineageUri()); }
     void serviceChanged(Ks::LocalServiceEvent& event) override {

@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -105,12 +106,15 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     }
     shown.emplace_back(design);
     Ks::HString version;
+    const Ks::LongWork::Series uploads(localizedString("WaitingForUpload", "Waiting for the upload"));
     for (const auto& each : shown) {
         version = Ks::LinkedDesigns::savedVersion(*each);
         if (version.empty())
             break;
     }
-    if (version.empty())
+    if (uploads.isCancelled())
+        status += Ks::LongWork::cancelled();
+    else if (version.empty())
         status.addError(
             localizedString("DrawingNeedsUpload",
                             "The design is still on its way to its project. Try again when it has arrived."));

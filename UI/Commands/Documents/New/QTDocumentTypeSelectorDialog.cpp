@@ -321,7 +321,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();
-    return true;
+    // A question above this one, such as the list of recovered designs, gets its press.
+    return !QApplication::activeModalWidget();
 }
 
 }  // namespace Ku

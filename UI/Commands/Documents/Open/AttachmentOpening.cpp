@@ -207,6 +207,9 @@ bool download(AttachmentOpening& opening, bool offline) {
             opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn());
     }
     if (opening.path.empty()) {
+        if (offline)
+            opening.requestInfo->setResponseInfo(Ks::ToHString(
+                localizedString("OpenNotCached", "It is not on this computer. Go online to open it.")));
         explainMissingFile(opening);
         return false;
     }
@@ -522,6 +525,8 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
 
     if (!download(opening, offline)) {
         tracker.end(lineageUri);
+        if (context)
+            context->addArgument("isDocumentEmpty", 1);
         if (opening.file) {
             Ks::DocumentOpenFailedEvent event(opening.file->parentFolderUrn(), opening.file->lineageUrn(),
                                               opening.file->tipVersionUrn(), false, status, "");

@@ -263,6 +263,9 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
     const auto* store = CloudFileStore::get();
     const Ks::IString file = link->resolvedToPath();
     const bool isCloud = !link->lineageUrn().empty();
+    // For the list of recent designs.
+    if (isCloud)
+        commandContext().addArgument(CyclonOpenAttachmentCmdDef::fileUri(), link->lineageUrn());
     if (!isCloud || Ks::OfflineFileCache::get()->isOffline()) {
         const auto newest = isCloud && store ? store->fileById(Ks::ToHString(link->lineageUrn())) : nullptr;
         path = newest ? Ks::ToIString(newest->localPath) : file;

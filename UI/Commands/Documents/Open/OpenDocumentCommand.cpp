@@ -38,6 +38,24 @@ Ks::IString dataSetPath() {
     return Ks::ToIString(script.empty() ? Ks::PathInfo::testSampleDirectory() : script.parent_path());
 }
 
+/// The file of the design in an archive. While that is open, the same archive leads to it again, unless a
+/// copy is wanted.
+Ks::IString unpack(const Ks::IString& path, bool isCopy, Ks::Status& status) {
+    struct Archive {
+        std::filesystem::path file;
+        std::filesystem::file_time_type time;
+        auto operator<=>(const Archive&) const = default;
+    };
+    static std::map<Archive, Ks::IString> designs;
+    std::error_code ignored;
+    const Archive archive{std::filesystem::canonical(Ks::toPath(path), ignored),
+                          std::filesystem::last_write_time(Ks::toPath(path), ignored)};
+    Ks::IString& design = designs[archive];
+    if (isCopy || design.empty() || !OpenDocumentUtil::findOpen(design))
+        design = Ks::ExportedDistributedDesignFile(Ks::toPath(path)).getRootAssemblyPath(status);
+    return design;
+}
+
 }  // namespace
 
 OpenDocumentCmdDef::OpenDocumentCmdDef() : CommandDefinition(info()) {
@@ -148,8 +166,9 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         return;
     }
 
+    const bool asTemplate = !context.argumentAsString(OpenDocumentCmdDef::asTemplateArgument()).empty();
     const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
-    if (archive.isValid() && (path = archive.getRootAssemblyPath(status)).empty())
+    if (archive.isValid() && (path = unpack(path, asTemplate, status)).empty())
         return;
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
@@ -160,7 +179,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     }
     OpenDocumentUtil::OpenDocumentParams params(
         path, context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()), false);
-    params.asTemplate = !context.argumentAsString(OpenDocumentCmdDef::asTemplateArgument()).empty();
+    params.asTemplate = asTemplate;
     params.lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName());
     // What is unpacked goes when the program ends, so nothing may be saved there.
     params.readOnly = archive.isValid();

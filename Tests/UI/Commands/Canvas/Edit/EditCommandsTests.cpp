@@ -241,6 +241,16 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     start();
     Tests::run(L"Commands.SetInput MoveY 1e300");
     EXPECT_DOUBLE_EQ(place().y, 5) << "the design could never be saved";
+    const auto above = camera().parameters();
+    auto low = above;
+    low.position = {place().x, -25, 20};
+    low.target = place();
+    low.up = {0, 0, 1};
+    camera().parameters(low.in(Ks::Scene::EProjection::perspective));
+    const QPoint centre = canvas->rect().center();
+    drag(centre, centre - QPoint(0, 2 * canvas->height()), Qt::LeftButton);
+    EXPECT_GT(place().y, 5) << "above the horizon, it came from behind";
+    camera().parameters(above);
     Tests::run(L"Commands.Start CancelCommand");
 
     const auto recording = Tests::newFolder() / "move.txt";

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -241,6 +242,23 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
     EXPECT_EQ(shown(), drawing);
+
+    // While the question about another design is open.
+    const auto giveUpAnother = [&](const char* name) {
+        design(name)->markChange(0);
+        drawing->setCustomFlag("IsAutomatedDrawing", "true");
+        Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    };
+    giveUpAnother("Plate");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_EQ(shown(), drawing);
+
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    drawing->isCloud(true);
+    giveUpAnother("Cover");
+    run("Commands.Start UserHubsCommand hub string::" + team.id);
+    EXPECT_TRUE(documents->isValid(drawing));
 }
 
 TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
@@ -259,6 +277,15 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_EQ(saved.extension, "v2t");
     EXPECT_EQ(service.version(Store::versionId(saved.id, 2)).value().description, "Again");
     EXPECT_EQ(root(documents->currentDocument())->children().size(), 1u);
+}
+
+TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
+    Document* const rack = design("Rack");
+    const Document* const drawing = drawingOf(rack, "Rack sheet");
+    const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                ToHString(rack->lineageId()));
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("other designs"));
+    EXPECT_TRUE(root(drawing)->instances().empty());
 }
 
 TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
@@ -296,6 +323,10 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_EQ(item("Third", members).id, third) << "others may show it";
     run("Configurations.Open Empty");
     EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
+    EXPECT_EQ(service.recents(1).at(0).id, id);
+    const JSONNode row;
+    CloudBrowser::Rows().file(row, item("Empty", members));
+    EXPECT_EQ(row["parentId"].asHString(), home) << "nobody sees the folder of the configurations";
     EXPECT_FALSE(root(shown())->bodies().at(0)->isVisible());
 
     drawingOf(open(former), "Rack plan");

@@ -166,6 +166,18 @@ TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
     EXPECT_EQ(file->status(), CloudBrowser::File::complete);
 }
 
+TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    closeAll();
+    EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    service.removeRecent(pin);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    attempt("Commands.Start CyclonOpenAttachmentCommand extUrn string::" + pin);
+    EXPECT_THAT(notices(), HasSubstr("Go online to open it."));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    EXPECT_TRUE(service.recents().empty());
+}
+
 TEST_F(Opening, ADesignLeavesTheMemoryWhenItIsClosed) {
     const HString lever = ToHString(design("Lever")->lineageId());
     closeAll();
@@ -270,6 +282,7 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     };
     openComponent();
     EXPECT_EQ(shown()->displayName(), L"Handle");
+    EXPECT_EQ(service.recents(1).at(0).id, lever);
     addBody(shown(), L"Tower", 8);
     save(shown());
     openComponent();

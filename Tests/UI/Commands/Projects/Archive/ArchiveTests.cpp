@@ -254,8 +254,12 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     ASSERT_NE(shown(), cart);
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 3u);
     EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
+    Document* const opened = shown();
+    Ku::SessionMgr::documentSession(cart)->activateDocument();
+    run("KuCommands.OpenDocCmd " + archive.string());
+    EXPECT_EQ(shown(), opened) << "the archive is open already";
     Status status;
-    EXPECT_FALSE(shown()->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
+    EXPECT_FALSE(opened->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
     run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"));
     EXPECT_TRUE(shown()->path().empty());

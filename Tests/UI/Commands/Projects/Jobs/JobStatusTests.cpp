@@ -296,8 +296,8 @@ TEST_F(JobStatus, ListsAConversionOnce) {
     ASSERT_TRUE(
         service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored)
             .isOk());
-    for (int click = 0; click < 2; ++click)
-        Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"});
+    for (const bool isFirst : {true, false})
+        EXPECT_EQ(Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"}), isFirst);
     waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
     EXPECT_EQ(rows().size(), 3u);
 }

@@ -1,0 +1,79 @@
+#include "Application/Termination.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <csignal>
+
+namespace Veltra {
+
+void leave() {
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument("SkipExitChecks", 1);
+    if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))
+        exit->executeCommand(context);
+    Ks::Application::get()->exit();
+}
+
+namespace {
+
+std::array<int, 2> channel{-1, -1};
+int received = 0;
+
+/// A signal may arrive in the middle of anything, so it is only passed on here.
+void passOn(int signal) {
+    const int error = errno;
+    const char number = char(signal);
+    [[maybe_unused]] const auto written = ::write(channel[1], &number, 1);
+    errno = error;
+}
+
+void end(int signal) {
+    if (std::exchange(received, signal) != 0)
+        return;
+    Ks::appLog(Ks::LogType::information, "The system ends the program: signal " + std::to_string(signal));
+    auto* const backups = Ks::AutoSaveController::get();
+    // The copies outlive the closing of their designs.
+    backups->remoteTermination(true);
+    {
+        const Ks::LongWork::Undisturbed undisturbed;
+        for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
+            backups->forceCrashRecoveryBackup(document);
+    }
+    leave();
+}
+
+}  // namespace
+
+Termination::Termination() {
+    if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    arrived_ = std::make_unique<QSocketNotifier>(channel[0], QSocketNotifier::Read);
+    QObject::connect(arrived_.get(), &QSocketNotifier::activated, [] {
+        char number = 0;
+        if (::read(channel[0], &number, 1) == 1)
+            end(number);
+    });
+    struct sigaction action {};
+    action.sa_handler = passOn;
+    action.sa_flags = SA_RESTART | int(SA_RESETHAND);
+    for (const int signal : {SIGTERM, SIGHUP, SIGINT}) {
+        struct sigaction before {};
+        // Whoever started the program may want it to outlive a terminal.
+        if (::sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
+            ::sigaction(signal, &action, nullptr);
+    }
+}
+
+int Termination::signal() {
+    return received;
+}
+
+}  // namespace Veltra
