@@ -175,6 +175,17 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
 }
 
+TEST_F(Teams, WhoHasLostTheTeamIsNotAskedAboutUploadsToIt) {
+    Document* const design = open(bracket);
+    run(L"Store.Answers slow 1500 upload");
+    design->markChange();
+    run(L"Dashboard.SaveCmd First");
+    ASSERT_TRUE(store.isUploading());
+    run(L"Commands.Start UserHubsCommand hub string::any");
+    EXPECT_THAT(ToHString(boxes), Not(HasSubstr("File uploads in progress")));
+    waitUntil([&] { return store.numQueuedFiles() == 0 && !documents->isValid(design); });
+}
+
 TEST_F(Teams, APageThatDoesNotLoadCanBeLeftOrTriedAgain) {
     run(L"Store.Colleague invite");
     run(L"Store.Answers slow 60000 teamPicker");
