@@ -226,6 +226,8 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
     page->expect("texts('li')", "Project 1|Project 2");
+    // A second Enter in haste must not move the projects.
+    page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");
     expectHub("workshop");
     waitUntil([&] { return service.projects("workshop").size() == 4; });
