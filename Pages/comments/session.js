@@ -29,7 +29,10 @@ export const run = (id, args) => call("run", { id, arguments: args });
 
 const drafts = new Map();
 
-const kept = (id) => JSON.parse(sessionStorage.getItem(id)) ?? { text: texts.get(id) ?? "" };
+/** The page's storage outlasts a change of person. */
+const keyOf = (id) => `${app.user} ${id}`;
+
+const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
 
 /** What was never sent nor cancelled, as to a comment that is gone, makes way for later drafts. */
 const keepTexts = batched(
@@ -50,7 +53,7 @@ export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
 export function write(draft, values) {
     const { id, text, picture } = Object.assign(draft, values);
-    text || picture ? sessionStorage.setItem(id, JSON.stringify({ text, picture })) : sessionStorage.removeItem(id);
+    text || picture ? sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture })) : sessionStorage.removeItem(keyOf(id));
     texts.delete(id);
     if (text) texts.set(id, text);
     keepTexts();

@@ -59,8 +59,9 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
     auto downloaded = CloudFileStore::cloudError;
     const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
     if (source.empty())
-        return refusal("ConversionDownload",
-                       "The file can't be downloaded now. Check the connection and try again.");
+        return StatusCode::makeError(StringTable::getLocalizedString("KsData", "ConversionDownload",
+                                                                     "The file can't be downloaded now.") +
+                                     L" " + CloudFileStore::whyNotDownloaded().toString());
     const Translator* const translator = TranslatorFileRecognizer().translator(source);
     if (!translator)
         return refusal("ConversionFormat", "Files of this kind can't be translated.");

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -123,8 +124,10 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    const bool ended = waitUnlessClosing([&] { return shared->done || ends() != start; }, patience);
-    const bool isWanted = ended && ends() == start;
+    const Progress& progress = Progress::current();
+    const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
+    const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
+    const bool isWanted = ended && !isUnwanted();
     // The window may wait for another one around this, which goes on.
     if (isForWindow)
         cancellations = cancelledBefore;
@@ -232,10 +235,10 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
             data_->fetchReferences(Store::versionId(item.id, number));
         return status;
     });
+    lastFailure = status;
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
-    lastFailure = status;
     if (status.isError())
         appLog(LogType::warning,
                L"The download of \"" + ToIString(item->name) + L"\" failed: " + status.toString());
@@ -243,7 +246,10 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
 }
 
 Status CloudFileStore::whyNotDownloaded() {
-    return lastFailure;
+    if (lastFailure.isError())
+        return lastFailure;
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
 }
 
 void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
@@ -325,11 +331,10 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
         return StatusCode::makeError(ToIString(refused.what()));
     }
     if (path.empty())
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("KsData", "CannotKeepOffline",
-                                            "The design can't be fetched now. Try again later.") +
-                L" " + whyNotDownloaded().toString(),
-            "NOT_FOUND");
+        return StatusCode::makeError(StringTable::getLocalizedString("KsData", "CannotKeepOffline",
+                                                                     "The design can't be fetched now.") +
+                                         L" " + whyNotDownloaded().toString(),
+                                     "NOT_FOUND");
     data_->cache.change(path, [](CloudFile& file) { file.keepOffline = true; });
     return {};
 }
@@ -411,7 +416,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     if (path.empty()) {
         if (response.downloadStatus == eDownloadStatus::ready)
             response.downloadStatus = eDownloadStatus(content);
-        response.status = CloudFileStore::whyNotDownloaded();
+        response.status = CloudService::lastFailure;
         if (const auto reason = MissingXRefUtil::whyMissing(lineage))
             response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
         return {nullptr, response};

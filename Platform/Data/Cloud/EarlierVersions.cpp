@@ -278,8 +278,8 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     const fs::path path = fetch(versionUrn);
     if (path.empty()) {
-        status.addError(text("VersionDownload",
-                             "This version can't be downloaded now. Check the connection and try again."));
+        status.addError(text("VersionDownload", "This version can't be downloaded now.") + L" " +
+                        CloudFileStore::whyNotDownloaded().toString());
         return nullptr;
     }
     auto* const documents = DocumentMgr::get();

@@ -45,7 +45,6 @@ public:
         setHeaderHidden(true);
         setSelectionMode(ExtendedSelection);
         setUniformRowHeights(true);
-        setIndentation(16);
         setIconSize(QSize(16, 16));
         setExpandsOnDoubleClick(true);
         setEditTriggers(SelectedClicked);
@@ -63,6 +62,10 @@ public:
                 CommandDefinitionMgr::get()->executeCommand(
                     L"RestoreCameraCommand", CommandContext::activeContext(CommandContext::click));
         });
+        fitting_.setSingleShot(true);
+        connect(&fitting_, &QTimer::timeout, this, &ComponentBrowser::fitIndentation);
+        connect(this, &QTreeView::expanded, &fitting_, qOverload<>(&QTimer::start));
+        connect(this, &QTreeView::collapsed, &fitting_, qOverload<>(&QTimer::start));
         // What was cut looks different.
         connect(CommandWatch::get(), &CommandWatch::changed, viewport(), qOverload<>(&QWidget::update));
         KeyEventSource::get()->subscribe(this);
@@ -149,6 +152,25 @@ private:
                 reopen(branches, index);
             }
         }
+    }
+
+    int levelsBelow(const QModelIndex& parent) const {
+        int levels = 0;
+        for (int row = 0; row < model_.rowCount(parent); ++row) {
+            const QModelIndex index = model_.index(row, 0, parent);
+            levels = std::max(levels, isExpanded(index) ? levelsBelow(index) : 0);
+        }
+        return levels + 1;
+    }
+    /// Deeply nested components are indented less, or there would be no room for their names.
+    void fitIndentation() {
+        constexpr int iconAndName = 90;
+        const int room = columnWidth(BrowserModel::nameColumn) - iconAndName;
+        setIndentation(std::clamp(room / levelsBelow({}), 9, 16));
+    }
+    void resizeEvent(QResizeEvent* event) override {
+        QTreeView::resizeEvent(event);
+        fitting_.start();
     }
 
     /// The field for a name, while one is typed.
@@ -255,6 +277,7 @@ private:
     }
 
     BrowserModel model_;
+    QTimer fitting_;
     Ks::PassiveRef<AssetSession> session_;
     std::map<const AssetSession*, QStringList> openBranches_;
     bool following_ = false;

@@ -63,10 +63,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
         const auto why = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
-        return status.addError(
-            why ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*why)
-                : text("RefreshDownload",
-                       "The newest version can't be downloaded now. Check the connection and try again."));
+        return status.addError(why ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*why)
+                                   : text("RefreshDownload", "The newest version can't be downloaded now.") +
+                                         L" " + CloudFileStore::whyNotDownloaded().toString());
     }
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,

@@ -123,13 +123,15 @@ void QTMainWindow::restorePlace() {
     const Ks::HString place = windowPlace()();
     const bool isKnown =
         !place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
+    // Without the frame and the hint, nobody would know how to leave the full screen.
+    setWindowState(windowState() & ~Qt::WindowFullScreen);
     const QScreen* const known = isKnown ? QGuiApplication::screenAt(geometry().topLeft()) : nullptr;
     const QRect room = (known ? known : QGuiApplication::primaryScreen())->availableGeometry();
     const QSize frame(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
     const QSize wanted = isKnown ? size() : QSize(1440, 900),
                 possible = wanted.boundedTo(room.size() - frame);
     // Qt brings the window back to a screen that is there, but with a size that it may not have room for.
-    if (isKnown && (possible == wanted || isMaximized() || isFullScreen()))
+    if (isKnown && (possible == wanted || isMaximized()))
         return;
     resize(possible);
     move(room.center() - QRect({}, size() + frame).center());

@@ -120,7 +120,9 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
         context.addArgument(CommandContext::pathArgumentName(), file);
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
+    CommandMgr* const commands = CommandMgr::getActiveCommandManager(-1);
+    commands->finishSteps();
+    commands->executeCommand(L"CancelCommand", context);
     // Its messages wait until the drag has let go of the mouse.
     context.postponeToDeferQueue(true);
     import->executeCommand(context);

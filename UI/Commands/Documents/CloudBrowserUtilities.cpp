@@ -74,12 +74,10 @@ Ks::Status download(const File& file, Ks::IString& path) {
     } catch (const std::exception& error) {
         Ks::appLog(Ks::LogType::warning, std::string("Download for an insertion: ") + error.what());
     }
-    return Ks::StatusCode::makeError(
-        localizedString("InsertDownloadFailed",
-                        "\"%1%\" could not be downloaded. Check the connection and try "
-                        "again.",
-                        Ks::ToIString(file.name())) +
-        L" " + CloudFileStore::whyNotDownloaded().toString());
+    return Ks::StatusCode::makeError(localizedString("InsertDownloadFailed",
+                                                     "\"%1%\" could not be downloaded.",
+                                                     Ks::ToIString(file.name())) +
+                                     L" " + CloudFileStore::whyNotDownloaded().toString());
 }
 
 }  // namespace

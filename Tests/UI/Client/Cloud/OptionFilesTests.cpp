@@ -75,11 +75,16 @@ TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
     {
         Ku::WorkspaceWindow window;
         window.mainWindow1()->resize(750, 510);
+        window.fullScreen(true);
         window.mainWindow1()->close();
     }
     theme(L"loomis-dark-blue");
     start();
-    EXPECT_EQ(Ku::WorkspaceWindow().mainWindow1()->size(), QSize(750, 510));
+    {
+        const Ku::WorkspaceWindow window;
+        EXPECT_EQ(window.mainWindow1()->size(), QSize(750, 510));
+        EXPECT_FALSE(window.fullScreen());
+    }
     EXPECT_EQ(theme(), L"loomis-dark-blue");
 
     Ku::OptionFileUtility::setUserId(L"bert");

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Web/MultiTabBrowser.h"
 #include "UI/Commands/Dashboard/DashboardController.h"
@@ -162,6 +163,20 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     EXPECT_FALSE(drop("{}", qApp));
     EXPECT_TRUE(drop(payload, qApp));
     waitUntil([&] { return design->linkMgr()->numLinks() == 1; });
+
+    const auto instances = [&] {
+        return query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter())
+            ->rootComponent()
+            ->instances();
+    };
+    const StrongRef<Comp::ComponentInstance> first(instances().front());
+    SessionMgr::get()->activeAssetSession()->selectionManager()->selectionSet()->set(
+        {LogicalSelection::make(ObjectPath(first.get()))});
+    run(L"Commands.Start MoveCommand");
+    run(L"Commands.SetInput MoveY \"50 mm\"");
+    EXPECT_TRUE(drop(payload, qApp));
+    waitUntil([&] { return instances().size() == 2; });
+    EXPECT_DOUBLE_EQ(first->transform().origin().y, 5) << "a movement that was under way stays";
 
     // What was saved without a connection is only on this computer.
     goOnline(false);

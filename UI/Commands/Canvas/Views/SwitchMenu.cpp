@@ -4,6 +4,7 @@
 #include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -140,6 +141,7 @@ Switch kindsSwitch(Info info, const std::vector<Ks::IString>& kinds) {
         std::erase_if(hidden, isMine);
         if (!on)
             hidden.insert(hidden.end(), kinds.begin(), kinds.end());
+        CommandMgr::getActiveCommandManager(-1)->finishSteps();
         Ks::TransactionScope step(current->asset()->transactionMgr(),
                                   localizedString("VisibilityOverrideCommand", "Object Visibility"),
                                   L"VisibilityOverrideCommand");

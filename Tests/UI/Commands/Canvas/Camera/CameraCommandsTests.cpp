@@ -171,7 +171,7 @@ print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', 
     const auto code = [](const wchar_t* line) {
         return Ks::TextCommandMgr::get()->executeCommand(line).code;
     };
-    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 view /nowhere/"), 1);
+    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 view /proc/"), 1);
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 0 10 view /tmp/"), 1);
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,0,0 1 10 10 view - /EncodedString"), 1) << "nothing is up";
     EXPECT_EQ(code(L"Camera.Snapshot 1,1,1 1,1,1 0,1,0 1 10 10 view - /EncodedString"), 1) << "no direction";
