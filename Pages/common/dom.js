@@ -49,15 +49,28 @@ export function batched(work, milliseconds = 50) {
     };
 }
 
-/** What may open, or go away, under the mouse. */
+/** What may open, or go away, under the mouse and the keyboard. */
 const layerOf = ({ target }) => target.closest?.(".collection, .menu, .notice, .state, dialog") ?? null;
-let pressed = null;
+const controlOf = ({ target }) => target.closest?.("button, input");
+const nameOf = (control) => control?.ariaLabel ?? control?.textContent;
+let pressed = { layer: null };
+let entered = -Infinity;
 
-/** The second click of a double click reaches neither what the first one opened nor what lay below it. */
+/**
+ * The second click of a double click, or a second Enter in haste, reaches neither what the first one opened nor what lay
+ * below it or took its place.
+ */
 function keepToOneLayer(event) {
-    if (event.type === "mousedown" && event.detail < 2) pressed = layerOf(event);
-    if (event.detail < 2 || layerOf(event) === pressed) return;
-    event.preventDefault();
-    event.stopPropagation();
+    const isEnter = event.key === "Enter";
+    const isSecond = isEnter ? event.repeat || performance.now() - entered < 500 : event.detail > 1;
+    // A control that is drawn anew with each press stays the same for the user.
+    const isReplaced = pressed.control?.isConnected === false && nameOf(pressed.control) !== nameOf(controlOf(event));
+    if (isSecond && (isReplaced || layerOf(event) !== pressed.layer)) {
+        event.preventDefault();
+        event.stopPropagation();
+        return;
+    }
+    if (isEnter || (event.type === "mousedown" && !isSecond)) pressed = { layer: layerOf(event), control: controlOf(event) };
+    if (event.type === "keydown") entered = isEnter ? performance.now() : -Infinity;
 }
-for (const name of ["mousedown", "click", "dblclick"]) addEventListener(name, keepToOneLayer, { capture: true });
+for (const name of ["mousedown", "click", "dblclick", "keydown"]) addEventListener(name, keepToOneLayer, { capture: true });

@@ -21,6 +21,10 @@ export async function openFile({ id, name }, version = id) {
 
 export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
 
+async function openOnWeb({ id }) {
+    if (!(await call("openOnWeb", { id }))) throw new Error(text("No web browser was found to show this page."));
+}
+
 const shareLink = ({ versionUrn }) => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "DataPanelDashboard" });
 
 // ---- new things
@@ -126,7 +130,7 @@ export function itemMenu(items) {
             one("File") && entry("Show History", () => showHistory(item), online && item.versionUrn),
             one("File") && entry("Share File Link", () => shareLink(item), mayChange && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
-            one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), hasDetails), external: true },
+            one() && { ...entry("Open Details on Web", () => openOnWeb(item), hasDetails), external: true },
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [

@@ -56,7 +56,9 @@ const mainAction = () => (isChoice() ? { title: texts.use, can: canUse, take: us
 async function run(id, row, more) {
     const about = { extUrn: input.sourceAssetUrn, fileUri: row.versionUrn, name: design.name, fileType: input.fileType ?? "" };
     call("sendAnalyticsReport", { commandName: id, type: "History", attributes: isInPanel() ? { cdeSelectedItemUrn: row.versionUrn } : {} });
-    if (await call("run", { id, arguments: { ...about, ...more } })) fill(true);
+    const isDone = await call("run", { id, arguments: { ...about, ...more } });
+    if (isDone) fill(true);
+    return isDone;
 }
 
 /** Why a version can't get a name; empty when it can. Only the newest one has to do with the open design. */
@@ -74,7 +76,11 @@ function renameMilestone(row) {
         title: texts.renameMilestone,
         content: [field(texts.name, name), field(texts.description, description)],
         confirm: texts.save,
-        work: () => run("DashboardUpdateMilestoneCommand", row, { milestoneName: name.value, milestoneDesc: description.value }),
+        // The command has said why it failed. What the user wrote stays.
+        work: async () => {
+            const changes = { milestoneName: name.value, milestoneDesc: description.value };
+            if (!(await run("DashboardUpdateMilestoneCommand", row, changes))) throw new Error();
+        },
     });
     name.select();
 }

@@ -11,11 +11,12 @@ const [context, design, token] = await Promise.all([
 const settings = context.renderSettings;
 
 /** Why the service can't render this design now, if it can't. */
-const cloudObstacle =
-    (context.connectionStatus !== "Online" && "Cloud rendering is not available when working offline.") ||
+const findObstacle = ({ connectionStatus, reservationRestrictions }) =>
+    (connectionStatus !== "Online" && "Cloud rendering is not available when working offline.") ||
     (!token && "Sign in to render in the cloud.") ||
     (!design.urn && "Save the design to a project to render it in the cloud.") ||
-    context.reservationRestrictions.cloudRenderingReservationMessage;
+    reservationRestrictions.cloudRenderingReservationMessage;
+let cloudObstacle = findObstacle(context);
 
 const select = (name, choices, chosen) =>
     make(
@@ -40,7 +41,8 @@ const row = (label, ...controls) =>
     );
 
 const sizes = ["800 × 600", "1024 × 1024", "1280 × 720", "1920 × 1080", "3000 × 2400", "3840 × 2160"];
-const isCloud = context.renderer === "cloud" && !cloudObstacle;
+const obstacle = make("span", { className: "caption" });
+const obstacleRow = row("", obstacle);
 const advanced = row("", choice("checkbox", "advanced", "on", "Advanced settings", settings.localRenderAdvancedSelected));
 const advancedRows = [
     row("Render quality", ...slider("localQuality", "Render quality", 10, settings.localQuality)),
@@ -72,10 +74,10 @@ const form = make(
     ),
     row(
         "Render with",
-        choice("radio", "renderer", "cloud", "Cloud renderer", isCloud, Boolean(cloudObstacle)),
-        choice("radio", "renderer", "local", "This computer", !isCloud),
+        choice("radio", "renderer", "cloud", "Cloud renderer"),
+        choice("radio", "renderer", "local", "This computer"),
     ),
-    cloudObstacle && row("", make("span", { className: "caption" }, cloudObstacle)),
+    obstacleRow,
     row("Quality", select("quality", [["standard", "Standard"], ["best", "Final"]], settings.quality)),
     advanced,
     advancedRows,
@@ -136,6 +138,23 @@ function update(event) {
     if (event) store();
 }
 
+/** The choice between the renderers, as far as there is one. */
+function offerRenderers({ renderer }) {
+    obstacle.textContent = cloudObstacle || "";
+    obstacleRow.hidden = !cloudObstacle;
+    form.querySelector('[value="cloud"]').disabled = Boolean(cloudObstacle);
+    field.renderer.value = renderer === "cloud" && !cloudObstacle ? "cloud" : "local";
+    update();
+}
+
+/** A job that is on its way keeps its renderer. */
+async function followConnection() {
+    const now = await request("getContext");
+    if (start.ariaBusy === "true") return;
+    cloudObstacle = findObstacle(now);
+    offerRenderers(now);
+}
+
 async function jobFor({ lineage_urn, designname, version }) {
     const camera = await request("getCameraOverride", field.view.value);
     if (!camera) throw new Error("The design is no longer shown.");
@@ -184,9 +203,10 @@ async function submit(event) {
 }
 
 document.body.append(form);
-update();
+offerRenderers(context);
 start.focus();
 new ResizeObserver(() => tell("resize", { width: 500, height: form.offsetHeight + 1 })).observe(form);
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
 on("updateTenantId", close);
+on("updateConnection", followConnection);
 request("sendLoaded");

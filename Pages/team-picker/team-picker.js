@@ -92,7 +92,8 @@ const guarded = (work) => async (event) => {
         error.textContent = message;
     }
     controls.disabled = false;
-    controls.querySelector("#name, .main")?.focus();
+    // Not on the last button of the way: whoever presses Enter twice would move projects unasked.
+    controls.querySelector("input, .main")?.focus();
 };
 
 const button = ({ title, run, ...more }) => make("button", { type: "button", onclick: guarded(run), ...more }, title);

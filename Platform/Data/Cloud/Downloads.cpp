@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -123,8 +124,10 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    const bool ended = waitUnlessClosing([&] { return shared->done || ends() != start; }, patience);
-    const bool isWanted = ended && ends() == start;
+    const Progress& progress = Progress::current();
+    const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
+    const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
+    const bool isWanted = ended && !isUnwanted();
     // The window may wait for another one around this, which goes on.
     if (isForWindow)
         cancellations = cancelledBefore;

@@ -5,6 +5,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -300,6 +301,14 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
+    // The version on its way would bring the design back.
+    const auto isUploading = [](const HString& id) {
+        return CloudService::CloudFileStore::get()->isLineageUploading(id);
+    };
+    if (!args["confirmed"].asBool() && std::ranges::any_of(ids, isUploading))
+        return StatusCode::makeError(StringTable::getLocalizedString(
+            "LocalService", "NotDeletedUploading",
+            "Nothing was deleted: an item is still being uploaded. Try again when it is done."));
     if (args["unlessInUse"].asBool()) {
         const JSONNode uses = usesOf(ids);
         if (referenced > 0 && !Utility::DeleteWithReference::enabled())

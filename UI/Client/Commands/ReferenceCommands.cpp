@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -48,19 +49,28 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return pathOrUrn;
     CloudFileStore* const store = CloudFileStore::get();
     const Ks::HString urn = Ks::ToHString(pathOrUrn);
-    auto downloaded = CloudFileStore::cloudError;
     std::filesystem::path path;
-    try {
-        if (store) {
-            path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
-                                                      : store->downloadLatest(urn, downloaded);
-        }
-    } catch (const std::runtime_error&) {
-        path.clear();
+    Ks::Status why;
+    // The user sees that it goes on, and doesn't ask for the same a second time.
+    const bool isWanted =
+        Ks::LongWork::run(text("InsertDownloading", "Downloading the design"), [&](Ks::Progress&) {
+            auto downloaded = CloudFileStore::cloudError;
+            try {
+                if (store)
+                    path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
+                                                              : store->downloadLatest(urn, downloaded);
+            } catch (const std::runtime_error&) {
+                path.clear();
+            }
+            why = CloudFileStore::whyNotDownloaded();
+        });
+    if (!isWanted) {
+        status += Ks::LongWork::cancelled();
+        return {};
     }
     if (path.empty())
         status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " +
-                        CloudFileStore::whyNotDownloaded().toString());
+                        why.toString());
     return Ks::ToIString(path);
 }
 

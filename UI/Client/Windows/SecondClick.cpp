@@ -1,6 +1,8 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 
+#include <QtCore/QElapsedTimer>
 #include <QtCore/QPointer>
+#include <QtGui/QKeyEvent>
 #include <QtGui/QMouseEvent>
 #include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
@@ -10,7 +12,7 @@ namespace Ku {
 namespace {
 
 /// Keeps the second click of a double click from a window that came up, or came to light, after the first. It
-/// would press a button there, or open a design that lay below a dialog.
+/// would press a button there, or open a design that lay below a dialog. So would a second Enter in haste.
 class SecondClick : public QObject, private ApplicationEventSite {
 public:
     SecondClick() { ApplicationEventSource::get()->subscribe(this); }
@@ -19,6 +21,8 @@ private:
     void applicationReady(ApplicationEvent&) override { qApp->installEventFilter(this); }
     bool eventFilter(QObject* watched, QEvent* event) override {
         const QEvent::Type type = event->type();
+        if (type == QEvent::KeyPress && watched->isWindowType())
+            return isStray(*static_cast<QKeyEvent*>(event), static_cast<QWindow*>(watched));
         if (type != QEvent::MouseButtonPress && type != QEvent::MouseButtonDblClick &&
             type != QEvent::MouseButtonRelease)
             return false;
@@ -35,7 +39,25 @@ private:
         return false;
     }
 
-    QPointer<QWindow> first_;
+    /// Until another key is pressed, since that is for the present window.
+    bool isStray(const QKeyEvent& key, QWindow* window) {
+        if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) {
+            sinceEnter_.invalidate();
+            return false;
+        }
+        const bool isHasty =
+            sinceEnter_.isValid() &&
+            (key.isAutoRepeat() || !sinceEnter_.hasExpired(QApplication::doubleClickInterval()));
+        if (isHasty && entered_ != window)
+            return true;
+        // A list that drops down belongs to its dialog.
+        entered_ = window->type() == Qt::Popup ? window->transientParent() : window;
+        sinceEnter_.start();
+        return false;
+    }
+
+    QPointer<QWindow> first_, entered_;
+    QElapsedTimer sinceEnter_;
     bool isStray_ = false;
 };
 

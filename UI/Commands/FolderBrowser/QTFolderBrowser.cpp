@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QCloseEvent>
@@ -26,7 +27,9 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
       m_localRootName(std::move(info.localRootName)),
       m_bShowSamples(showSamples),
       m_bShowLocal(showLocal) {
-    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
+    withTheme(this, [this] {
+        setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
+    });
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::LocalServiceEventSource::get()->subscribe(this);
     addThisToRunning();
@@ -43,6 +46,12 @@ QTFolderBrowser::~QTFolderBrowser() {
     // The table tells of its rows' end when they are no longer known here.
     if (m_folderTable)
         m_folderTable->model()->disconnect(this);
+}
+
+void QTFolderBrowser::withTheme(const QObject* owner, const std::function<void()>& dress) {
+    using ToolbarFramework::Utility::UIRefreshNotifier;
+    connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, owner, dress);
+    dress();
 }
 
 // Open dialogs.

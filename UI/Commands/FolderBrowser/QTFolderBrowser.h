@@ -188,6 +188,8 @@ protected:
     void onSortFolderList() override;
 
     // Texts and pictures on widgets.
+    /// Runs `dress` now and whenever the theme changes, since some of these dialogs don't block the window.
+    static void withTheme(const QObject* owner, const std::function<void()>& dress);
     static void setIcon(QPushButton* button, const Ks::ImageSetResource* images);
     static void setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images);
 

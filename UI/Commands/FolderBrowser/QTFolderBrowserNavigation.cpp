@@ -130,11 +130,14 @@ void QTFolderBrowser::setupFolderTable() {
 
     m_breadcrumbBar = new QTPathControl(this);
     m_breadcrumbBar->setObjectName("breadcrumbBar");
-    m_breadcrumbBar->setAppearance(
-        ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 1,
-        headerHeight);
+    withTheme(m_breadcrumbBar, [this] {
+        m_breadcrumbBar->setAppearance(
+            ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0,
+                                                           Qt::white),
+            ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+            ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 1,
+            headerHeight);
+    });
     connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
             &QTFolderBrowser::on_breadcrumb_pathItemClicked);
 

@@ -289,11 +289,15 @@ QPushButton* QTFolderBrowser::addButton(QHBoxLayout* row, const char* objectName
 }
 
 void QTFolderBrowser::setIcon(QPushButton* button, const Ks::ImageSetResource* images) {
-    const QPixmap pixmap = picture(images);
-    if (!button || pixmap.isNull())
+    if (!button)
         return;
-    button->setIcon(pixmap);
-    button->setIconSize(pixmap.size());
+    withTheme(button, [button, images] {
+        const QPixmap pixmap = picture(images);
+        if (pixmap.isNull())
+            return;
+        button->setIcon(pixmap);
+        button->setIconSize(pixmap.size());
+    });
 }
 
 void QTFolderBrowser::setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images) {

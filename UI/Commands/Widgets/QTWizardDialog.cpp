@@ -8,7 +8,9 @@
 #include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Widgets/WizardControls.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
@@ -131,6 +133,7 @@ QLayout* QTWizardDialog::makeButtons() {
         DialogParts::addButton(row, "cancel_btn", localizedQString("QTWizardDialogCancelStr", "Cancel"));
     buttons_[Next] =
         DialogParts::addButton(row, "proceed_btn", localizedQString("QTWizardDialogNextStr", "Next"), true);
+    buttons_[Next]->installEventFilter(this);
     for (const WizardButtons button : {Back, Next, Cancel})
         connect(buttons_[button], &QPushButton::clicked, this, [this, button] { press(button); });
     return row;
@@ -156,6 +159,19 @@ void QTWizardDialog::setCurrentPage(int index) {
     slide_.setKeyValues({{0, scrollArea_->horizontalScrollBar()->value()}, {1, index * pageSize.width()}});
     slide_.start();
     buttons_[Next]->setFocus();
+    turned_.start();
+}
+
+bool QTWizardDialog::eventFilter(QObject* watched, QEvent* event) {
+    const auto confirms = [&] {
+        const int key = static_cast<const QKeyEvent*>(event)->key();
+        return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space;
+    };
+    const bool isPress = event->type() == QEvent::MouseButtonPress ||
+                         event->type() == QEvent::MouseButtonDblClick ||
+                         (event->type() == QEvent::KeyPress && confirms());
+    return (isPress && !turned_.hasExpired(QApplication::doubleClickInterval())) ||
+           QTFrameWindow::eventFilter(watched, event);
 }
 
 void QTWizardDialog::press(WizardButtons button) {

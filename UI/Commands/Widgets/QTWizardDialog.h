@@ -2,6 +2,7 @@
 
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
+#include <QtCore/QElapsedTimer>
 #include <QtCore/QVariantAnimation>
 
 #include <array>
@@ -45,6 +46,8 @@ public:
     static constexpr QSize pageSize{700, 455};
 
 private:
+    /// A second click or Enter in haste was meant for the page before, and must not confirm this one unread.
+    bool eventFilter(QObject* watched, QEvent* event) override;
     QLayout* makeHeader(const QString& title);
     QLayout* makeButtons();
     void setCurrentPage(int index);
@@ -58,6 +61,7 @@ private:
     QList<QTWizardPage*> pages_;
     int current_ = -1;
     QVariantAnimation slide_;
+    QElapsedTimer turned_;
 };
 
 /// Completions that may outlive a page hold it by a QPointer.

@@ -132,6 +132,17 @@ TEST_F(PageKit, TheSecondClickOnAMenuDoesNotOpenWhatLiesBelow) {
     page.expect("done", "Copy 1,Part 4");
 }
 
+TEST_F(PageKit, ASecondEnterDoesNotPressWhatTookThePlaceOfTheFirstButton) {
+    page.expect(R"([["Create", "Enter"], ["Continue", "Enter"], ["Continue", "a"], ["Continue", "Enter"]].map(
+        ([textContent, key]) => {
+            document.getElementById("step")?.remove();
+            const button = Object.assign(document.createElement("button"), { id: "step", textContent });
+            document.body.append(button);
+            return button.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+        }))",
+                "true,false,true,true");
+}
+
 TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
     page.value(R"((kit.patience.slow = 200, window.asked = [], window.ask = (options) => kit.load(place,
         () => new Promise((resolve, reject) => asked.push({ resolve, reject })), (x) => void done.push(x), options))())");

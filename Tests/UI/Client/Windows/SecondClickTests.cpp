@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtGui/QMouseEvent>
 #include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
@@ -17,7 +18,12 @@ struct Window : QWidget {
         QMouseEvent event(type, place, mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
         QCoreApplication::sendEvent(windowHandle(), &event);
     }
-    int doubleClicks = 0;
+    void keyPressEvent(QKeyEvent*) override { ++keys; }
+    void press(Qt::Key key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+        QCoreApplication::sendEvent(windowHandle(), &event);
+    }
+    int doubleClicks = 0, keys = 0;
 };
 
 TEST(SecondClick, CountsOnlyWhereTheFirstOneWas) {
@@ -34,6 +40,14 @@ TEST(SecondClick, CountsOnlyWhereTheFirstOneWas) {
     dialog.get(QEvent::MouseButtonRelease);
     dialog.get(QEvent::MouseButtonDblClick);
     EXPECT_EQ(dialog.doubleClicks, 1);
+
+    list.press(Qt::Key_Return);
+    dialog.press(Qt::Key_Return);
+    EXPECT_EQ(dialog.keys, 0);
+    dialog.press(Qt::Key_A);
+    dialog.press(Qt::Key_Return);
+    dialog.press(Qt::Key_Return);
+    EXPECT_EQ(dialog.keys, 3);
 }
 
 }  // namespace

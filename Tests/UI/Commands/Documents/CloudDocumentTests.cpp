@@ -364,6 +364,9 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
     EXPECT_EQ(service.recents().size(), 2u) << "pages list them too";
 
     current()->close();
+    ASSERT_TRUE(service.trashItem(Ks::ToHString(first)).isOk());
+    recent->handler()->onPrepareList();
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the other one was deleted";
     EXPECT_TRUE(Ks::CloudService::CloudFileStore::get()->clearCache().isOk());
     recent->handler()->onPrepareList();
     EXPECT_EQ(recent->items()[0]->name(), L"Empty") << "no path leads to them any more";

@@ -59,6 +59,12 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     {
         const PageDriver settings(opened(L"RenderSettings.html"));
         settings.expect("find('[name=renderer]:checked').value", "local");
+        // The dialog follows the connection, and the user's choices stay.
+        fill(settings, "height", "77");
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        settings.expect("find('[name=renderer]:checked').value", "cloud");
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+        settings.expect("find('[name=renderer]:checked').value + find('[name=height]').value", "local77");
         fill(settings, "quality", "standard");
         fill(settings, "width", "");
         settings.click("button", "Close");

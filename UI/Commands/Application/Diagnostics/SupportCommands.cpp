@@ -15,6 +15,7 @@
 #include "UI/Commands/Help/Edition.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include <QtCore/QPointer>
 #include <QtCore/QProcess>
 
 namespace Ku::Commands {
@@ -31,9 +32,16 @@ bool offersProblemReports() {
     return Ks::FlagsManager::get()->isOn("common-report-problem-qrp");
 }
 
+/// Comes back to a report that is being written.
 void reportProblem() {
-    if (offersProblemReports())
-        (new QTReportProblemDialog)->show();
+    static QPointer<QTReportProblemDialog> dialog;
+    if (!offersProblemReports())
+        return;
+    if (!dialog)
+        dialog = new QTReportProblemDialog;
+    dialog->show();
+    dialog->raise();
+    dialog->activateWindow();
 }
 
 void gatherLogs() {

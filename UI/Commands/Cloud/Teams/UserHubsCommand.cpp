@@ -235,11 +235,12 @@ bool confirmPersonalHub(const Hub& hub) {
     return false;
 }
 
-/// Asks about everything that the switch would cost.
-bool closingIsFine() {
+/// Asks about everything that the switch would cost. Uploads to a lost hub are refused whatever the user
+/// says.
+bool closingIsFine(bool isHubLost) {
     using Handler = Ks::IDocMgmtHandler;
     // First, since saving the open designs starts further uploads.
-    if (!confirmSwitchDuringUploads())
+    if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
     if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
         return false;
@@ -328,10 +329,11 @@ protected:
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         if (!confirmPersonalHub(hub))
             return nullptr;
-        if (closingIsFine())
+        const bool isHubLost = argument(context, "hub") == L"any";
+        if (closingIsFine(isHubLost))
             return std::make_unique<UserHubsCmd>(this, context);
         // Whoever has lost the current hub can keep the designs open, but not stay there.
-        if (argument(context, "hub") == L"any")
+        if (isHubLost)
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         notifyHomeTabSwitchCancelled(context);
         return nullptr;

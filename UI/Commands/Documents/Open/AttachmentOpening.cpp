@@ -15,6 +15,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -176,6 +177,13 @@ void tellCancelled(const AttachmentOpening& opening) {
 
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
 bool download(AttachmentOpening& opening, bool offline) {
+    // A copy may still be here.
+    if (!offline && opening.file && isInTrash(opening.file->lineageUrn())) {
+        opening.requestInfo->setResponseInfo(Ks::ToHString(
+            Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
+        explainMissingFile(opening);
+        return false;
+    }
     static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
@@ -494,6 +502,13 @@ private:
 };
 
 }  // namespace
+
+bool isInTrash(const Ks::HString& lineageUrn) {
+    const auto missing = Ks::MissingXRefUtil::whyMissing(lineageUrn);
+    return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
+           !CloudFileStore::get()->isLineageQueued(lineageUrn) &&
+           Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineageUrn)).empty();
+}
 
 Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,
                                                       const Ks::JSONNode& openArguments, Ks::Status& status,

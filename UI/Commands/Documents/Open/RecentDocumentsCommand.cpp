@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
@@ -31,12 +32,13 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// Whether the file is one of a project that this computer keeps no longer, since it was deleted or left the
-/// user's reach.
+/// Whether the file is one of a project that was deleted there, or that this computer keeps no longer, since
+/// it left the user's reach.
 bool isGone(const Ks::IString& path) {
+    if (const auto file = cachedFile(path))
+        return file->isReady() && isInTrash(file->lineageUrn);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !cachedFile(path) &&
-           Ks::toPath(path).native().starts_with(store->cacheDirectory().native());
+    return store && Ks::toPath(path).native().starts_with(store->cacheDirectory().native());
 }
 
 }  // namespace

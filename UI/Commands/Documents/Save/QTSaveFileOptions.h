@@ -103,6 +103,7 @@ private:
     void updateTargets();
     void setCloudSaveEnabled(bool enabled);
     void setLocationExpanded(bool expanded);
+    void showExpandIcon();
     void fitHeight();
     void rememberPlace();
     void explainOffline();

@@ -204,11 +204,13 @@ void QTSaveFileOptions::buildLocation() {
     auto* row = new QHBoxLayout;
     m_pahSaveIn = new QTPathControl(this);
     m_pahSaveIn->setObjectName("pahSaveIn");
-    m_pahSaveIn->setAppearance(
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::backgroundRole, 0, Qt::white),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 8,
-        placeHeight);
+    withTheme(m_pahSaveIn, [this] {
+        m_pahSaveIn->setAppearance(
+            ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::backgroundRole, 0, Qt::white),
+            ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+            ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 8,
+            placeHeight);
+    });
     m_pahSaveIn->setPathLabel(localizedQString("QTDestinationsDlg_ReceivingData", "Receiving data..."));
     connect(m_pahSaveIn, &QTPathControl::pathItemClicked, this,
             &QTSaveFileOptions::on_breadcrumb_pathItemClicked);
@@ -232,6 +234,12 @@ void QTSaveFileOptions::buildLocation() {
     setupPathSelector(m_hideableUI, true);
     m_projectLabel->setText(localizedQString("dlgSaveFileOptions_Projects", "Project"));
     m_mainLayout->addWidget(m_hideableUI, 1);
+    withTheme(m_ExpandButton, [this] { showExpandIcon(); });
+}
+
+void QTSaveFileOptions::showExpandIcon() {
+    setLabelIcon(m_ExpandButton,
+                 m_hideableUI->isHidden() ? Resources::SaveAsDnArrow() : Resources::SaveAsUpArrow());
 }
 
 void QTSaveFileOptions::buildLocalTarget() {
@@ -357,7 +365,7 @@ void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     m_newProjectButton->setVisible(expanded && (!hub || hub->canCreateProjects()));
     m_newFolderButton->setVisible(expanded);
-    setLabelIcon(m_ExpandButton, expanded ? Resources::SaveAsUpArrow() : Resources::SaveAsDnArrow());
+    showExpandIcon();
     if (expanded)
         updateBreadcrumbs();
     fitHeight();

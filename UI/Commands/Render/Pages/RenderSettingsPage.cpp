@@ -142,6 +142,7 @@ implNimboRenderCmdDef::implNimboRenderCmdDef()
             tearDownIn(10);
     });
     CommandEventSource::get()->subscribe(this);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
 }
 
 void implNimboRenderCmdDef::startToRender() {

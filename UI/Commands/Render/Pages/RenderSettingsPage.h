@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Commands/Render/Pages/RenderPage.h"
 
@@ -7,7 +8,9 @@ namespace Ku::Commands {
 
 /// The dialog in which the user chooses size, format and quality, and starts a rendering here or in the
 /// service. The choices last until the program ends.
-class implNimboRenderCmdDef : public RenderDialogPage, private CommandEventSite {
+class implNimboRenderCmdDef : public RenderDialogPage,
+                              private CommandEventSite,
+                              private Ks::OnlineStatusEventSite {
 public:
     implNimboRenderCmdDef();
     /// Opens the dialog, or says why the active design can't be rendered.
@@ -18,6 +21,7 @@ private:
     void closeIn(int milliseconds);
     void commandPreBegin(CommandEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent& event) override;
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { send("updateConnection"); }
     void completeContext(Payload context) override;
     void storeState(Payload state);
     void noteCloudRender(Payload answer) const;

@@ -175,6 +175,17 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
 }
 
+TEST_F(Teams, WhoHasLostTheTeamIsNotAskedAboutUploadsToIt) {
+    Document* const design = open(bracket);
+    run(L"Store.Answers slow 1500 upload");
+    design->markChange();
+    run(L"Dashboard.SaveCmd First");
+    ASSERT_TRUE(store.isUploading());
+    run(L"Commands.Start UserHubsCommand hub string::any");
+    EXPECT_THAT(ToHString(boxes), Not(HasSubstr("File uploads in progress")));
+    waitUntil([&] { return store.numQueuedFiles() == 0 && !documents->isValid(design); });
+}
+
 TEST_F(Teams, APageThatDoesNotLoadCanBeLeftOrTriedAgain) {
     run(L"Store.Colleague invite");
     run(L"Store.Answers slow 60000 teamPicker");
@@ -215,6 +226,8 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
     page->expect("texts('li')", "Project 1|Project 2");
+    // A second Enter in haste must not move the projects.
+    page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");
     expectHub("workshop");
     waitUntil([&] { return service.projects("workshop").size() == 4; });

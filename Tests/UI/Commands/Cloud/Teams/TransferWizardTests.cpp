@@ -7,6 +7,7 @@
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 
 #include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 
@@ -182,6 +183,25 @@ TEST_F(TransferWizard, TeamsThatCannotTakeProjectsCannotBeChosen) {
     EXPECT_THAT(opened.at(0), HasSubstr("/old-team/g/admin/manage/hub"));
     Store::Job job;
     EXPECT_TRUE(Store::startTransfer(project.id, team.id, job).matchingError("NO_PERMISSION"));
+}
+
+TEST_F(TransferWizard, ADoubleClickConfirmsNoPageUnread) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
+    button("Team").click();
+    const QWidget* const first = wizard->currentPage();
+    const auto click = [&] {
+        QTest::mouseClick(&button("proceed_btn"), Qt::LeftButton);
+        return wizard->currentPage() != first;
+    };
+    waitUntil(click);
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(60000);
+    click();
+    QApplication::setDoubleClickInterval(interval);
+    EXPECT_EQ(button("proceed_btn").text(), "Transfer");
+    EXPECT_TRUE(Store::transfers().empty());
 }
 
 TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
@@ -890,6 +891,17 @@ TEST_F(LinkedDesignsTest, RedoNeverPutsADesignIntoItself) {
     activate(box);
     run("Commands.Start RedoCommand");
     EXPECT_EQ(root(box)->instances().size(), 1u);
+}
+
+TEST_F(LinkedDesignsTest, ADownloadEndsWithTheWorkThatWaitsForIt) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    run("Store.Colleague save Pin");
+    ASSERT_TRUE(service.answers("slow", 3000, "download").isOk());
+    LongWork::run(L"Insertion", [&](Progress& progress) {
+        progress.cancel();
+        auto outcome = CloudService::CloudFileStore::contentReady;
+        EXPECT_TRUE(CloudService::CloudFileStore::get()->downloadLatest(pin, outcome).empty());
+    });
 }
 
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {

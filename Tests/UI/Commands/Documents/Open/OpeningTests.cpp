@@ -178,6 +178,17 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
     EXPECT_TRUE(service.recents().empty());
 }
 
+TEST_F(Opening, ADeletedDesignStaysClosedThoughACopyIsHere) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    EXPECT_TRUE(open(pin)) << "it is open, with work that can be saved";
+    closeAll();
+    EXPECT_FALSE(open(pin));
+    EXPECT_THAT(notices(), HasSubstr("in the trash"));
+    ASSERT_TRUE(service.trashItem(pin, false).isOk());
+    EXPECT_TRUE(open(pin));
+}
+
 TEST_F(Opening, ADesignLeavesTheMemoryWhenItIsClosed) {
     const HString lever = ToHString(design("Lever")->lineageId());
     closeAll();
@@ -630,6 +641,24 @@ TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
     run("Commands.Start ConvertToPMDesignCommand");
     EXPECT_EQ(run("Document.DesignIntentType"), "WIP:\nsheetMetal\nSelworth:\nAssembly Design")
         << "the conversion has not been saved";
+}
+
+TEST_F(Designs, AreNotDeletedDuringTheirUpload) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    run("Store.Answers slow 60000 upload");
+    addBody(pin, L"More", 2);
+    run("Dashboard.SaveCmd Later");
+    pin->close();
+    Tests::waitUntil([&] { return CloudFileStore::get()->isLineageUploading(id); });
+    HString answer;
+    CloudBrowser::Aggregator::get()->openTicket(
+        "delete_items", R"({"unlessInUse": true, "items": [{"id": ")" + id + R"("}]})",
+        [&](const HString&, const HString& data, bool, bool, bool) { answer = data; });
+    Tests::waitUntil([&] { return !answer.empty(); });
+    EXPECT_THAT(answer, HasSubstr("still being uploaded"));
+    run("Store.Answers good");
+    waitForUploads();
 }
 
 TEST_F(Designs, HearOfTroubleWithTheService) {

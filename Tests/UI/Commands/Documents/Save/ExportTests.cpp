@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -80,7 +81,7 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
 }
 
-TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesignAndGoesWithIt) {
+TEST_F(Export, TheOpenDialogFollowsTheThemeAndASaveOfTheDesignAndGoesWithIt) {
     const Ks::HString place = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
     Ks::CloudBrowser::Browser::get()->setCurrentFolderPath({place});
     inDialog({{L"SaveButton", L"click"}});
@@ -95,6 +96,11 @@ TEST_F(Export, TheOpenDialogFollowsASaveOfTheDesignAndGoesWithIt) {
     }
     ASSERT_EQ(dialogs.size(), 1u) << "however often the command is chosen";
     const auto& dialog = dialogs.front();
+    Ks::BootstrapOptionGroup::get()->theme(L"loomis-dark-gray");
+    const QImage location = dialog->findChild<QWidget*>("pahSaveIn")->grab().toImage();
+    EXPECT_LT(location.pixelColor(location.width() - 5, location.height() / 2).lightness(), 128);
+    Ks::BootstrapOptionGroup::get()->theme.reset();
+
     auto* const types = dialog->findChild<QComboBox*>("comboType");
     types->setCurrentIndex(types->findText(".v3z", Qt::MatchContains));
     const auto* const button = dialog->findChild<QPushButton*>("SaveButton");
