@@ -143,19 +143,24 @@ void CloudSessionManager::whenSigningOut() {
 }
 
 void CloudSessionManager::closeAllDocuments() const {
-    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CloseAllDocumentsCommand");
     if (!definition)
         return;
-    definition->executeCommand(context);
+    const auto closeAll = [definition] {
+        definition->executeCommand(CommandContext::activeContext(CommandContext::programCode));
+    };
+    closeAll();
     // Who signs out here has agreed that uploads go on at the next sign-in.
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
         return;
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitFor(
+    Ks::waitUnlessClosing(
         [store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
         patienceForUploads);
+    // The window could be used meanwhile.
+    if (Ks::DocumentMgr::get()->documents() > 0 && backUpUnsavedWork())
+        closeAll();
 }
 
 void CloudSessionManager::whenSignedOut() {

@@ -358,6 +358,19 @@ TEST_F(Recovery, ASignOutAsksAboutWorkThatHasNoBackup) {
     EXPECT_EQ(service.versions(id).size(), 2u);
 }
 
+TEST_F(Recovery, ASignOutKeepsWhatIsBegunWhileItWaitsForUploads) {
+    edit(design("Lever"), "L-2");
+    run("Store.Answers slow 2000 upload");
+    run("Dashboard.SaveCmd Saved");
+    QTimer::singleShot(500, [&] { newDesign(L"Late")->markChange(); });
+    BaseAuth::globalInstance()->logOut();
+    EXPECT_EQ(documents->documents(), 0);
+    BaseAuth::globalInstance()->login(false);
+    const auto copies = autoSave->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0].fileName, L"Late");
+}
+
 TEST_F(Recovery, ADamagedFlatPatternIsFoundAndRepaired) {
     Document* const sound = design("Sound");
     run("AssetMgt.AddFlatPattern");
