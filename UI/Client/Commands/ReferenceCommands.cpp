@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -49,6 +50,12 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return pathOrUrn;
     CloudFileStore* const store = CloudFileStore::get();
     const Ks::HString urn = Ks::ToHString(pathOrUrn);
+    // A copy of a deleted design may still be here, but nobody else could load it.
+    if (const auto missing = Ks::MissingXRefUtil::whyMissing(urn);
+        missing && missing->reason == Ks::LinkMgmtType::softDeleted && store && !store->isOffline()) {
+        status.addError(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
+        return {};
+    }
     std::filesystem::path path;
     Ks::Status why;
     // The user sees that it goes on, and doesn't ask for the same a second time.

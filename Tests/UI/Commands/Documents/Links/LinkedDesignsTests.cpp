@@ -289,6 +289,19 @@ TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     EXPECT_TRUE(root(drawing)->instances().empty());
 }
 
+TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const Document* const rack = design("Rack");
+    run("Store.Colleague trash Pin");
+    const auto insert = [&] {
+        return attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
+    };
+    EXPECT_THAT(ToHString(insert().message), testing::HasSubstr("in the trash"));
+    EXPECT_TRUE(root(rack)->instances().empty());
+    ASSERT_TRUE(service.trashItem(pin, false).isOk());
+    EXPECT_EQ(insert().code, 0);
+}
+
 TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     Document* const rack = design("Rack");
     const HString former = ToHString(rack->lineageId());
