@@ -43,8 +43,8 @@ public:
     void stop();
     /// Tells the event loop that there is something to do. From any thread.
     void wake();
-    /// Delivers delayed events and runs the tasks that wait now. Tasks for which the time is over wait for the
-    /// next call, so that painting and input come in between.
+    /// Delivers delayed events and runs the tasks that wait now. Tasks for which the time is over wait for
+    /// the next call, so that painting and input come in between.
     void runPending(std::chrono::milliseconds patience = std::chrono::hours(1));
     /// Drops all of that without running it.
     void dropPending();
