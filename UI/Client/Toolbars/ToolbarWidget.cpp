@@ -28,6 +28,16 @@ std::vector<ToolbarWidget*>& shownToolbars() {
     return instance;
 }
 
+/// Lasts as long as what a click on a button or in a menu has started.
+struct Click {
+    Click() { ++running; }
+    ~Click() { --running; }
+    Click(const Click&) = delete;
+    Click& operator=(const Click&) = delete;
+
+    inline static int running = 0;
+};
+
 /// Tells context help which command is under the pointer; none with an empty id. Returns whether that command
 /// has a help page.
 bool pointAt(const QString& commandId) {
@@ -147,8 +157,8 @@ void ToolbarWidget::refresh() {
     // After a change of the toolbar its former items may be gone.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
-    // While a dialog is open, its command may have been chosen in the menu of one of them.
-    if (QThread::currentThread()->loopLevel() <= 1) {
+    // While a dialog is open or a command waits, the command may have been chosen in the menu of one of them.
+    if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
     }
@@ -316,6 +326,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
         });
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
+        const Click click;
         CommandDefinition* const definition = item.definition();
         if (auto* list = dynamic_cast<ListControl*>(control))
             list->choose(list->info());
@@ -449,10 +460,14 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
         // It would take the place of the check mark.
         if (box->value())
             action->setIcon({});
-        QObject::connect(action, &QAction::triggered, [box] { box->toggle(); });
+        QObject::connect(action, &QAction::triggered, [box] {
+            const Click click;
+            box->toggle();
+        });
         return;
     }
     QObject::connect(action, &QAction::triggered, [id = definition->id()] {
+        const Click click;
         if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
             command->onClicked();
     });
@@ -552,6 +567,7 @@ static void chooseWhenTriggered(QAction* action, Control* control, const Entry* 
     const auto place = std::ranges::find(control->items(), entry) - control->items().begin();
     QObject::connect(action, &QAction::triggered,
                      [control, place = std::size_t(place), key = entry->key(), name = entry->name()] {
+                         const Click click;
                          const auto& items = control->items();
                          const auto isSame = [&](const Entry* item) {
                              return item->key() == key && item->name() == name;

@@ -105,6 +105,32 @@ TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {
     Tests::waitUntil([&] { return !former; });
 }
 
+TEST_F(Toolbars, keep_a_button_while_a_command_from_its_menu_waits) {
+    Tool added(L"TestNews");
+    Ku::Info info(L"TestDownload", L"Download");
+    QPointer<QToolButton> former;
+    QWidget* shown = nullptr;
+    Ku::FunctionCommandDefinition download(&info, {}, [&](const Ku::CommandContext&, Ks::Status&) {
+        load("Test5", "<Item command='TestNews'/>");
+        added.command.invalidate();
+        Tests::waitUntil([&] { return button(*shown, "TestNews") != nullptr; });
+        Ks::waitFor([] { return false; }, 50);
+        EXPECT_TRUE(former) << "its menu still handles the click";
+    });
+    Ku::ToolbarWidget widget(load("Test5", "<Menu text='More'><Item command='TestDownload'/></Menu>"),
+                             Ku::ToolbarWidget::smallIcons, nullptr);
+    shown = &widget;
+    former = widget.findChild<QToolButton*>();
+    ASSERT_TRUE(former);
+    QMenu* const menu = former->menu();
+    Q_EMIT menu->aboutToShow();
+    ASSERT_EQ(menu->actions().size(), 1);
+    menu->actions().front()->trigger();
+    EXPECT_TRUE(button(widget, "TestNews"));
+    added.command.invalidate();
+    Tests::waitUntil([&] { return !former; });
+}
+
 TEST_F(Toolbars, choose_what_a_menu_shows_though_its_list_was_made_anew_meanwhile) {
     struct Chosen : Ku::IListControlHandler {
         void onListSelectionChanged(Ku::Info* item) override { names.push_back(item->name()); }
