@@ -134,9 +134,11 @@ void CommandDialog::keyPressEvent(QKeyEvent* event) {
 }
 
 bool CommandDialog::accept() {
-    if (ok_)
-        ok_->click();
-    return ok_;
+    if (!ok_)
+        return false;
+    // The command may take its time, and the dialog go meanwhile.
+    ok_->click();
+    return true;
 }
 
 /// Rows were added or removed: build anew, but not inside the click that did it.

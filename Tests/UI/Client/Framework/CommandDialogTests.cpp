@@ -61,6 +61,15 @@ TEST(CommandDialogs, ShowTheInputsInTablesAndFollowThem) {
     EXPECT_TRUE(dialog.findChild<QPushButton*>("OK")->isEnabled());
 }
 
+TEST(CommandDialogs, CanGoWhileTheirCommandTakesItsTime) {
+    Ku::Info info{L"TestRowCommand", L"Row"};
+    RowDefinition definition(&info);
+    const auto command = Ks::makeRef<Row>(&definition);
+    auto* const dialog = new Ku::CommandDialog(command.get(), nullptr);
+    QObject::connect(dialog->findChild<QPushButton*>("OK"), &QPushButton::clicked, [=] { delete dialog; });
+    EXPECT_TRUE(dialog->accept());
+}
+
 TEST(CommandDialogs, DoNotGoOnWithoutTheNumberThatWasMeant) {
     Ku::Info info{L"TestRowCommand", L"Row"};
     RowDefinition definition(&info);
