@@ -199,7 +199,9 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
     return folder;
 }
 
-static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
+static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
+    // A sign-out closes the design though the question is about it.
+    const Ks::StrongRef<Ks::Document> kept = document;
     const auto item = isOffline() || document->lineageUrl().empty()
                           ? std::nullopt
                           : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
@@ -229,7 +231,7 @@ static bool mayComeBack(const Ks::Document* document, Ks::Status& status) {
 
 bool checkStillInProject(Ks::Document* document, Ks::Status& status) {
     return std::ranges::all_of(Ks::Utility::getSavableDocuments(document, true),
-                               [&](const Ks::Document* saved) { return mayComeBack(saved, status); });
+                               [&](Ks::Document* saved) { return mayComeBack(saved, status); });
 }
 
 /// The project that components have to stay in, since personal hubs can't hold references between projects.

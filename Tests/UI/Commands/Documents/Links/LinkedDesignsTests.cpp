@@ -22,6 +22,9 @@
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
 using namespace Ks;
 using Ku::Commands::Utils::DocumentUtils;
 using testing::ElementsAre;
@@ -720,6 +723,25 @@ TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
     Ku::ScriptedAnswers::get()->add(L"Bring Back and Save");
     save(holder);
     EXPECT_FALSE(service.item(pin)->trashed);
+}
+
+TEST_F(LinkedDesignsTest, ASignOutEndsTheQuestionAboutADeletedComponent) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    editInside(open(whole), {0});
+    ASSERT_TRUE(service.trashItem(item("Pin", home).id).isOk());
+    Ku::ScriptedAnswers::get()->automated(false);
+    bool isOut = false;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (QApplication::activeModalWidget() && !std::exchange(isOut, true))
+            BaseAuth::globalInstance()->logOut();
+    });
+    watch.start(10);
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0);
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_TRUE(isOut);
+    EXPECT_EQ(documents->documents(), 0);
 }
 
 TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
