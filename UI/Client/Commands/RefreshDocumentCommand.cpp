@@ -49,15 +49,16 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     auto* const open = definitions->findCommandDefinitionById(L"CyclonOpenAttachmentCommand");
     auto* const close = dynamic_cast<CloseDocumentCmdDef*>(
         definitions->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
-    DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    const Ks::IString lineage = lineageOf(session);
+    const DocumentSession* const active = SessionMgr::get()->activeDocumentSession();
+    const Ks::IString lineage = lineageOf(active);
     if (lineage.empty() || !open || !close)
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
-    const Ks::StrongRef<Ks::Document> document = session->document();
+    const Ks::StrongRef<Ks::Document> document = active->document();
     auto outcome = CloudFileStore::cloudError;
     const bool isHere = download(lineage, outcome);
-    // The user can have closed it meanwhile.
-    if (!document->isOpen())
+    // The user can have closed it meanwhile. For those that show it, it then stays open without a session.
+    DocumentSession* const session = SessionMgr::documentSession(document.get());
+    if (!session)
         return;
     if (!isHere) {
         if (outcome == CloudFileStore::latestNotYetAvailable)

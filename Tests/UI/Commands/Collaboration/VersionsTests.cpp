@@ -388,6 +388,18 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     }
 }
 
+TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    const Document* const tab = open(lineage);
+    Application::get()->tasks()->add([] { run("Commands.Start CloseDocumentCommand"); }, "A click");
+    attempt("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_EQ(insertedBodies(assembly), 5);
+    EXPECT_FALSE(SessionMgr::documentSession(tab));
+    EXPECT_EQ(documents->documents(), 2);
+}
+
 TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
     Document* const assembly = design("Frame", {bracket});
     choose(2);
