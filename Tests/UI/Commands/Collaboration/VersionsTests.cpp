@@ -435,6 +435,7 @@ TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
     const auto shownBodies = [&] { return insertedBodies(inserted(rig)->linkInfo()->toDocument()); };
     ASSERT_EQ(shownBodies(), 5);
     selectInserted();
+    Application::get()->tasks()->add([] { SelectionMgr::activeSessionSelectionSet()->clear(); }, "A click");
     answerWithName(L"Old Frame");
     run("Commands.Start SaveAsAndReplaceCommand");
     waitForUploads();

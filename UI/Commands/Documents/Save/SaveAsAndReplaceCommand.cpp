@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
@@ -81,6 +82,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
             localizedString("SaveAsAndReplaceWhat", "Select a linked component without unsaved changes."));
     const Ks::IString path = original->path();
     const Ks::HString versionUrn = Ks::ToHString(original->url());
+    const auto selected = SelectionMgr::activeSessionSelectionSet()->selections();
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
     question.name = question.cloud.name = original->displayName();
@@ -99,6 +101,9 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         copy->close();
         return;
     }
+    // The user can have selected something else while the versions of the components were fetched.
+    if (AssetSession* const session = context.assetSession())
+        session->selectionManager()->selectionSet()->set(selected);
     CommandContext replacing(CommandContext::programCode, context.assetSession());
     replacing.addArgument(CommandContext::pathArgumentName(), copy->path());
     replacing.addArgument("ReplaceAllInstances", *question.replaceAllInstances ? L"1" : L"0");
