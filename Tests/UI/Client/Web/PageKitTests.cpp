@@ -146,7 +146,7 @@ TEST_F(PageKit, ASecondEnterDoesNotPressWhatTookThePlaceOfTheFirstButton) {
 }
 
 TEST_F(PageKit, ASecondPressReachesOnlyTheItemOrButtonThatTheFirstOneMeant) {
-    page.value("(press('Enter'), list.show(parts.slice(7)), press('Enter'))");
+    page.value("(press('Home'), press('Enter'), list.show(parts.slice(7)), press('Enter'))");
     page.expect("done", "Part 0");
     page.value("(press('ArrowDown'), press('Enter'))");
     page.expect("done", "Part 0,Part 8");
