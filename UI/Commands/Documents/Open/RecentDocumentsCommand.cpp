@@ -32,8 +32,8 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// Whether this is a project's file that was deleted, or that has left the user's reach, so that this computer
-/// keeps it no longer.
+/// Whether this is a project's file that was deleted, or that has left the user's reach, so that this
+/// computer keeps it no longer.
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return file->isReady() && isOnlyInTrash(file->lineageUrn);
