@@ -1,6 +1,7 @@
 // Carries out the requests of automated tests, in any page. The bridge loads it with the first of them.
 
 import { call, isWaiting, on } from "./bridge.js";
+import { endHaste } from "./dom.js";
 
 /** How long a step waits for what it needs, unless it names another time. In seconds. */
 const usualPatience = 30;
@@ -144,6 +145,7 @@ function type({ locator, text = "" }) {
 
 /** The browser leaves out its own reaction to keys that a script sends. */
 function press(key) {
+    endHaste();
     const target = document.activeElement;
     if (!target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }))) return;
     if (key === "Enter") target.matches("button, a") ? target.click() : target.form?.requestSubmit();

@@ -42,7 +42,7 @@ export class Collection {
     #anchor = -1;
     #across = 1;
     #drawn = new Map();
-    #typed = { text: "", time: 0 };
+    #typed = { text: "", time: -Infinity };
     /** Where the mouse button went down last, and the item at which a series of clicks began. */
     #pressed = {};
     #clicked;
@@ -334,7 +334,7 @@ export class Collection {
         const target = this.#targetOf(event);
         if (target !== undefined) ctrlKey ? this.#reveal(target) : this.#choose(target, event);
         else if (key === "Enter") this.#options.onOpen?.(this.#items[at]);
-        else if (key === " ") this.#choose(at, event);
+        else if (key === " " && !this.#isTyping(event.timeStamp)) this.#choose(at, event);
         else if (key === "a" && ctrlKey) this.#setSelection(this.#items);
         else if (key === "ContextMenu" || (key === "F10" && shiftKey)) this.#openMenu(at);
         else if (key === "Escape" && this.#selected.size > 1) this.#setSelection([]);
@@ -353,8 +353,12 @@ export class Collection {
         if (key in steps) return Math.max(0, Math.min(this.#active + steps[key], this.#items.length - 1));
     }
 
+    #isTyping(time) {
+        return time - this.#typed.time < 800;
+    }
+
     #findByName(letter, time) {
-        const text = (time - this.#typed.time < 800 ? this.#typed.text : "") + letter.toLowerCase();
+        const text = (this.#isTyping(time) ? this.#typed.text : "") + letter.toLowerCase();
         this.#typed = { text, time };
         const index = this.#items.findIndex(({ name }) => name.toLowerCase().startsWith(text));
         if (index >= 0) this.#choose(index, {});

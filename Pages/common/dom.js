@@ -51,10 +51,16 @@ export function batched(work, milliseconds = 50) {
 
 /** What may open, or go away, under the mouse and the keyboard. */
 const layerOf = ({ target }) => target.closest?.(".collection, .menu, .notice, .state, dialog") ?? null;
-const controlOf = ({ target }) => target.closest?.("button, input");
-const nameOf = (control) => control?.ariaLabel ?? control?.textContent;
+/** In a list the keyboard is at its active item. */
+const controlOf = ({ target }) =>
+    target.closest?.("button, input") ?? document.getElementById(target.getAttribute?.("aria-activedescendant"));
+/** What stands beside a control tells it from others of its name: many are only called "Remove". */
+const nameOf = (control) => control && [control.ariaLabel, control.textContent, control.parentElement.textContent].join();
 let pressed = { layer: null };
 let entered = -Infinity;
+
+/** However soon the next Enter comes, it is meant. */
+export const endHaste = () => void (entered = -Infinity);
 
 /**
  * The second click of a double click, or a second Enter in haste, reaches neither what the first one opened nor what lay
@@ -64,13 +70,14 @@ function keepToOneLayer(event) {
     const isEnter = event.key === "Enter";
     const isSecond = isEnter ? event.repeat || performance.now() - entered < 500 : event.detail > 1;
     // A control that is drawn anew with each press stays the same for the user.
-    const isReplaced = pressed.control?.isConnected === false && nameOf(pressed.control) !== nameOf(controlOf(event));
+    const control = controlOf(event);
+    const isReplaced = pressed.control?.isConnected === false && pressed.name !== nameOf(control);
     if (isSecond && (isReplaced || layerOf(event) !== pressed.layer)) {
         event.preventDefault();
         event.stopPropagation();
         return;
     }
-    if (isEnter || (event.type === "mousedown" && !isSecond)) pressed = { layer: layerOf(event), control: controlOf(event) };
+    if (isEnter || (event.type === "mousedown" && !isSecond)) pressed = { layer: layerOf(event), control, name: nameOf(control) };
     if (event.type === "keydown") entered = isEnter ? performance.now() : -Infinity;
 }
 for (const name of ["mousedown", "click", "dblclick", "keydown"]) addEventListener(name, keepToOneLayer, { capture: true });

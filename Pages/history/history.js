@@ -144,7 +144,10 @@ const list = new Collection({
     onMenu: showRowMenu,
     onSelect([row]) {
         drawFooter();
-        if (row && isInPanel()) call("setSelectedCommit", { ...commitOf(row), extraInfo: { id: row.versionUrn, version: row.number } });
+        if (!isInPanel()) return;
+        // The panel's own button must not act on a row that is no longer shown.
+        const commit = row ? { ...commitOf(row), extraInfo: { id: row.versionUrn, version: row.number } } : { fileUrn: "" };
+        call("setSelectedCommit", commit);
     },
 });
 const header = make("header");

@@ -13,6 +13,8 @@ const refusals = {
     SHARING_DISABLED: "You cannot share this item because sharing has been disabled by team administrator.",
 };
 
+const noPassword = "The link has no password until you set one.";
+
 /** As the service has it; undefined until it has answered. */
 let link;
 let isBusy = false;
@@ -25,9 +27,12 @@ function show() {
     details.hidden = !shared.checked;
     address.value = link?.url ?? "";
     download.checked = Boolean(link?.downloadEnabled);
-    protect.checked = Boolean(link?.passwordProtected);
+    // Whoever is about to set a password goes on with it after other changes.
+    const lacksPassword = shared.checked && protect.checked && !link.passwordProtected;
+    protect.checked = lacksPassword || Boolean(link?.passwordProtected);
     passwordForm.hidden = !protect.checked;
-    password.placeholder = text(protect.checked ? "New password" : "Password");
+    password.placeholder = text(link?.passwordProtected ? "New password" : "Password");
+    if (lacksPassword && !failure.textContent) put(failure, text(noPassword));
 }
 
 /** Returns whether the service agreed. */
@@ -48,8 +53,9 @@ async function ask(workflow, payload, success = "") {
         put(failure, text(refusals[message] ?? "%s", message));
     }
     isBusy = false;
+    const isDone = !failure.textContent;
     show();
-    return !failure.textContent;
+    return isDone;
 }
 
 const readStatus = () => ask("getPublicLinkStatus");
@@ -60,7 +66,7 @@ function onProtect() {
     passwordForm.hidden = !protect.checked;
     if (!protect.checked) return link.passwordProtected ? update({ passwordProtected: false }) : put(failure);
     put(news);
-    put(failure, text("The link has no password until you set one."));
+    put(failure, text(noPassword));
     password.focus();
 }
 

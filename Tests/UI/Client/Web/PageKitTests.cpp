@@ -29,6 +29,9 @@ protected:
                 onOpen: ({ name }) => done.push(name),
                 onMenu: (items, anchor) => kit.showMenu(anchor, [[entry("Cut", items, true)], [], [entry("Copy", items)]]),
             });
+            window.clickOn = (element, detail, ...more) => ["mousedown", "mouseup", "click", ...more].forEach(
+                (type) => element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true })));
+            window.press = (key) => list.element.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
             place.append(list.element);
             list.show(parts);
             list.focus();)");
@@ -74,6 +77,8 @@ TEST_F(PageKit, ALongListDrawsWhatIsVisibleAndFollowsTheKeyboard) {
         page.press(key);
     page.expect("done", "Part 5005,Copy 4999");
     page.expect("!find('.menu') && document.activeElement === list.element");
+    page.value("[...'part 5012'].forEach((key) => press(key))");
+    page.expect("list.selection.map(({ name }) => name)", "Part 5012");
 }
 
 TEST_F(PageKit, NamesNeverBecomeMarkup) {
@@ -120,9 +125,6 @@ TEST_F(PageKit, ADialogBearsWithTheImpatient) {
 }
 
 TEST_F(PageKit, TheSecondClickOnAMenuDoesNotOpenWhatLiesBelow) {
-    page.value(
-        R"(window.clickOn = (element, detail, ...more) => ["mousedown", "mouseup", "click", ...more].forEach(
-        (type) => element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))))");
     page.value("clickOn(find('.item', 'Part 1'), 1)");
     page.click(".item", "Part 3", "contextmenu");
     page.value("clickOn(find('.menu button', 'Copy'), 1)");
@@ -141,6 +143,22 @@ TEST_F(PageKit, ASecondEnterDoesNotPressWhatTookThePlaceOfTheFirstButton) {
             return button.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
         }))",
                 "true,false,true,true");
+}
+
+TEST_F(PageKit, ASecondPressReachesOnlyTheItemOrButtonThatTheFirstOneMeant) {
+    page.value("(press('Home'), press('Enter'), list.show(parts.slice(7)), press('Enter'))");
+    page.expect("done", "Part 0");
+    page.value("(press('ArrowDown'), press('Enter'))");
+    page.expect("done", "Part 0,Part 8");
+
+    page.value(R"((window.draw = (rows) => kit.put(place, rows.map((row) => kit.make("p", {}, row,
+        kit.make("button", { onclick: () => draw(rows.filter((other) => other !== row)) }, "Remove"),
+        kit.make("button", { className: "again", onclick: () => (done.push(row), draw(rows)) }, "Again")))))(
+        ["Point", "Picture"]))");
+    page.value("(clickOn(find('.again'), 1), clickOn(find('.again'), 2))");
+    page.expect("done.slice(2)", "Point,Point");
+    page.value("(clickOn(find('p button'), 1), clickOn(find('p button'), 2))");
+    page.expect("texts('p')", "PictureRemoveAgain");
 }
 
 TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {

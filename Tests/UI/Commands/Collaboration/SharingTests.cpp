@@ -176,11 +176,13 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
 
         page.click("[name=protect]");
         page.see(".error", "no password until");
+        // Another change on the way doesn't end it.
+        page.click("[name=download]");
+        page.expect("all('.spinner').length", "0");
+        page.see(".error", "no password until");
         page.expect("find('[type=password]').value = 'sesame'", "sesame");
         page.click("button", "Set Password");
         page.see(".good", "password is set");
-        page.click("[name=download]");
-        page.expect("all('.spinner').length", "0");
         EXPECT_EQ(visit(url).getCode(), 401);
         EXPECT_FALSE(ask("getPublicLinkStatus", bracket)["downloadEnabled"].asBool(true));
 

@@ -652,6 +652,11 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
 
     page.click(".item", "V2");
     waitUntil([] { return commitButton()->isEnabled(); });
+    page.click("#filter");
+    waitUntil([] { return !commitButton()->isEnabled(); });  // the entry is no longer shown
+    page.click("#filter");
+    page.click(".item", "V2");
+    waitUntil([] { return commitButton()->isEnabled(); });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page.see(".state", "working offline");
     EXPECT_FALSE(commitButton()->isEnabled()) << "there is no entry to open";

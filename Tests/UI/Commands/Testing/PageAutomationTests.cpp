@@ -88,6 +88,18 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
               R"(value of "Name" is "c", not "d")");
 }
 
+TEST_F(PageAutomation, IsNeverTooFastForAQuestion) {
+    load(R"(<button id=ask>Ask</button><p id=out></p><script type=module>
+        import "../common/bridge.js";
+        import { confirm } from "../common/dialog.js";
+        ask.onclick = () => confirm({ title: "Sure?", text: "", confirm: "Yes" }).then((isSure) => (out.textContent = isSure));
+        ask.focus();
+        </script>)");
+    EXPECT_EQ(message(L"Test.Page form \"When I press 'Enter'; And I press 'Enter'; "
+                      L"Then '#out' should show 'true' within 5 seconds\""),
+              "");
+}
+
 TEST_F(PageAutomation, RepeatsRequestsUntilAnAnswerIsFinalOrThePageIsGone) {
     load(R"(<script type=module>
         import { call, on } from "../common/bridge.js";
