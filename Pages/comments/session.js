@@ -34,7 +34,7 @@ const keyOf = (id) => `${app.user} ${id}`;
 
 const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
 
-/** What was never sent nor cancelled, as to a comment that is gone, makes way for later drafts. */
+/** Only the last ones are kept: nobody sends or cancels a reply to a comment that is gone. */
 const keepTexts = batched(
     () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) }),
     500,

@@ -43,7 +43,8 @@ export function abandon(place) {
  * Fills a place: waits for `work()` and hands its result to `show`, which may return a state to cover the place
  * with. Meanwhile a spinner shows; a slow or failed request says so and offers to try again. Only the newest request
  * of a place counts. With `quiet`, what is shown stays during the request, and after its failure.
- * `failure(error)` words the state after a failure.
+ * `failure(error)` words the state after a failure. Only this function passes `request`: what the user asks for again
+ * during a slow request counts as the same one.
  */
 export async function load(place, work, show = () => {}, { quiet = false, failure, request } = {}) {
     // A refresh that overtakes the first request has nothing on screen to keep.
@@ -56,7 +57,7 @@ export async function load(place, work, show = () => {}, { quiet = false, failur
     const after = (time, state) => setTimeout(() => isCurrent() && !quiet && cover(place, state), time);
     const timers = [
         after(patience.spinner, { icon: "spinner", text: words.loading }),
-        // The first answer counts: whoever tries again and again would never see one else.
+        // The first answer counts. Otherwise, whoever keeps trying again would never see one.
         after(patience.slow, { icon: "spinner", text: words.slow, action: repeat(request) }),
     ];
     dismiss(place);

@@ -261,12 +261,11 @@ const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
     "project with you, which may be a legacy, secret, demo or library one; answers your invitation; opens, "
-    "closes, reserves, saves, releases, locks, unlocks, "
-    "renames, moves, trashes (alone or with its folder) or comments on a file of yours; replies to its "
-    "newest comment or deletes her "
-    "own last one; makes it a milestone, a revision or a configured design, or a file of another system, "
-    "like application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, "
-    "editor or administrator.",
+    "closes, reserves, saves, releases, locks, unlocks, renames, moves, trashes (alone or with its folder) "
+    "or comments on a file of yours; replies to its newest comment or deletes her own last one; makes it a "
+    "milestone, a revision or a configured design, or a file of another system, like "
+    "application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, editor or "
+    "administrator.",
     "Store.Colleague invite [project] | dismiss|accept|decline | share <project> [kind] | "
     "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|"
     "trashFolder|role|folderRole|comment|reply|uncomment <file> [text]",

@@ -50,12 +50,14 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return pathOrUrn;
     CloudFileStore* const store = CloudFileStore::get();
     const Ks::HString urn = Ks::ToHString(pathOrUrn);
+    const auto refuse = [&status](const Ks::IString& why) {
+        status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " + why);
+        return Ks::IString();
+    };
     // A copy of a deleted design may still be here, but nobody else could load it.
     if (const auto missing = Ks::MissingXRefUtil::whyMissing(urn);
-        missing && missing->reason == Ks::LinkMgmtType::softDeleted && store && !store->isOffline()) {
-        status.addError(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
-        return {};
-    }
+        missing && missing->reason == Ks::LinkMgmtType::softDeleted && store && !store->isOffline())
+        return refuse(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
     std::filesystem::path path;
     Ks::Status why;
     // The user sees that it goes on, and doesn't ask for the same a second time.
@@ -75,10 +77,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         status += Ks::LongWork::cancelled();
         return {};
     }
-    if (path.empty())
-        status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " +
-                        why.toString());
-    return Ks::ToIString(path);
+    return path.empty() ? refuse(why.toString()) : Ks::ToIString(path);
 }
 
 /// Whether a design shows any version of another one, directly or through further ones.

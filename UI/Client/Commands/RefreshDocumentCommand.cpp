@@ -62,10 +62,10 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (!isHere) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
-        const auto why = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
-        return status.addError(why ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*why)
-                                   : text("RefreshDownload", "The newest version can't be downloaded now.") +
-                                         L" " + CloudFileStore::whyNotDownloaded().toString());
+        const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
+        return status.addError(text("RefreshDownload", "The newest version can't be downloaded now.") + L" " +
+                               (missing ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing)
+                                        : CloudFileStore::whyNotDownloaded().toString()));
     }
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,

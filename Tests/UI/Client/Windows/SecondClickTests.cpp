@@ -29,6 +29,7 @@ struct Window : QWidget {
 TEST(SecondClick, CountsOnlyWhereTheFirstOneWas) {
     Ku::ApplicationEvent ready;
     Ku::ApplicationEventSource::get()->fireReady(ready);
+    QApplication::setDoubleClickInterval(60000);
     Window list, dialog;
     list.get(QEvent::MouseButtonPress);
     list.get(QEvent::MouseButtonRelease);

@@ -356,8 +356,8 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     waitUntil([this] { return current()->url().ends_with(L"version=4"); });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
-    EXPECT_THAT(notices(), HasSubstr("kept in the version before it"));
-    EXPECT_THAT(notices(), Not(HasSubstr("as soon as the design is editable")));
+    waitUntil([] { return notices().find("kept in the version before it") != std::string::npos; });
+    waitUntil([] { return notices().find("as soon as the design is editable") == std::string::npos; });
 }
 
 TEST_F(WorkingTogether, an_open_design_learns_of_a_rename_while_offline) {

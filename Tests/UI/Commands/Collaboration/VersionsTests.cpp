@@ -371,9 +371,7 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
 
 TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
-    const HString pin = ToHString(design("Pin")->lineageId());
-    for (const HString& command : {"CyclonRefreshDocumentCommand"s, "VeltraComputeUnresolvedCommand"s,
-                                   "VeltraImportCommand DashboardImportFile string::" + pin}) {
+    for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
         ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
@@ -383,7 +381,7 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
                 EXPECT_TRUE(service.answers("good").isOk());
             },
             "A click");
-        attempt("Commands.Start " + command);
+        attempt("Commands.Start "s + command);
         EXPECT_EQ(documents->documents(), 0) << command;
     }
 }

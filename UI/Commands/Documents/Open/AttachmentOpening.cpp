@@ -178,7 +178,7 @@ void tellCancelled(const AttachmentOpening& opening) {
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
 bool download(AttachmentOpening& opening, bool offline) {
     // A copy may still be here.
-    if (!offline && opening.file && isInTrash(opening.file->lineageUrn())) {
+    if (!offline && opening.file && isOnlyInTrash(opening.file->lineageUrn())) {
         opening.requestInfo->setResponseInfo(Ks::ToHString(
             Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
         explainMissingFile(opening);
@@ -503,7 +503,7 @@ private:
 
 }  // namespace
 
-bool isInTrash(const Ks::HString& lineageUrn) {
+bool isOnlyInTrash(const Ks::HString& lineageUrn) {
     const auto missing = Ks::MissingXRefUtil::whyMissing(lineageUrn);
     return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
            !CloudFileStore::get()->isLineageQueued(lineageUrn) &&

@@ -61,7 +61,7 @@ private:
     void useCachedDesign();
 };
 
-/// Whether the design was deleted, and is neither open nor has changes that wait for their upload.
-bool isInTrash(const Ks::HString& lineageUrn);
+/// Whether the design was deleted, and is neither open here nor has changes that wait for their upload.
+bool isOnlyInTrash(const Ks::HString& lineageUrn);
 
 }  // namespace Ku::Commands

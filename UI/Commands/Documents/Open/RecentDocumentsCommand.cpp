@@ -32,11 +32,11 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// Whether the file is one of a project that was deleted there, or that this computer keeps no longer, since
-/// it left the user's reach.
+/// Whether this is a project's file that was deleted, or that has left the user's reach, so that this
+/// computer keeps it no longer.
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
-        return file->isReady() && isInTrash(file->lineageUrn);
+        return file->isReady() && isOnlyInTrash(file->lineageUrn);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     return store && Ks::toPath(path).native().starts_with(store->cacheDirectory().native());
 }

@@ -177,12 +177,13 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
 
 TEST_F(Teams, WhoHasLostTheTeamIsNotAskedAboutUploadsToIt) {
     Document* const design = open(bracket);
-    run(L"Store.Answers slow 1500 upload");
+    run(L"Store.Answers slow 60000 upload");
     design->markChange();
     run(L"Dashboard.SaveCmd First");
     ASSERT_TRUE(store.isUploading());
     run(L"Commands.Start UserHubsCommand hub string::any");
     EXPECT_THAT(ToHString(boxes), Not(HasSubstr("File uploads in progress")));
+    run(L"Store.Answers good");
     waitUntil([&] { return store.numQueuedFiles() == 0 && !documents->isValid(design); });
 }
 

@@ -387,9 +387,17 @@ TEST_F(Recovery, ASignOutAsksAboutWorkThatHasNoBackup) {
 
 TEST_F(Recovery, ASignOutKeepsWhatIsBegunWhileItWaitsForUploads) {
     edit(design("Lever"), "L-2");
-    run("Store.Answers slow 2000 upload");
+    run("Store.Answers slow 60000 upload");
     run("Dashboard.SaveCmd Saved");
-    QTimer::singleShot(500, [&] { newDesign(L"Late")->markChange(); });
+    QTimer waiting;
+    waiting.callOnTimeout([&] {
+        if (documents->documents() > 0)
+            return;
+        waiting.stop();
+        newDesign(L"Late")->markChange();
+        run("Store.Answers good");
+    });
+    waiting.start(10);
     BaseAuth::globalInstance()->logOut();
     EXPECT_EQ(documents->documents(), 0);
     BaseAuth::globalInstance()->login(false);

@@ -317,10 +317,9 @@ TEST_F(Archives, ExportLetsTheUserWorkWhileItAsks) {
         if (window->isVisible() && window->findChild<QWidget*>("comboType"))
             panels.emplace_back(qobject_cast<QDialog*>(window));
     }
-    ASSERT_EQ(panels.size(), 2u);
+    ASSERT_EQ(panels.size(), 1u) << "whoever asks again means the dialog that is open";
     addBody(plate, L"Meanwhile", 2);
-    panels[0]->reject();
-    panels[1]->findChild<QPushButton*>("SaveButton")->click();
+    panels[0]->findChild<QPushButton*>("SaveButton")->click();
     Tests::waitUntil([&] { return !is_empty(local); });
     const Path written = *std::filesystem::directory_iterator(local);
     Tests::waitUntil([&] { return job(written.filename())["location"].asHString() == written; });
