@@ -2,13 +2,17 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <set>
@@ -95,6 +99,35 @@ const TextCommandFunction processCommand(
     "Store.Processing <file> [/done]", process);
 
 thread_local Status lastFailure;
+
+/// A save whose upload was cancelled, or could not be queued, is only in the cache. Before a newer version
+/// takes its place there, it becomes a recovery copy of the design.
+Status keepUnsent(const CloudFile& cached, const Store::Item& item) {
+    HString content;
+    // What was saved of a design that has become a configuration has gone into another design.
+    if (!CloudFileUtility::isNativeFile(item.mimeType) || Store::isConfigurationFolder(item.folderId) ||
+        Store::hashFile(cached.localPath, content).isError())
+        return {};
+    const auto versions = LocalService::get()->versions(item.id);
+    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+        return {};
+    const Status kept = keepForRecovery(cached.localPath,
+                                        {.oriSourceFile = ToIString(cached.localPath),
+                                         .fileName = cached.name,
+                                         .fileNameWithExt = cached.name + L"." + ToIString(cached.extension),
+                                         .lineageID = cached.lineageUrn,
+                                         .versionUrn = cached.versionUrn,
+                                         .docFolderUrn = cached.parentFolderUrn,
+                                         .docHubId = cached.hubId});
+    if (kept.isOk())
+        CloudFileStore::fireErrorMessage(
+            L"\"" + Strings::sanitizeName(cached.name) + L"\" " +
+            StringTable::getLocalizedString(
+                "KsData", "UnsentReplaced",
+                "has a newer version without your last changes, which never reached the project. They are "
+                "kept on this computer: close the design and open it again to recover them."));
+    return kept;
+}
 
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
@@ -190,9 +223,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     bool isOvertaken = false;
     Status status = FileUtil::writeFile(file.localPath, [&](const Path& beside) {
         const Status copied = copyFile(content, beside);
-        isOvertaken =
-            working && working->localPath == file.localPath && (isAhead() || savedAt() != savedBefore);
-        return isOvertaken ? interrupted() : copied;
+        const bool isReplaced = working && working->localPath == file.localPath;
+        isOvertaken = isReplaced && (isAhead() || savedAt() != savedBefore);
+        return isOvertaken                   ? interrupted()
+               : copied.isOk() && isReplaced ? keepUnsent(*working, item)
+                                             : copied;
     });
     if (isOvertaken) {
         path = file.localPath;

@@ -11,6 +11,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -149,7 +150,14 @@ public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {
         DocumentEventSource::get()->subscribe(this);
     }
-    void documentSaved(DocumentEvent& event) override { controller_->forget(event.document()); }
+    /// The upload queue hears of it first. What has no place there is still unsaved, and its copy is renewed
+    /// in the next minute.
+    void documentSaved(DocumentEvent& event) override {
+        if (event.status().isOk())
+            controller_->forget(event.document());
+        else
+            controller_->minutes_ = AutoSaveOptionsGroup::get()->crashRecoveryTime();
+    }
     void documentClosed(DocumentEvent& event) override {
         if (controller_->remoteTermination())
             controller_->release(event.document());
@@ -468,6 +476,20 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
             removeCopy(other.autoSavedFile);
     }
     return removeCopy(file);
+}
+
+Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    const fs::path copy = folder / (UuidGenerator::generateRandomUuid() + file.extension().string());
+    info.autoSavedFile = ToIString(copy);
+    info.fileSavedTime = QFileInfo(file).lastModified().toString("yyyyMMddThhmmss").toStdWString();
+    info.contextFolderName = ToIString(copy.stem());
+    Status status = CloudService::shareFile(file, copy);
+    if (status.isOk())
+        status += write({.info = std::move(info)});
+    if (std::error_code ignored; status.isError())
+        fs::remove(copy, ignored);
+    return status;
 }
 
 }  // namespace Ks

@@ -145,6 +145,10 @@ private:
     Watch* const watch_;
 };
 
+/// Keeps a file of unsaved work as if a crash had left it. `info` says which design it belongs to. On any
+/// thread.
+Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
+
 /// No recovery copies are written while this lives.
 class AutoSaveDisabler {
 public:

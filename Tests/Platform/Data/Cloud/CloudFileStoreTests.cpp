@@ -3,10 +3,12 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -201,6 +203,32 @@ TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     EXPECT_EQ(store->numQueuedFiles(), 0);
     EXPECT_TRUE(std::filesystem::exists(path));
     EXPECT_FALSE(service.item(store->fileByPath(path)->lineageUrn));
+}
+
+TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTheirPlace) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    const auto openAfterColleague = [&] {
+        Tests::run(L"Store.Colleague save Lever");
+        auto status = CloudFileStore::contentReady;
+        EXPECT_EQ(store->downloadLatest(lineage, status), path);
+        EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
+        return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    };
+    save(path, "one");
+    waitForUploads();
+    EXPECT_TRUE(openAfterColleague().empty()) << "the project has everything";
+
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    save(path, "two");
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    cache->offlineStatus(Ks::OfflineFileCache::online);
+    const auto kept = openAfterColleague();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
+    EXPECT_EQ(kept[0].oriSourceFile, Ks::ToIString(path));
+    EXPECT_EQ(kept[0].versionUrn, Ks::Store::versionId(lineage, 2));
+    Tests::waitUntil([&] { return error.starts_with("\"Lever\""); });
 }
 
 TEST_F(CloudFiles, NamesAreDataAndNeverPaths) {

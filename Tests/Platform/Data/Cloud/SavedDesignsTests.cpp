@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -100,10 +101,13 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
 }
 
 TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
+    auto* const backups = Ks::AutoSaveController::get();
+    ASSERT_TRUE(backups->forceCrashRecoveryBackup(document));
     document->path(Ks::ToIString(Tests::newFolder() / "elsewhere.v3d"));
     document->save(status);
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());
+    EXPECT_EQ(backups->getAutoSavedFiles().size(), 1u) << "it may be the only copy of the work";
 }
 
 TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {

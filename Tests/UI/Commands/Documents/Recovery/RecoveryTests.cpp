@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
@@ -109,6 +110,32 @@ TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     Tests::waitUntil([] { return shown() != nullptr; });
     ASSERT_TRUE(shown());
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+}
+
+TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueSaved) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    run("Store.Answers slow 60000 upload");
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(
+        ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().at(0).id)));
+    run("Store.Answers good");
+    closeAll();
+    run("Store.Colleague save Lever");
+    const Document* const theirs = open(id);
+    ASSERT_TRUE(theirs);
+    EXPECT_NE(PartNumbers::of(*theirs), L"L-2");
+    closeAll();
+
+    for (const wchar_t* answer : {L"Yes", L"OK"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument("fileUri", ToIString(id));
+    Ku::CommandMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    Tests::waitUntil([] { return shown() && !shown()->isCloudTipVersion(); });
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+    EXPECT_TRUE(shown()->isDirty());
 }
 
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
