@@ -131,7 +131,8 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
         return Ks::StatusCode::makeError(type == Ks::drawingAssetType
                                              ? L"OpenAsLatestNotSupportedFor2DDrawing"
                                              : L"OpenAsLatestSupportedForDesignOnly");
-    AssetSession* const session = SessionMgr::assetSession(asset);
+    // The design can be closed while its references are looked for.
+    const Ks::StrongRef<AssetSession> session = SessionMgr::assetSession(asset);
     if (!session) {
         KS_BUG("Failed to get asset session.");
         return Ks::StatusCode::makeError(L"Failed to get asset session.");
@@ -139,7 +140,7 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     const Ks::Clock clock("References of a design opened as latest");
     auto* const definitions = CommandDefinitionMgr::get();
     CommandContext context(CommandContext::programCode);
-    context.assetSession(session);
+    context.assetSession(session.get());
     if (Ks::MissingXRefUtil::buComputeNeeded(asset->document()))
         definitions->executeCommand(L"VeltraComputeUnresolvedCommand", context);
     context.executionBehavior(4);
