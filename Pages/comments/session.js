@@ -53,7 +53,11 @@ export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
 export function write(draft, values) {
     const { id, text, picture } = Object.assign(draft, values);
-    text || picture ? sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture })) : sessionStorage.removeItem(keyOf(id));
+    // First, so that a picture which is too large for the storage only lasts as long as the page.
+    sessionStorage.removeItem(keyOf(id));
+    try {
+        if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture }));
+    } catch {}
     texts.delete(id);
     if (text) texts.set(id, text);
     keepTexts();

@@ -208,6 +208,18 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     waitUntil([&] { return kept() == L"[]"; });
 }
 
+TEST_F(CommentsPanel, ACapturedImageMayBeLargerThanThePagesStorage) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    const JSONNode picture;
+    picture["imageData"] = "data:image/png;base64," + HString(6'000'000, 'A');
+    SnapshotEvent event(picture.stringify());
+    SnapshotEventSource::get()->fireSnapshotTaken(event);
+    page->see(".preview");
+    write(*page, ".writing", "Look here");
+    page->expect("find('.writing .main').disabled", "false");
+}
+
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
