@@ -342,6 +342,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status) {
     const StrongRef<Document> kept = &holder;
+    const bool hadTab = !holder.openedForReference();
     auto chosen = std::make_shared<LinkInfo>(link);
     if (link.toDocument() && Utility::wouldLoseChanges(link.toDocument())) {
         status.addError(
@@ -353,7 +354,8 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
         return nullptr;
     }
     Document* const component = openForReference(versionUrn, status);
-    if (!component || !holder.isOpen())
+    // Designs that show the holder keep it open when its user closes it.
+    if (!component || !holder.isOpen() || (hadTab && holder.openedForReference()))
         return nullptr;
     // That version may be from a time when it was the other way round.
     if (contains(*component, holder.lineageId())) {
