@@ -12,7 +12,8 @@ TEST(UserAvatars, OnInactiveTabsTellOnePersonFromSeveral) {
     UserAvatarGenerator generator;
     const auto active = generator.generateAvatars({reserving});
     generator.setGenerator(Ku::GeneratorType::inactiveTab);
-    const auto one = generator.generateAvatars({reserving}), two = generator.generateAvatars({reserving, watching});
+    const auto one = generator.generateAvatars({reserving}),
+               two = generator.generateAvatars({reserving, watching});
     ASSERT_EQ(one.size(), 1u);
     ASSERT_EQ(two.size(), 1u);
     EXPECT_EQ(one.front(), active.front()) << "a number in place of the person";
