@@ -286,6 +286,13 @@ std::optional<QueueItem> UploadQueue::item(const Path& fileOrId) const {
     return {};
 }
 
+bool UploadQueue::hasSave(std::string_view lineageUrn) const {
+    std::lock_guard lock(mutex_);
+    return std::ranges::any_of(entries_, [&](const auto& entry) {
+        return entry->item.lineageUrn == lineageUrn && !isImport(entry->item);
+    });
+}
+
 int UploadQueue::size() const {
     std::lock_guard lock(mutex_);
     return int(entries_.size());

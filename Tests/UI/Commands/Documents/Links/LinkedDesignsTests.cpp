@@ -709,6 +709,21 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
     EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder)) << "Save As would not ask about the cap";
 }
 
+TEST_F(LinkedDesignsTest, EditInPlaceEndsWithTheTabOfItsDesign) {
+    Document* const hinge = design("Hinge", {design("Pin")});
+    const HString part = ToHString(hinge->lineageId()),
+                  whole = ToHString(design("Door", {hinge})->lineageId());
+    closeAll();
+    open(whole);
+    Document* const inner = open(part);
+    Status status;
+    EIPMgr::get()->startEditInPlace(inner, ObjectPath(root(inner)->instances().at(0)), status);
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
+    inner->close();
+    EXPECT_EQ(open(part), inner) << "the other design goes on showing it";
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
+}
+
 TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
     const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
     const HString pin = item("Pin", home).id;
