@@ -152,6 +152,21 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
 
 }  // namespace
 
+std::unique_ptr<CloudFile> openVersion(const Document& document) {
+    auto file = recordOf(document);
+    const HString open = ToHString(document.url());
+    if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
+        return file;
+    const LocalService& service = *LocalService::get();
+    // A save that has just arrived is known here, and the document hears of it next.
+    if (const auto newer = service.version(file->versionUrn);
+        newer && newer->createdBy != service.currentUserId()) {
+        file->versionUrn = open;
+        file->versionNumber = Store::numberOfVersion(open);
+    }
+    return file;
+}
+
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && file->versionNumber < tipOf(file->lineageUrn);

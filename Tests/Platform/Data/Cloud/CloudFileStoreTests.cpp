@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -12,6 +13,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -229,6 +231,21 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     EXPECT_EQ(kept[0].oriSourceFile, Ks::ToIString(path));
     EXPECT_EQ(kept[0].versionUrn, Ks::Store::versionId(lineage, 2));
     Tests::waitUntil([&] { return error.starts_with("\"Lever\""); });
+}
+
+TEST_F(CloudFiles, ADesignWhoseConversionWasCancelledIsNoLongerInUse) {
+    const auto path = create(L"Lever"), converted = create(L"Configured lever");
+    save(path, "standard");
+    waitForUploads();
+    const auto file = Ks::CloudBrowser::Browser::get()->getFileById(store->fileByPath(path)->lineageUrn);
+    Ks::CloudBrowser::Browser::get()->setFileStatus(file->id(), Ks::CloudBrowser::File::deleting);
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(converted, "configured").isOk());
+    JSONNode more;
+    more["converts"] = file->id();
+    ASSERT_TRUE(store->queueUpload(converted, {}, {}, more).isOk());
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    EXPECT_EQ(file->status(), Ks::CloudBrowser::File::complete);
 }
 
 TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
@@ -527,6 +544,24 @@ TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     store->startUploadThreads();
     Tests::waitUntil([&] { return !announced.empty(); });
     EXPECT_EQ(announced, std::vector<HString>{"README"});
+}
+
+TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
+    const auto path = create(L"Hinge");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    Tests::run(L"Store.Colleague trash Hinge");
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_FALSE(service.item(lineage)->trashed);
+    Tests::waitUntil([] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.heading == L"Hinge" && notice.message.find(L"was deleted") != IString::npos;
+        });
+    });
 }
 
 TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {

@@ -637,6 +637,22 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     told(L"Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
+    // What a colleague saves while the name is asked for doesn't get it.
+    activate(bracket);
+    Application::get()->tasks()->add(LambdaTask::make([] {
+        QWidget* const question = QApplication::activeModalWidget();
+        if (!question)
+            return false;
+        run("Store.Colleague save Bracket");
+        auto* const done = new QPushButton(question);
+        done->setObjectName("hasSaved");
+        done->show();
+        return true;
+    }));
+    click({L"hasSaved", L"SaveButton"});
+    EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+    EXPECT_EQ(milestone(8), "");
+
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
@@ -791,9 +807,13 @@ TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
     Tests::PageDriver page(browser());
     page.expect("texts('.item .name')", "V5|V4 Fourth|V4|V3|V2|V1");
     page.expect("texts('[aria-selected=true] .name')", "V4 Fourth");
+    page.value("find('footer .main').focus()");
+    run("Store.Colleague save Bracket");
+    page.expect("texts('.item .name')", "V6|V5|V4 Fourth|V4|V3|V2|V1");
+    page.expect("document.activeElement.matches('footer .main')", "true");
     click({L"SaveButton"});
     page.click("#create", "Create Milestone");
-    page.click(".item", "V5 Milestone V5");
+    page.click(".item", "V6 Milestone V6");
     page.click("footer .main");
     waitUntil([] { return bodies(shown()) == 5; });
     EXPECT_FALSE(shown()->isReadOnly());
