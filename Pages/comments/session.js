@@ -53,11 +53,12 @@ export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
 export function write(draft, values) {
     const { id, text, picture } = Object.assign(draft, values);
-    // First, so that a picture which is too large for the storage only lasts as long as the page.
     sessionStorage.removeItem(keyOf(id));
     try {
         if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture }));
-    } catch {}
+    } catch {
+        // There is no room for another picture: only the text outlasts the page.
+    }
     texts.delete(id);
     if (text) texts.set(id, text);
     keepTexts();
