@@ -431,7 +431,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     const std::filesystem::path file = toPath(path), beside = std::filesystem::path(file) += ".new";
     QFile target(toQString(beside.string()));
     const bool isWritten = target.open(QIODevice::WriteOnly | QIODevice::Unbuffered) &&
-                           picture.save(&target, "PNG", quickly) && ::rename(beside.c_str(), file.c_str()) == 0;
+                           picture.save(&target, "PNG", quickly) &&
+                           ::rename(beside.c_str(), file.c_str()) == 0;
     if (!isWritten)
         target.remove();
     return isWritten;
