@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -235,11 +236,8 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
 }
 
 void CloudFileStore::giveUpRefusedSaves(const Path& file) {
-    const auto record = fileByPath(file);
-    if (!data_->queue.cancelRefused(file) || !record || !record->isReady())
-        return;
-    if (copyFile(LocalService::get()->content(record->versionUrn), file).isError())
-        data_->cache.remove(file);
+    data_->queue.cancelRefused(file);
+    giveUpUnsentSave(file);
 }
 
 Status CloudFileStore::clearCache() {

@@ -22,6 +22,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
 
     FileCache cache;
     UploadQueue queue{cache};
+    /// Held while a newer version takes the place of a cached one, until its record says so.
+    std::mutex replacing;
     std::atomic<int> filesOpening{0};
     /// Each rises when running downloads shall end: all of them, or the one for which the window waits.
     std::atomic<int> interruptions{0}, cancellations{0};

@@ -202,7 +202,9 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const auto savedBefore = savedAt();
     if (working && fs::exists(working->localPath, error)) {
         follow(*working, item);
-        if (working->versionUrn == file.versionUrn || (newest && isAhead())) {
+        // A save may have arrived since the item was looked up.
+        const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
+        if (working->versionUrn == file.versionUrn || (newest && isNewer)) {
             path = working->localPath;
             return {};
         }
@@ -239,6 +241,15 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             "NOT_FOUND");
     // The user can go on meanwhile, and what is saved here by now is newer.
     const bool isReplaced = working && working->localPath == file.localPath;
+    std::unique_lock oneAtATime(replacing, std::defer_lock);
+    if (isReplaced) {
+        oneAtATime.lock();
+        // It may have been wanted twice at the same time.
+        if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber) {
+            path = file.localPath;
+            return {};
+        }
+    }
     const auto isOvertaken = [&] { return isReplaced && (isAhead() || savedAt() != savedBefore); };
     bool leavesSaved = false;
     Status status = FileUtil::writeFile(file.localPath, [&](const Path& beside) {

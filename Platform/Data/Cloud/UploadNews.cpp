@@ -11,7 +11,7 @@ namespace Ks::CloudService {
 
 namespace {
 
-constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers";
+constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers", *deleted = L"broughtBack";
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
@@ -105,6 +105,14 @@ void UploadNews::passedColleague(const QueueItem& item) {
                    text("UploadPassedColleague",
                         "Your changes are the latest version now. It does not contain what a project member "
                         "saved meanwhile: that is kept in the version before it."));
+}
+
+void UploadNews::broughtBack(const QueueItem& item) {
+    tellAboutOrder(
+        item, deleted,
+        text("UploadBroughtBack",
+             "This design was deleted from its project while you worked offline. Your changes have "
+             "brought it back."));
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {

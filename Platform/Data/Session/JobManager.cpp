@@ -33,6 +33,7 @@ constexpr TypeName typeNames[] = {
     {Job::generativeDesign, L"generativeDesign"},
     {Job::ProjectTransfer, L"projectTransfer"},
     {Job::drawingAutomation, L"drawingAutomation"},
+    {Job::comment, L"comment"},
 };
 
 HString timeText(const QDateTime& time) {
@@ -256,11 +257,14 @@ void Manager::add(std::shared_ptr<Job> job) {
 }
 
 void Manager::remove(const IString& persistentId) {
+    const auto job = getJob(persistentId);
     {
         std::lock_guard lock(mutex_);
-        if (!erase(ToHString(persistentId)))
+        if (!job || !erase(job->id_))
             return;
     }
+    if (!job->isListed())
+        return;
     JSONNode arguments;
     arguments["id"] = persistentId;
     remember(arguments);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -12,6 +13,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -231,6 +233,21 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     Tests::waitUntil([&] { return error.starts_with("\"Lever\""); });
 }
 
+TEST_F(CloudFiles, ADesignWhoseConversionWasCancelledIsNoLongerInUse) {
+    const auto path = create(L"Lever"), converted = create(L"Configured lever");
+    save(path, "standard");
+    waitForUploads();
+    const auto file = Ks::CloudBrowser::Browser::get()->getFileById(store->fileByPath(path)->lineageUrn);
+    Ks::CloudBrowser::Browser::get()->setFileStatus(file->id(), Ks::CloudBrowser::File::deleting);
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(converted, "configured").isOk());
+    JSONNode more;
+    more["converts"] = file->id();
+    ASSERT_TRUE(store->queueUpload(converted, {}, {}, more).isOk());
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    EXPECT_EQ(file->status(), Ks::CloudBrowser::File::complete);
+}
+
 TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     const auto path = create(L"Lever");
     const HString lineage = store->fileByPath(path)->lineageUrn;
@@ -408,6 +425,18 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
+    // One that can't be queued leaves no trace.
+    const auto data = Ks::PathInfo::userDataDirectory();
+    const auto elsewhere = std::filesystem::path(data) += " elsewhere";
+    const auto cached = store->fileById(item->id)->localPath;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan X").isOk());
+    std::filesystem::rename(data, elsewhere);
+    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    std::filesystem::remove_all(data);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
+    status.clear();
+
     // The copy of an earlier version stays what it is.
     ASSERT_TRUE(store->clearCache().isOk());
     auto content = CloudFileStore::cloudError;
@@ -527,6 +556,24 @@ TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     store->startUploadThreads();
     Tests::waitUntil([&] { return !announced.empty(); });
     EXPECT_EQ(announced, std::vector<HString>{"README"});
+}
+
+TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
+    const auto path = create(L"Hinge");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    Tests::run(L"Store.Colleague trash Hinge");
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_FALSE(service.item(lineage)->trashed);
+    Tests::waitUntil([] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.heading == L"Hinge" && notice.message.find(L"was deleted") != IString::npos;
+        });
+    });
 }
 
 TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {
