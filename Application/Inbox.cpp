@@ -4,7 +4,6 @@
 #include "Platform/Base/Files.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
-#include <QtCore/QDateTime>
 #include <QtCore/QDir>
 #include <QtCore/QUrl>
 #include <QtCore/QUuid>
@@ -40,14 +39,14 @@ bool Inbox::leave(const std::vector<std::string>& targets) {
 }
 
 Inbox::Inbox() : watcher_({folder().path()}) {
-    const auto takeLater = [] { Ks::Application::get()->tasks()->add(take, "Inbox"); };
+    // What a program that failed to start has left must not surprise the user at some later start.
+    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
+    const auto takeLater = [=] { Ks::Application::get()->tasks()->add([=] { take(oldest); }, "Inbox"); };
     QObject::connect(&watcher_, &QFileSystemWatcher::directoryChanged, takeLater);
     takeLater();
 }
 
-void Inbox::take() {
-    // What a program that failed to start has left must not surprise the user at some later start.
-    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
+void Inbox::take(const QDateTime& oldest) {
     for (const QFileInfo& file :
          folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed)) {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QtCore/QDateTime>
 #include <QtCore/QFileSystemWatcher>
 
 #include <string>
@@ -18,7 +19,7 @@ public:
     Inbox();
 
 private:
-    static void take();
+    static void take(const QDateTime& oldest);
 
     QFileSystemWatcher watcher_;
 };

@@ -53,7 +53,12 @@ export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
 export function write(draft, values) {
     const { id, text, picture } = Object.assign(draft, values);
-    text || picture ? sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture })) : sessionStorage.removeItem(keyOf(id));
+    sessionStorage.removeItem(keyOf(id));
+    try {
+        if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture }));
+    } catch {
+        // There is no room for another picture: only the text outlasts the page.
+    }
     texts.delete(id);
     if (text) texts.set(id, text);
     keepTexts();

@@ -2,6 +2,7 @@ import { make, refocus } from "./dom.js";
 import { icon } from "./icons.js";
 
 let closeOpenMenu = () => {};
+let openedAt = null;
 
 function entryButton({ title, disabled, tooltip, checked, multiple, external }, choose) {
     const role = checked === undefined ? "menuitem" : multiple ? "menuitemcheckbox" : "menuitemradio";
@@ -44,11 +45,14 @@ function moveFocus(buttons, { key }) {
 }
 
 /**
- * Opens a menu at an element or a mouse event. `groups` are lists of entries, with a line between them; empty ones
- * are left out. An entry is `{ title, run, disabled, tooltip, checked, multiple, external }`, or a text as heading.
+ * Opens a menu at a button or a mouse event; a second click on the button closes it. `groups` are lists of entries, with
+ * a line between them; empty ones are left out. An entry is
+ * `{ title, run, disabled, tooltip, checked, multiple, external }`, or a text as heading.
  */
 export function showMenu(anchor, groups) {
+    const isOpen = openedAt === anchor;
     closeOpenMenu();
+    if (isOpen) return;
     const opener = document.activeElement;
     const expandable = anchor.hasAttribute?.("aria-haspopup") ? anchor : null;
     const listeners = new AbortController();
@@ -57,6 +61,7 @@ export function showMenu(anchor, groups) {
         listeners.abort();
         if (menu.contains(document.activeElement)) refocus(opener);
         menu.remove();
+        openedAt = null;
         expandable?.setAttribute("aria-expanded", false);
     };
     const draw = (entry) =>
@@ -80,8 +85,12 @@ export function showMenu(anchor, groups) {
         event.key === "Escape" || event.key === "Tab" ? close() : moveFocus(buttons, event);
     };
     const { signal } = listeners;
-    for (const name of ["pointerdown", "wheel"])
-        document.addEventListener(name, ({ target }) => menu.contains(target) || close(), { signal, capture: true });
+    const closeFromOutside = ({ target, type }) => {
+        // The click that follows closes it.
+        const isOnButton = type === "pointerdown" && anchor.contains?.(target);
+        if (!isOnButton && !menu.contains(target)) close();
+    };
+    for (const name of ["pointerdown", "wheel"]) document.addEventListener(name, closeFromOutside, { signal, capture: true });
     for (const name of ["blur", "resize"]) addEventListener(name, close, { signal });
 
     // Nothing outside a modal dialog can be clicked.
@@ -90,6 +99,7 @@ export function showMenu(anchor, groups) {
     expandable?.setAttribute("aria-expanded", true);
     (buttons.find((button) => !button.hasAttribute("aria-disabled")) ?? buttons[0] ?? menu).focus();
     closeOpenMenu = close;
+    openedAt = anchor;
 }
 
 /** A button that opens the menu which `groups()` returns at that moment. */

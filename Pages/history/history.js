@@ -152,7 +152,8 @@ const list = new Collection({
 });
 const header = make("header");
 const place = make("div", { className: "place" }, list.element);
-const footer = make("footer", { className: "bar" });
+const taking = make("button", { className: "main" });
+const footer = make("footer", { className: "bar" }, taking);
 const outline = make("section", { hidden: true });
 document.body.prepend(header, place, footer, outline);
 
@@ -186,7 +187,9 @@ function drawFooter() {
     const [row] = list.selection;
     const { title, can, take } = mainAction();
     footer.hidden = !design.versions.length || (isInPanel() && !isOn("data-enable-datepicker-history-panel"));
-    put(footer, make("button", { className: "main", disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") }, title));
+    // The same button, so that it keeps the keyboard when news arrive.
+    Object.assign(taking, { disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") });
+    put(taking, title);
 }
 
 /** The list draws only the rows on screen. Tests read the newest rows from this plain copy, by day. */

@@ -28,7 +28,8 @@ std::optional<HString> readTextFile(const fs::path& file) {
     HString text(error ? 0 : size, '\0');
     text.resize(std::size_t(stream.read(text.data(), std::streamsize(text.size())).gcount()));
     // The files of the system tell no size.
-    text.append(std::istreambuf_iterator<char>(stream), {});
+    for (std::array<char, 4096> more; stream;)
+        text.append(more.data(), std::size_t(stream.read(more.data(), more.size()).gcount()));
     return stream.bad() ? std::nullopt : std::optional(std::move(text));
 }
 

@@ -8,6 +8,7 @@
 #include <QtCore/QScopeGuard>
 
 #include <future>
+#include <latch>
 #include <optional>
 
 using namespace std::chrono_literals;
@@ -92,11 +93,15 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
     Watch& watch = series ? *series : own;
     // How far a piece has come says nothing about its series.
     const double from = series ? -1 : 0, to = series ? -1 : 1;
+    std::latch begun(1);
     auto ended = std::async(std::launch::async, [&] {
+        begun.count_down();
         ownProgress = &watch.progress;
         const Progress::Step step(from, to);
         work(watch.progress);
     });
+    // What is done meanwhile may take all processors, and the work would wait for one.
+    begun.wait();
     meanwhile();
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
          next = Time::now() + betweenPaints)

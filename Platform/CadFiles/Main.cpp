@@ -8,6 +8,7 @@
 #include "Platform/CadFiles/Tessellation.h"
 #include "Platform/Data/Documents/MeshFile.h"
 
+#include <BRep_Builder.hxx>
 #include <IGESControl_Reader.hxx>
 #include <Interface_CheckIterator.hxx>
 #include <Message.hxx>
@@ -16,6 +17,7 @@
 #include <Message_ProgressScope.hxx>
 #include <STEPControl_Reader.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Compound.hxx>
 #include <Transfer_TransientProcess.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <XSControl_WorkSession.hxx>
@@ -52,12 +54,19 @@ void limitMemory() {
     ::setrlimit(RLIMIT_AS, &memory);
 }
 
-/// A file without solids makes one of whatever it holds.
+/// The surfaces that belong to no solid make one more.
 std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
     std::vector<TopoDS_Shape> solids;
     for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next())
         solids.push_back(found.Current());
-    return solids.empty() && !shape.IsNull() ? std::vector{shape} : solids;
+    TopoDS_Compound surfaces;
+    const BRep_Builder builder;
+    builder.MakeCompound(surfaces);
+    for (TopExp_Explorer found(shape, TopAbs_FACE, TopAbs_SOLID); found.More(); found.Next())
+        builder.Add(surfaces, found.Current());
+    if (surfaces.NbChildren() > 0)
+        solids.push_back(surfaces);
+    return solids;
 }
 
 bool hasFailures(const XSControl_Reader& reader) {

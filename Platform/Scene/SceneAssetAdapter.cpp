@@ -425,11 +425,14 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
-    // Each save makes many of them anew, so nobody waits until the disk has them.
+    // Each save makes many of them anew, so nobody waits until the disk has them, or for the last bytes that
+    // a slower compression would spare.
+    constexpr int quickly = 85;
     const std::filesystem::path file = toPath(path), beside = std::filesystem::path(file) += ".new";
     QFile target(toQString(beside.string()));
     const bool isWritten = target.open(QIODevice::WriteOnly | QIODevice::Unbuffered) &&
-                           picture.save(&target, "PNG") && ::rename(beside.c_str(), file.c_str()) == 0;
+                           picture.save(&target, "PNG", quickly) &&
+                           ::rename(beside.c_str(), file.c_str()) == 0;
     if (!isWritten)
         target.remove();
     return isWritten;

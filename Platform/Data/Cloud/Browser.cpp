@@ -14,6 +14,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <future>
 
 namespace Ks::CloudBrowser {
 
@@ -110,10 +111,14 @@ struct Browser::Data {
             // What the service was asked it does, also when nobody waits for its answer any more.
             if (LongWork::wasCancelled(status) && service().answerCode(request.operation) == 200)
                 status = {};
-            if (status.isOk()) {
+            const auto work = [&request] {
                 const LocalServiceActor actor(request.userId);
-                status = request.work();
-            }
+                return request.work();
+            };
+            // The thread's progress stays cancelled, and nothing that is cancelled writes files.
+            if (status.isOk())
+                status =
+                    Progress::current().isCancelled() ? std::async(std::launch::async, work).get() : work();
             DelayedEventMgr::get()->add(std::make_shared<Event>(),
                                         [done = std::move(request.done), status] { done(status); });
             lock.lock();

@@ -1,11 +1,14 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -101,11 +104,12 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
     }
 }
 
-/// Saving goes by the record, so it must not lag behind a rename, a move or a transfer to another hub.
+/// Saving goes by the record, so it must not lag behind a rename, a move or a transfer to another hub. What
+/// lies in a folder goes with it into another project.
 void CloudFileStore::Data::follow(const CloudFile& cached, const Store::Item& item) {
     const auto project = LocalService::get()->project(item.projectId);
     if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId ||
-        (project && cached.hubId != project->hubId))
+        cached.projectId != item.projectId || (project && cached.hubId != project->hubId))
         cache.change(cached.localPath, [&](CloudFile& file) { followItem(file, item); });
 }
 
@@ -216,18 +220,24 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
     for (const CloudFile& file : files()) {
         // What was saved and has never arrived exists only here.
         std::error_code error;
-        if (file.lineageUrn == lineageUrn && (file.isReady() || !fs::exists(file.localPath, error)))
-            status += data_->cache.remove(file.localPath);
+        if (file.lineageUrn != lineageUrn || (!file.isReady() && fs::exists(file.localPath, error)))
+            continue;
+        Status kept;
+        if (!EarlierVersions::isBesideWorkingCopy(file.localPath))
+            LongWork::run(text("RemovingCopies", "Removing the copies on this computer"), [&](Progress&) {
+                kept = keepUnsent(
+                    file, text("UnsentRemoved",
+                               "had changes that never reached the project. They are kept on this computer: "
+                               "use Open Recovered Documents to get them back."));
+            });
+        status += kept.isError() ? kept : data_->cache.remove(file.localPath);
     }
     return status;
 }
 
 void CloudFileStore::giveUpRefusedSaves(const Path& file) {
-    const auto record = fileByPath(file);
-    if (!data_->queue.cancelRefused(file) || !record || !record->isReady())
-        return;
-    if (copyFile(LocalService::get()->content(record->versionUrn), file).isError())
-        data_->cache.remove(file);
+    data_->queue.cancelRefused(file);
+    giveUpUnsentSave(file);
 }
 
 Status CloudFileStore::clearCache() {

@@ -100,35 +100,6 @@ const TextCommandFunction processCommand(
 
 thread_local Status lastFailure;
 
-/// A save whose upload was cancelled, or could not be queued, is only in the cache. Before a newer version
-/// takes its place there, it becomes a recovery copy of the design.
-Status keepUnsent(const CloudFile& cached, const Store::Item& item) {
-    HString content;
-    // What was saved of a design that has become a configuration has gone into another design.
-    if (!CloudFileUtility::isNativeFile(item.mimeType) || Store::isConfigurationFolder(item.folderId) ||
-        Store::hashFile(cached.localPath, content).isError())
-        return {};
-    const auto versions = LocalService::get()->versions(item.id);
-    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end())
-        return {};
-    const Status kept = keepForRecovery(cached.localPath,
-                                        {.oriSourceFile = ToIString(cached.localPath),
-                                         .fileName = cached.name,
-                                         .fileNameWithExt = cached.name + L"." + ToIString(cached.extension),
-                                         .lineageID = cached.lineageUrn,
-                                         .versionUrn = cached.versionUrn,
-                                         .docFolderUrn = cached.parentFolderUrn,
-                                         .docHubId = cached.hubId});
-    if (kept.isOk())
-        CloudFileStore::fireErrorMessage(
-            L"\"" + Strings::sanitizeName(cached.name) + L"\" " +
-            StringTable::getLocalizedString(
-                "KsData", "UnsentReplaced",
-                "has a newer version without your last changes, which never reached the project. They are "
-                "kept on this computer: close the design and open it again to recover them."));
-    return kept;
-}
-
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -142,6 +113,50 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
 }
 
 }  // namespace
+
+Status keepUnsent(const CloudFile& cached, const IString& why) {
+    const auto item = LocalService::get()->item(cached.lineageUrn);
+    HString content;
+    // What was saved of a design that has become a configuration has gone into another design.
+    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
+        Store::isConfigurationFolder(item->folderId) || Store::hashFile(cached.localPath, content).isError())
+        return {};
+    const auto versions = LocalService::get()->versions(item->id);
+    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+        return {};
+    const Status kept = keepForRecovery(cached.localPath, {.oriSourceFile = ToIString(cached.localPath),
+                                                           .fileName = cached.name,
+                                                           .fileNameWithExt = cached.fileName(),
+                                                           .lineageID = cached.lineageUrn,
+                                                           .versionUrn = cached.versionUrn,
+                                                           .docFolderUrn = cached.parentFolderUrn,
+                                                           .docHubId = cached.hubId});
+    if (kept.isOk())
+        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
+    return kept;
+}
+
+void recoverNewDesign(const HString& lineageUrn) {
+    CloudFileStore& store = *CloudFileStore::get();
+    const auto file = store.fileById(lineageUrn);
+    // One that was made here by itself, as by a conversion, has its source.
+    if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
+        keepForRecovery(
+            file->localPath,
+            {.fileName = file->name, .fileNameWithExt = file->fileName(), .lineageID = file->lineageUrn})
+            .isError())
+        return;
+    std::error_code ignored;
+    fs::remove(file->localPath, ignored);
+    store.removeFromCache(lineageUrn);
+}
+
+IString replacedByNewer() {
+    return StringTable::getLocalizedString(
+        "KsData", "UnsentReplaced",
+        "has a newer version without your last changes, which never reached the project. They are "
+        "kept on this computer: close the design and open it again to recover them.");
+}
 
 /// Works on a thread of its own while the window stays alive.
 Status CloudFileStore::Data::wait(std::function<Status()> work) {
@@ -173,7 +188,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const bool newest = number == 0 || number == item.tipVersion;
     CloudFile file = describe(item, newest ? item.tipVersion : number);
     // A saved state that has not arrived yet is newer than anything in the project.
-    const auto isAhead = [&] { return queue.item(Path(item.id)).has_value(); };
+    const auto isAhead = [&] { return queue.hasSave(item.id); };
     // Archiving closes a project for everybody, whatever copies there are; only such a state stays in reach.
     if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
         return StatusCode::makeError(
@@ -187,12 +202,17 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const auto savedBefore = savedAt();
     if (working && fs::exists(working->localPath, error)) {
         follow(*working, item);
-        if (working->versionUrn == file.versionUrn || (newest && isAhead())) {
+        // A save may have arrived since the item was looked up.
+        const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
+        if (working->versionUrn == file.versionUrn || (newest && isNewer)) {
             path = working->localPath;
             return {};
         }
     }
     file.localPath = cache.place(item.id, newest ? 0 : number, file.name, file.extension);
+    // The session has ended, and its cache is closed.
+    if (file.localPath.is_relative())
+        return interrupted();
     if (newest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = working->localPath;
         file.keepOffline = working->keepOffline;
@@ -220,16 +240,27 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
             "NOT_FOUND");
     // The user can go on meanwhile, and what is saved here by now is newer.
-    bool isOvertaken = false;
+    const bool isReplaced = working && working->localPath == file.localPath;
+    std::unique_lock oneAtATime(replacing, std::defer_lock);
+    if (isReplaced) {
+        oneAtATime.lock();
+        // It may have been wanted twice at the same time.
+        if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber) {
+            path = file.localPath;
+            return {};
+        }
+    }
+    const auto isOvertaken = [&] { return isReplaced && (isAhead() || savedAt() != savedBefore); };
+    bool leavesSaved = false;
     Status status = FileUtil::writeFile(file.localPath, [&](const Path& beside) {
-        const Status copied = copyFile(content, beside);
-        const bool isReplaced = working && working->localPath == file.localPath;
-        isOvertaken = isReplaced && (isAhead() || savedAt() != savedBefore);
-        return isOvertaken                   ? interrupted()
-               : copied.isOk() && isReplaced ? keepUnsent(*working, item)
-                                             : copied;
+        Status copied = copyFile(content, beside);
+        if (copied.isOk() && isReplaced && !isOvertaken())
+            copied = keepUnsent(*working, replacedByNewer());
+        // Last, since all of this takes its time.
+        leavesSaved = isOvertaken();
+        return leavesSaved ? interrupted() : copied;
     });
-    if (isOvertaken) {
+    if (leavesSaved) {
         path = file.localPath;
         return {};
     }
@@ -488,7 +519,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
                 isWanted = fetchReference(*store, wanted);
             // Any version is better than a gap.
             auto target = store->fileById(wanted);
-            if (!target)
+            if (!target || target->localPath.empty())
                 target = store->fileById(reference.toItemId);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.

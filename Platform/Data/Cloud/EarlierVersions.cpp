@@ -152,6 +152,21 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
 
 }  // namespace
 
+std::unique_ptr<CloudFile> openVersion(const Document& document) {
+    auto file = recordOf(document);
+    const HString open = ToHString(document.url());
+    if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
+        return file;
+    const LocalService& service = *LocalService::get();
+    // A save that has just arrived is known here, and the document hears of it next.
+    if (const auto newer = service.version(file->versionUrn);
+        newer && newer->createdBy != service.currentUserId()) {
+        file->versionUrn = open;
+        file->versionNumber = Store::numberOfVersion(open);
+    }
+    return file;
+}
+
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && file->versionNumber < tipOf(file->lineageUrn);
@@ -342,6 +357,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status) {
     const StrongRef<Document> kept = &holder;
+    const bool hadTab = !holder.openedForReference();
     auto chosen = std::make_shared<LinkInfo>(link);
     if (link.toDocument() && Utility::wouldLoseChanges(link.toDocument())) {
         status.addError(
@@ -353,7 +369,8 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
         return nullptr;
     }
     Document* const component = openForReference(versionUrn, status);
-    if (!component || !holder.isOpen())
+    // Designs that show the holder keep it open when its user closes it.
+    if (!component || !holder.isOpen() || (hadTab && holder.openedForReference()))
         return nullptr;
     // That version may be from a time when it was the other way round.
     if (contains(*component, holder.lineageId())) {

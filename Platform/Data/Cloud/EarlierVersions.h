@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Records.h"
 
@@ -9,6 +10,9 @@
 /// beside it. On the user-interface thread.
 namespace Ks::EarlierVersions {
 
+/// What the cache knows of an open design, as the version that the document shows: a colleague's newer one
+/// may have come into the cache since. Null for a design that isn't there.
+std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Whether the document is a read-only copy of a version that has later ones.
 bool isEarlierVersion(const Document& document);
 /// Whether the file lies beside the working copy of its design.

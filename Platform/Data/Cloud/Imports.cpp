@@ -134,6 +134,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;
         file.keepOffline = cached->keepOffline;
+        if (!data_->queue.hasSave(file.lineageUrn) && refuses(keepUnsent(*cached, replacedByNewer())))
+            return false;
     }
     const JSONNode version =
         arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
@@ -146,8 +148,12 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
-                            info, version)))
+                            info, version))) {
+        // It is no version of the item, and its source is still there.
+        if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())
+            data_->cache.remove(file.localPath);
         return false;
+    }
     if (temporaryFile)
         fs::remove(source, error);
     return answer(file.lineageUrn, file.name, file.localPath);

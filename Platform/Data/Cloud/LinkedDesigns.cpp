@@ -7,6 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -53,12 +54,11 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 HString savedVersion(const Document& design) {
     const auto* const store = CloudService::CloudFileStore::get();
     const HString lineage = ToHString(design.lineageId());
-    const auto path = toPath(design.path());
     // The window must not take the same request a second time meanwhile.
     LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
         waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
     });
-    const auto file = store->isLineageQueued(lineage) ? nullptr : store->fileByPath(path);
+    const auto file = store->isLineageQueued(lineage) ? nullptr : EarlierVersions::openVersion(design);
     return file ? file->versionUrn : HString();
 }
 

@@ -3,11 +3,17 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
 
@@ -68,6 +74,26 @@ public:
         CloudFileStoreEventSource::get()->subscribe(this);
     }
 
+    void giveUpUnsent(const fs::path& file) {
+        auto* const store = CloudFileStore::get();
+        const auto record = store->fileByPath(file);
+        // A new design has nothing to go back to.
+        if (unsent_.erase(file) == 0 || !record || !record->isReady())
+            return;
+        fs::path before = LocalService::get()->content(record->versionUrn);
+        for (const QueueItem& waiting : store->getAllQueuedFiles()) {
+            if (waiting.localPath == file)
+                before = waiting.uploadPath;
+        }
+        std::error_code ignored;  // the service has a picture too
+        fs::remove(fs::path(file).replace_extension("png"), ignored);
+        if (copyFile(before, file).isOk())
+            return;
+        // Without the file, the next opening fetches the design.
+        fs::remove(file, ignored);
+        store->removeFromCache(record->lineageUrn);
+    }
+
 private:
     /// A cached file is what its record says, also when it is only opened as a component of another design.
     void documentHalfOpened(DocumentEvent& event) override {
@@ -113,13 +139,15 @@ private:
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
-        const Status queued =
-            store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);
+        const fs::path file = toPath(document->path());
+        const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
+            unsent_[file] = Unsent::notQueued;
             // Nobody but this computer has the changes: they still have to be saved.
             document->markDirty(false);
             return event.addStatus(queued);
         }
+        unsent_.erase(file);
         // They belong to this version.
         document->description({});
         document->milestone({});
@@ -137,9 +165,31 @@ private:
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);
     }
+
+    void uploadCanceled(CloudFileStoreEvent& event) override {
+        unsent_.try_emplace(toPath(event.filePath), Unsent::cancelled);
+    }
+
+    /// Before those that show the design open its file again. Job Status still leads to a cancelled save, but
+    /// what has never been in the queue is given up with the other changes.
+    void documentClosed(DocumentEvent& event) override {
+        const auto unsent = unsent_.find(toPath(event.document()->path()));
+        if (unsent != unsent_.end() && unsent->second == Unsent::notQueued && event.document()->isDirty() &&
+            !AutoSaveController::get()->remoteTermination())
+            giveUpUnsent(fs::path(unsent->first));
+    }
+
+    enum class Unsent { notQueued, cancelled };
+    /// By the files of their designs.
+    std::map<fs::path, Unsent> unsent_;
 };
 
-[[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;
+auto* const savedDesigns = new SavedDesigns;
 
 }  // namespace
+
+void giveUpUnsentSave(const fs::path& file) {
+    savedDesigns->giveUpUnsent(file);
+}
+
 }  // namespace Ks::CloudService

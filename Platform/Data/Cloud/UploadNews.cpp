@@ -11,7 +11,7 @@ namespace Ks::CloudService {
 
 namespace {
 
-constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers";
+constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers", *deleted = L"broughtBack";
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
@@ -73,19 +73,22 @@ void UploadNews::importFailed(const QueueItem& item, const Status& status) {
 }
 
 void UploadNews::isStuck(const QueueItem& item, const Status& status) {
-    // One notice stands for all files, since they wait for the same service.
-    auto* const center = OldNotificationCenter::get();
-    std::vector<Notification*> shown;
-    center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
-    if (!shown.empty())
-        return;
-    center->sendNotification(
-        text("UploadStuckTitle", "The upload has to wait"),
+    const IString message =
         Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
-            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
-        text("UploadStuckLink", "Click here to view warning message."), {},
-        CloudFileStore::notificationWarningClientID(),
-        OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
+        text("UploadStuck", "The file is kept on this computer, and the upload is tried again.");
+    // Where notices come and go.
+    Application::get()->tasks()->add([message] {
+        // One notice stands for all files, since they wait for the same service.
+        auto* const center = OldNotificationCenter::get();
+        std::vector<Notification*> shown;
+        center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
+        if (shown.empty())
+            center->sendNotification(
+                text("UploadStuckTitle", "The upload has to wait"), message,
+                text("UploadStuckLink", "Click here to view warning message."), {},
+                CloudFileStore::notificationWarningClientID(),
+                OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
+    });
 }
 
 void UploadNews::isRefused(const QueueItem& item, const Status& status) {
@@ -102,6 +105,14 @@ void UploadNews::passedColleague(const QueueItem& item) {
                    text("UploadPassedColleague",
                         "Your changes are the latest version now. It does not contain what a project member "
                         "saved meanwhile: that is kept in the version before it."));
+}
+
+void UploadNews::broughtBack(const QueueItem& item) {
+    tellAboutOrder(
+        item, deleted,
+        text("UploadBroughtBack",
+             "This design was deleted from its project while you worked offline. Your changes have "
+             "brought it back."));
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {

@@ -18,6 +18,7 @@ void isStuck(const QueueItem& item, const Status& status);
 void isRefused(const QueueItem& item, const Status& status);
 /// How a save comes to stand after those of others.
 void passedColleague(const QueueItem& item);
+void broughtBack(const QueueItem& item);
 void waitsForOthers(const QueueItem& item, const Status& reason);
 void waitsNoLonger(const QueueItem& item);
 

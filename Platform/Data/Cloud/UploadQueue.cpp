@@ -286,6 +286,13 @@ std::optional<QueueItem> UploadQueue::item(const Path& fileOrId) const {
     return {};
 }
 
+bool UploadQueue::hasSave(std::string_view lineageUrn) const {
+    std::lock_guard lock(mutex_);
+    return std::ranges::any_of(entries_, [&](const auto& entry) {
+        return entry->item.lineageUrn == lineageUrn && !isImport(entry->item);
+    });
+}
+
 int UploadQueue::size() const {
     std::lock_guard lock(mutex_);
     return int(entries_.size());
@@ -352,6 +359,9 @@ bool UploadQueue::cancel(const HString& id) {
             job["onlineSave"] = false;
         });
     }
+    // A standard design that it was to convert stays what it is.
+    CloudBrowser::Browser::get()->setFileStatus(item.arguments["converts"].asHString(),
+                                                CloudBrowser::File::complete);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
@@ -573,7 +583,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     version.itemId = item.lineageUrn;
     version.folderId = item.parentFolderUrn;
     // Only a new design gets its name from here: somebody may have renamed one that is there already.
-    if (!service->item(item.lineageUrn))
+    const auto known = service->item(item.lineageUrn);
+    if (!known)
         version.name = ToHString(item.name);
     version.extension = item.extension;
     version.mimeType = arguments["mimeType"].asHString();
@@ -612,10 +623,13 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     versionUrn = created.id;
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
+    // A save with a connection asks the user first.
+    if (known && known->trashed && arguments["savedOffline"].asBool())
+        UploadNews::broughtBack(item);
     // The user has been told of some before the upload.
-    const int known = entry.job->description()["saveAsLatest"]["version"].asInt();
+    const int told = entry.job->description()["saveAsLatest"]["version"].asInt();
     if (const auto base = cache_.byPath(item.localPath);
-        base && passesColleague(created, std::max(base->versionNumber, known)))
+        base && passesColleague(created, std::max(base->versionNumber, told)))
         UploadNews::passedColleague(item);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =

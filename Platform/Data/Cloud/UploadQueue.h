@@ -38,6 +38,8 @@ public:
     int size() const;
     /// The first one with this file, lineage or id.
     std::optional<QueueItem> item(const Path& fileOrId) const;
+    /// Whether what was saved of a design here waits. Imports come from elsewhere.
+    bool hasSave(std::string_view lineageUrn) const;
     /// Whether anything is on its way, or will be as soon as its turn comes.
     bool isMoving() const;
     bool cancel(const HString& id);

@@ -1,8 +1,7 @@
 #include "Platform/Data/Comments/CommentUtilities.h"
 
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -18,8 +17,7 @@ CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HStrin
 }
 
 CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status) {
-    const auto* store = CloudService::CloudFileStore::get();
-    CloudFilePointer file = document && store ? store->fileByPath(toPath(document->path())) : nullptr;
+    CloudFilePointer file = document ? EarlierVersions::openVersion(*document) : nullptr;
     if (file && getCloudFileUrn(*file, urn, version))
         return file;
     if (document)

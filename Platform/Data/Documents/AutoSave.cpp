@@ -352,11 +352,16 @@ void AutoSaveController::awaitBackup(const Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     if (!DocumentMgr::get()->isValid(document))
         return false;
+    bool complete = true;
     for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
-        if (reference->openedForReference() && reference->needsAutoSave() && !backUpNow(reference))
+        if (!reference->openedForReference() || !reference->needsAutoSave() || backUpNow(reference))
+            continue;
+        if (isAutoSaveCancelled(reference))
             return false;
+        // The disk may have no room for a large component, and still some for the design.
+        complete = false;
     }
-    return backUpNow(document);
+    return backUpNow(document) && complete;
 }
 
 bool AutoSaveController::backUpNow(Document* document) {

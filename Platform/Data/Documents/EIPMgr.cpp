@@ -74,7 +74,8 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
                 showNotice(document, edited->document());
         }
     }
-    void documentClosing(DocumentEvent& event) override { EIPMgr::hideNotice(event.document()); }
+    /// Other designs may go on showing this one.
+    void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
     void entitiesChanged(EntitiesChangedEvent& event) override {
         const Document* const document = event.asset()->document();
         if (!event.removed.empty() && !EIPMgr::get()->isEditInPlaceSessionActive(document))
@@ -127,8 +128,9 @@ void EIPMgr::endEditInPlace(Document* document) {
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
     if (edited && edited->document()->isDirty()) {
-        // It may have been opened anew since the start.
-        edited->document()->contextDocumentForRWOpen(document);
+        // It may have been opened anew since the start, or changed inside another design.
+        if (!edited->document()->contextDocumentForRWOpen())
+            edited->document()->contextDocumentForRWOpen(document);
         document->activeAsset()->markSmudge();
     }
     std::erase_if(sessions_, [document](const Session& session) {

@@ -54,7 +54,8 @@ public:
         keepsArchiveName = 8,
         generativeDesign = 9,
         ProjectTransfer = 10,
-        drawingAutomation = 12
+        drawingAutomation = 12,
+        comment = 13
     };
     struct Step {
         IString text;
@@ -74,8 +75,8 @@ public:
     /// Changes members of the description and announces it.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    /// Simulations and generative designs have lists of their own.
-    bool isListed() const { return type_ != simulation && type_ != generativeDesign; }
+    /// Simulations, generative designs and comments have lists of their own.
+    bool isListed() const { return type_ != simulation && type_ != generativeDesign && type_ != comment; }
     /// An ordinary save needs no attention, and gets no row as long as nothing is in its way.
     bool onlineSave() const;
 

@@ -212,6 +212,8 @@ void BatchRenderManager::Data::work(Lane& lane) {
 }
 
 void BatchRenderManager::Data::run(const Job& copy) {
+    // Somebody else may be signed in by now, or nobody.
+    const LocalServiceActor maker(copy.state()["UserId"].asHString());
     const Utility::timer clock;
     Utility::timer sinceNews;
     const auto advanced = [&](double part) {

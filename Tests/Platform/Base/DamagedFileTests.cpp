@@ -27,6 +27,11 @@ TEST(DamagedFiles, AreNamedWithTheirLine) {
     }
 }
 
+TEST(DamagedFiles, ThatTheDiskCannotReadHaveNoContent) {
+    // It can be opened, and reading its first byte fails.
+    EXPECT_FALSE(Ks::FileUtil::readTextFile("/proc/self/mem"));
+}
+
 TEST(DamagedFiles, OptionsFallBackToTheirDefaultsAndTheFileIsKept) {
     auto* manager = Ks::OptionMgr::get();
     DamageTestOptions options;

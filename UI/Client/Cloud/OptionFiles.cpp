@@ -30,14 +30,13 @@ std::filesystem::path agreedFileOf(const Ks::HString& userId) {
     return Ks::PathInfo::optionsDirectory() / userId / "uploaded.json";
 }
 
-/// Brings the options that other computers have changed since then into `options`. False when there are none.
-bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONNode& options) {
-    const auto text = Ks::FileUtil::readTextFile(agreedFileOf(userId));
-    const Ks::JSONNode agreed(text.value_or(""));
-    if (!agreed.isValid())
-        return false;
+/// Brings the options that other computers have changed since then into `options`; before the first agreement
+/// that is all of them. False when there are none.
+bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONRef& copy,
+                              const Ks::JSONNode& options) {
+    const Ks::JSONNode agreed = Ks::readJSONFile(agreedFileOf(userId));
     bool changed = false;
-    for (const Ks::JSONRef& group : Ks::readJSONFile(copyOf(userId)).children()) {
+    for (const Ks::JSONRef& group : copy.children()) {
         for (const Ks::JSONRef& option : group.children()) {
             const Ks::JSONRef former = agreed[group.name()][option.name()];
             if (former.isValid() && former.stringify() == option.stringify())
@@ -65,21 +64,21 @@ void download(const Ks::HString& userId) {
         return;
     Ks::appLog(Ks::LogType::information, "Load Cloud Options");
     const Ks::JSONNode options = Ks::readJSONFile(manager->file());
-    if (!takeChangesFromElsewhere(userId, options) ||
+    const Ks::HString copy = Ks::FileUtil::readTextFile(copyOf(userId)).value_or("{}");
+    if (!takeChangesFromElsewhere(userId, Ks::JSONNode(copy), options) ||
         Ks::FileUtil::writeFile(manager->file(), options.stringify(true) + "\n").isError())
         return;
-    Ks::FileUtil::writeFile(agreedFileOf(userId), Ks::FileUtil::readTextFile(copyOf(userId)).value_or("{}"));
+    Ks::FileUtil::writeFile(agreedFileOf(userId), copy);
     manager->load();
     showWantedPanels();
 }
 
 /// What other computers have changed stays in the service's copy until it has been downloaded.
 void upload(const Ks::HString& userId, const Ks::HString& content) {
-    const Ks::JSONNode merged(content);
-    std::error_code ignored;
-    std::filesystem::create_directories(copyOf(userId).parent_path(), ignored);
-    if (Ks::FileUtil::writeFile(copyOf(userId),
-                                takeChangesFromElsewhere(userId, merged) ? merged.stringify(true) : content)
+    const Ks::JSONNode merged(content), copy = Ks::readJSONFile(copyOf(userId));
+    if (Ks::FileUtil::writeFile(copyOf(userId), takeChangesFromElsewhere(userId, copy, merged)
+                                                    ? merged.stringify(true) + "\n"
+                                                    : content)
             .isOk())
         Ks::FileUtil::writeFile(agreedFileOf(userId), content);
 }
@@ -114,17 +113,15 @@ void OptionFileUtility::loadCloudFiles() {
 }
 
 void OptionFileUtility::setUserId(const Ks::IString& id) {
+    auto* const manager = Ks::OptionMgr::get();
     const Ks::HString user = Ks::ToHString(id);
-    const auto file = Ks::PathInfo::optionsDirectory() / user / "options.json";
-    std::error_code ignored;
-    if (!user.empty() && !std::filesystem::exists(file, ignored) &&
-        Ks::LocalService::get()->answersAtOnce("preferences")) {
-        if (const auto kept = Ks::FileUtil::readTextFile(copyOf(user))) {
-            std::filesystem::create_directories(file.parent_path(), ignored);
-            Ks::FileUtil::writeFile(file, *kept);
-        }
+    manager->userFolderId(user);
+    // A new computer has no file yet, and a damaged one has just been put aside.
+    if (std::error_code ignored; !user.empty() && !std::filesystem::exists(manager->file(), ignored)) {
+        std::filesystem::remove(agreedFileOf(user), ignored);
+        if (Ks::LocalService::get()->answersAtOnce("preferences"))
+            download(user);
     }
-    Ks::OptionMgr::get()->userFolderId(user);
     showWantedPanels();
 }
 

@@ -23,6 +23,9 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+#include <QtCore/QScopeGuard>
 
 #include <set>
 
@@ -92,19 +95,26 @@ bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<cons
                        [&](const auto& link) { return shows(link.second->toDocument(), wanted, seen); });
 }
 
-/// Opens a design that `into` is going to show.
-Ks::Document* openComponent(const Ks::IString& pathOrUrn, Ks::Document* into, Ks::Status& status) {
+/// Whether the user still has the design open after a wait. Those that show it keep it open without a tab.
+bool hasTab(const Ks::Document* document) {
+    return SessionMgr::documentSession(document);
+}
+
+/// Opens a design that `into` is going to show. In place, that is edited inside the context's design.
+Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pathOrUrn, Ks::Document* into,
+                            Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> kept = into;
+    const auto isLeft = [&] { return !into->isOpen() || !SessionMgr::assetSession(context.asset()); };
     const Ks::IString path = localPath(pathOrUrn, status);
-    // The user can have closed it during the download.
-    if (path.empty() || !into->isOpen())
+    // A sign-out can have closed it during the download.
+    if (path.empty() || isLeft())
         return nullptr;
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     if (component && !wasOpen)
         component->openedForReference(true);
     // It may have been damaged here, and come anew.
-    if (component && !into->isOpen()) {
+    if (component && isLeft()) {
         if (!wasOpen)
             component->close();
         return nullptr;
@@ -182,7 +192,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         design = Ks::ToIString(file->id());
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
     }
-    Ks::Document* const other = openComponent(design, asset->document(), status);
+    Ks::Document* const other = openComponent(context, design, asset->document(), status);
     if (!other)
         return;
     const bool wasEmpty = root->instances().empty() && root->bodies().empty();
@@ -230,7 +240,7 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         CommandTranscript::addArgument("ReplaceAllInstances", all ? L"1" : L"0");
     }
     const auto id = instance->id();
-    Ks::Document* const other = openComponent(design, asset->document(), status);
+    Ks::Document* const other = openComponent(context, design, asset->document(), status);
     // The component can be gone by now.
     if (!other || !asset->entities().contains(id))
         return;
@@ -274,7 +284,7 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
         return;
     const Ks::StrongRef<Ks::Document> document = context.asset()->document();
     fetchReferences(*document);
-    if (!document->isOpen())
+    if (!hasTab(document.get()))
         return;
     document->linkMgr()->resolve(status);
     Ks::AssetEvent event(context.asset(), Ks::Event::after);
@@ -289,7 +299,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
     std::set<Ks::IString> own;
     for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
-        if (!document.isOpen())
+        if (!hasTab(&document))
             break;
         own.insert(link->lineageId());
         if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
@@ -305,7 +315,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         if (found.isError())
             status.addError(component + L": " + found.toString());
     }
-    if (!document.isOpen())
+    if (!hasTab(&document))
         return anyNews;
     // Not before: what the user did during the downloads are steps of their own.
     Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
@@ -325,11 +335,16 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!asset)
         return;
     const Ks::StrongRef<Ks::Document> kept = asset->document();
+    // A second click during the downloads asks for the same.
+    static std::set<const Ks::Document*> updating;
+    if (!updating.insert(kept.get()).second)
+        return;
+    const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
     bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
     // A design that is just being opened got the newest ones that can be had.
     if (!context.hasArgument("OpenAsLatestBUCompute"))
         anyNews |= showNewestComponents(*kept, status);
-    if (!kept->isOpen())
+    if (!hasTab(kept.get()))
         return;
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();

@@ -261,12 +261,11 @@ std::optional<int> MessageBox::recorded() const {
 int MessageBox::show() {
     if (buttons_.empty())
         addButton(ok, true);
+    const auto main = std::ranges::find(buttons_, true, &Button::isDefault);
+    const int usual = main != buttons_.end() ? int(main - buttons_.begin()) : 0;
     Ks::Option<bool>* hidden = key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->isHidden(key_);
-    if (hidden && hidden->value()) {
-        const auto found =
-            std::find_if(buttons_.begin(), buttons_.end(), [](const Button& b) { return b.isDefault; });
-        return found != buttons_.end() ? int(found - buttons_.begin()) : 0;
-    }
+    if (hidden && hidden->value())
+        return usual;
 
     MessageBoxDetails details{title_, text_, icon_, closeButton_, checkBox_, checked_};
     for (const Button& button : buttons_)
@@ -286,7 +285,8 @@ int MessageBox::show() {
         if (dialog) {
             result = dialog->answer();
             checked_ = dialog->isChecked();
-            if (hidden && result != dismissed && dialog->dontShowAgain())
+            // Whoever refuses would see the next one accepted unasked.
+            if (hidden && result == usual && dialog->dontShowAgain())
                 hidden->value(true);
             delete dialog;
         }

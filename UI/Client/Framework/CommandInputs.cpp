@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandInputs.h"
 
+#include "Platform/Base/OptionGroups.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 
@@ -62,11 +63,20 @@ Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals) 
     return (unit ? text + ' ' + Ks::toQString(unit->abbreviation()) : text).toStdWString();
 }
 
+// "1,5" is one and a half in every language, but "1,000" is a thousand where the comma isn't the decimal
+// point.
+static QString withoutGroupMarks(QString digits) {
+    static const QRegularExpression groups(R"(^[-+]?[1-9]\d{0,2}(,\d{3})+(?![\d,]))");
+    const QLocale language(Ks::toQString(Ks::BootstrapOptionGroup::get()->userLanguage()));
+    const bool isComma = language.decimalPoint() == "," || QLocale::system().decimalPoint() == ",";
+    return !isComma && groups.match(digits).hasMatch() ? digits.remove(',') : digits;
+}
+
 bool RealValueCommandInput::parse(const Ks::IString& text, double& value) const {
     static const QRegularExpression form(R"(^\s*([-+]?[\d.,]+(?:[eE][-+]?\d+)?)\s*([[:alpha:]]*)\s*$)");
     const auto match = form.match(Ks::toQString(text));
     bool ok = false;
-    double number = match.captured(1).replace(',', '.').toDouble(&ok);
+    double number = withoutGroupMarks(match.captured(1)).replace(',', '.').toDouble(&ok);
     const Ks::Units::Unit* unit = unit_;
     if (const QString name = match.captured(2); !name.isEmpty()) {
         unit = Ks::Units::Unit::find(name.toStdWString());

@@ -82,7 +82,7 @@ std::vector<Ks::HString> UserAvatarGenerator::generateAvatars(const std::vector<
         avatar.ringed = state == Ks::CollaboratorState::reserved;
         avatars.push_back(avatar);
         avatar.opacity = 0.45;
-        if (avatar.ringed)
+        if (avatar.ringed && type_ != GeneratorType::inactiveTab)
             avatars.push_back(avatar);
     }
     if (type_ == GeneratorType::inactiveTab && avatars.size() > 1)

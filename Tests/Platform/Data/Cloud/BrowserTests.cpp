@@ -133,6 +133,16 @@ TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
+TEST_F(BrowserTest, WhatWasAskedForBeforeASignOutIsDoneInFull) {
+    ASSERT_TRUE(service.answers("slow", 60000, "write").isOk());
+    const auto file = Tests::newFolder() / "written";
+    browser.later(
+        "write", [&] { return FileUtil::writeFile(file, "all of it"); }, [](const Status&) {});
+    browser.joinThread();
+    EXPECT_EQ(FileUtil::readTextFile(file), "all of it");
+    ASSERT_TRUE(service.answers("good").isOk());
+}
+
 TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     const HString part = add("part", root->id());
     const HString assembly = add("assembly", root->id(), {{{}, part, 1, "XREF", "part"}});

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -12,6 +13,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -231,6 +233,85 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     Tests::waitUntil([&] { return error.starts_with("\"Lever\""); });
 }
 
+TEST_F(CloudFiles, ADesignWhoseConversionWasCancelledIsNoLongerInUse) {
+    const auto path = create(L"Lever"), converted = create(L"Configured lever");
+    save(path, "standard");
+    waitForUploads();
+    const auto file = Ks::CloudBrowser::Browser::get()->getFileById(store->fileByPath(path)->lineageUrn);
+    Ks::CloudBrowser::Browser::get()->setFileStatus(file->id(), Ks::CloudBrowser::File::deleting);
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(converted, "configured").isOk());
+    JSONNode more;
+    more["converts"] = file->id();
+    ASSERT_TRUE(store->queueUpload(converted, {}, {}, more).isOk());
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    EXPECT_EQ(file->status(), Ks::CloudBrowser::File::complete);
+}
+
+TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    const auto remove = [&] {
+        EXPECT_TRUE(store->removeFromCache(lineage).isOk());
+        EXPECT_FALSE(std::filesystem::exists(path));
+        return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    };
+    save(path, "one");
+    waitForUploads();
+    EXPECT_TRUE(remove().empty()) << "the project has everything";
+
+    auto status = CloudFileStore::contentReady;
+    ASSERT_EQ(store->downloadLatest(lineage, status), path);
+    store->stopUploadThreads();
+    save(path, "two");
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const auto kept = remove();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
+}
+
+TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
+    const auto path = create(L"Lever");
+    store->stopUploadThreads();
+    save(path, "the only copy");
+    const auto upload = store->getAllQueuedFiles().at(0);
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(upload.id)));
+    JSONNode job;
+    job["id"] = upload.id;
+    job["status"] = "cancelled";
+    job["attachment"]["lineageUri"] = upload.lineageUrn;
+    job["endTime"] = "2026-01-01T12:00:00.000Z";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(Ks::PathInfo::userDataDirectoryLocal() / "jobs/somebody.jsonl",
+                                        job.stringify() + "\n")
+                    .isOk());
+    Ks::JobManager::Manager::get()->logOut();
+    Ks::JobManager::Manager::get()->logIn(L"somebody");
+    Tests::waitUntil([&] { return !std::filesystem::exists(path); });
+    const auto kept = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "the only copy");
+    EXPECT_EQ(kept[0].fileName, L"Lever");
+}
+
+TEST_F(CloudFiles, AnImportOnItsWayHidesNoNewerVersion) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Lever");
+    store->stopUploadThreads();
+    const auto file = Tests::newFolder() / "Lever.v3d";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "from elsewhere").isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["type"] = Ks::CloudService::ImportType::part;
+    (*request)["CyclonItemId"] = lineage;
+    Ks::Status status;
+    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    auto content = CloudFileStore::contentReady;
+    EXPECT_EQ(store->downloadLatest(lineage, content), path);
+    EXPECT_EQ(store->fileByPath(path)->versionNumber, 2);
+}
+
 TEST_F(CloudFiles, NamesAreDataAndNeverPaths) {
     const IString names[] = {L"../x",           L"a/b", L".", L"\"quoted\" <b>", L"\U0001F527 wrench",
                              IString(200, L'ä')};
@@ -286,6 +367,26 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     EXPECT_EQ(status, CloudFileStore::noContent);
 }
 
+TEST_F(CloudFiles, AReferenceThatCantBeHadInItsVersionShowsTheOneThatIsHere) {
+    const auto part = create(L"Part"), assembly = create(L"Assembly");
+    save(part, "part 1");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Part");
+    Tests::run(L"Store.Processing Part");
+    JSONNode more;
+    more["references"].push_back(JSONNode(R"({"lineageUrn": ")" + store->fileByPath(part)->lineageUrn +
+                                          R"(", "version": 2, "name": "Part"})"));
+    ASSERT_TRUE(Ks::FileUtil::writeFile(assembly, "assembly").isOk());
+    ASSERT_TRUE(store->queueUpload(assembly, {}, {}, more).isOk());
+    waitForUploads();
+    const auto graph =
+        Ks::RelationshipGraphMgr::get()->create(store->fileByPath(assembly)->lineageUrn, {}).first;
+    ASSERT_TRUE(graph);
+    ASSERT_EQ(graph->getRootNode()->relationships().size(), 1u);
+    EXPECT_FALSE(graph->getRootNode()->relationships()[0].isMissingXRef());
+    Tests::run(L"Store.Processing Part /done");
+}
+
 TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     const auto path = create(L"Crank"), other = create(L"Other crank");
     const HString lineage = store->fileByPath(path)->lineageUrn;
@@ -323,6 +424,18 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     ASSERT_TRUE(store->importDocument(file, request, {}, status));
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
+
+    // One that can't be queued leaves no trace.
+    const auto data = Ks::PathInfo::userDataDirectory();
+    const auto elsewhere = std::filesystem::path(data) += " elsewhere";
+    const auto cached = store->fileById(item->id)->localPath;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan X").isOk());
+    std::filesystem::rename(data, elsewhere);
+    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    std::filesystem::remove_all(data);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
+    status.clear();
 
     // The copy of an earlier version stays what it is.
     ASSERT_TRUE(store->clearCache().isOk());
@@ -443,6 +556,24 @@ TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     store->startUploadThreads();
     Tests::waitUntil([&] { return !announced.empty(); });
     EXPECT_EQ(announced, std::vector<HString>{"README"});
+}
+
+TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
+    const auto path = create(L"Hinge");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    Tests::run(L"Store.Colleague trash Hinge");
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_FALSE(service.item(lineage)->trashed);
+    Tests::waitUntil([] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.heading == L"Hinge" && notice.message.find(L"was deleted") != IString::npos;
+        });
+    });
 }
 
 TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {

@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
@@ -108,6 +109,30 @@ TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());
     EXPECT_EQ(backups->getAutoSavedFiles().size(), 1u) << "it may be the only copy of the work";
+}
+
+TEST_F(SavedDesigns, LeaveNoChangesThatWereGivenUpInTheCache) {
+    save(document);
+    const std::filesystem::path file = Ks::toPath(document->path());
+    const auto stored = Ks::FileUtil::readTextFile(file);
+    const auto saveWithoutQueue = [&] {
+        const auto uploads = Ks::PathInfo::userDataDirectoryLocal() / "uploads";
+        const std::filesystem::path aside = uploads.string() + ".aside";
+        std::filesystem::rename(uploads, aside);
+        Ks::FileUtil::writeFile(uploads, "in the way");
+        document->markDirty(true);
+        document->save(status);
+        std::filesystem::remove(uploads);
+        std::filesystem::rename(aside, uploads);
+        EXPECT_TRUE(document->isDirty());
+        EXPECT_NE(Ks::FileUtil::readTextFile(file), stored);
+    };
+    saveWithoutQueue();
+    CloudFileStore::get()->giveUpRefusedSaves(file);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored) << "they live on in another design";
+    saveWithoutQueue();
+    document->close();
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored);
 }
 
 TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -73,20 +74,41 @@ TEST(RecoveryCopies, GoWhenAllChangesAreUndone) {
     document->close();
 }
 
+/// Keeps the copies of one design from being written.
+struct Blocked : AutoSaveEventSite {
+    explicit Blocked(const Document* document) : document(document) {
+        AutoSaveEventSource::get()->subscribe(this);
+    }
+    void autoSaveStarted(AutoSaveEvent& event) override {
+        if (event.document != document)
+            return;
+        copy = toPath(event.file);
+        std::filesystem::create_directory(std::filesystem::path(copy).replace_extension(".json"));
+    }
+    const Document* const document;
+    std::filesystem::path copy;
+};
+
 TEST(RecoveryCopies, LeaveNothingBehindWhenTheirRecordCannotBeWritten) {
-    struct Blocked : AutoSaveEventSite {
-        Blocked() { AutoSaveEventSource::get()->subscribe(this); }
-        void autoSaveStarted(AutoSaveEvent& event) override {
-            copy = toPath(event.file);
-            std::filesystem::create_directory(std::filesystem::path(copy).replace_extension(".json"));
-        }
-        std::filesystem::path copy;
-    } blocked;
     Document* const document = changedDesign(Tests::newFolder() / "Lamp.v3d");
+    const Blocked blocked(document);
     EXPECT_FALSE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
     EXPECT_FALSE(blocked.copy.empty());
     EXPECT_FALSE(std::filesystem::exists(blocked.copy));
     document->close();
+}
+
+TEST(RecoveryCopies, OfADesignAreWrittenAlsoWhenThoseOfItsComponentsFail) {
+    Document* const component = changedDesign(Tests::newFolder() / "Shade.v3d");
+    component->openedForReference(true);
+    Document* const design = changedDesign(Tests::newFolder() / "Lamp.v3d");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+    adapter->insert(component, adapter->rootComponent(), {});
+    const Blocked blocked(component);
+    auto* const controller = AutoSaveController::get();
+    EXPECT_FALSE(controller->forceCrashRecoveryBackup(design));
+    EXPECT_FALSE(controller->getAutoSavedFile(design).empty());
+    design->close();
 }
 
 TEST(RecoveryCopies, OnlyFilesOfTheRecoveryFolderAreDeleted) {

@@ -88,7 +88,8 @@ GLOBAL_UNIT_ASSIGNED_CONTEXT((#8,#9,#10))REPRESENTATION_CONTEXT('',''));#13=CART
 #38=POLY_LOOP('',(#14,#15,#16));#39=FACE_OUTER_BOUND('',#38,.T.);#40=DIRECTION('',(1.,1.,1.));
 #41=DIRECTION('',(-1.,1.,0.));#42=AXIS2_PLACEMENT_3D('',#14,#40,#41);#43=PLANE('',#42);
 #44=FACE_SURFACE('',(#39),#43,.T.);#45=CLOSED_SHELL('',(#23,#30,#37,#44));#46=FACETED_BREP('',#45);
-#47=FACETED_BREP_SHAPE_REPRESENTATION('',(#46),#12);#48=SHAPE_DEFINITION_REPRESENTATION(#7,#47);ENDSEC;
+#47=SHAPE_REPRESENTATION('',(#46,#51),#12);#48=SHAPE_DEFINITION_REPRESENTATION(#7,#47);
+#49=FACE_SURFACE('',(#25),#29,.T.);#50=OPEN_SHELL('',(#49));#51=SHELL_BASED_SURFACE_MODEL('',(#50));ENDSEC;
 END-ISO-10303-21;)";
     const auto folder = Tests::newFolder();
     if (!TranslatorFileRecognizer().translator(L"part.stp"))
@@ -97,8 +98,9 @@ END-ISO-10303-21;)";
     Status status;
     const Document* const design = import(folder / "Wedge.STEP", status);
     ASSERT_TRUE(design) << ToHString(status.toString());
-    ASSERT_EQ(bodiesOf(design).size(), 1u);
+    ASSERT_EQ(bodiesOf(design).size(), 2u);
     EXPECT_EQ(bodiesOf(design)[0]->mesh()->faces.size(), 4u);
+    EXPECT_EQ(bodiesOf(design)[1]->mesh()->faces.size(), 1u) << "a surface that belongs to no solid";
     EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5) << "20 millimetres";
     for (const char* name : {"bad.step", "bad.igs"}) {
         FileUtil::writeFile(folder / name, "nonsense");

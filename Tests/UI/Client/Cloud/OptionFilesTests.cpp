@@ -39,6 +39,26 @@ TEST_F(Preferences, ComeBackWhenTheirFileIsLost) {
     EXPECT_EQ(colour(), L"green");
 }
 
+TEST_F(Preferences, OfANewComputerNeverReplaceThoseInTheService) {
+    uploads->forceUploadFiles();
+    ASSERT_TRUE(uploads->waitForUploadWithTimeout(10));
+    const auto file = Ks::OptionMgr::get()->file();
+    Ku::OptionFileUtility::setUserId({});
+    std::filesystem::remove(file);
+    Tests::run(L"Store.Answers slow 50 preferences");
+    Ku::OptionFileUtility::setUserId(L"ada");
+    EXPECT_EQ(colour(), L"grey") << "nobody waits for the service";
+
+    Ks::Option<int> size{"Size", 1, this};
+    size(3);
+    Ks::OptionMgr::get()->save();
+    uploads->forceUploadFiles();
+    ASSERT_TRUE(uploads->waitForUploadWithTimeout(10));
+    Ku::OptionFileUtility::loadCloudFiles();
+    Tests::waitUntil([&] { return colour() == L"green"; });
+    EXPECT_EQ(size(), 3);
+}
+
 TEST_F(Preferences, AreSavedByThemselvesAgainOnceThereIsRoom) {
     const auto file = Ks::OptionMgr::get()->file();
     std::filesystem::remove(file);

@@ -3,6 +3,7 @@
 
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
 #include <QtWidgets/QDialog>
 
 using Ku::MessageBox;
@@ -103,6 +104,31 @@ TEST(MessageBox, TheLeftKeyGoesFromTheMainButtonToTheOneBesideIt) {
     box.addButton(MessageBox::cancel);
     EXPECT_EQ(answer(box, {Qt::Key_Left, Qt::Key_Return}), 2);
     EXPECT_EQ(answer(box, {Qt::Key_Left, Qt::Key_Left, Qt::Key_Return}), 1);
+}
+
+TEST(MessageBox, IsLeftOutOnlyForWhoeverHasAgreed) {
+    const auto ask = [](Qt::Key key) {
+        MessageBox box;
+        box.text(L"Convert the design?");
+        box.addButton(MessageBox::ok, true);
+        box.addButton(MessageBox::cancel);
+        box.doNotShowAgainKey("TestConvert");
+        Ks::Application::get()->tasks(0)->add(
+            [] {
+                if (QWidget* const dialog = QApplication::activeModalWidget())
+                    dialog->findChild<QCheckBox*>()->setChecked(true);
+            },
+            "Don't show this again");
+        return answer(box, {key});
+    };
+    EXPECT_EQ(ask(Qt::Key_Escape), 1);
+    EXPECT_EQ(ask(Qt::Key_Escape), 1) << "accepted unasked";
+    EXPECT_EQ(ask(Qt::Key_Return), 0);
+    MessageBox hidden;
+    hidden.addButton(MessageBox::cancel);
+    const int ok = hidden.addButton(MessageBox::ok, true);
+    hidden.doNotShowAgainKey("TestConvert");
+    EXPECT_EQ(hidden.show(), ok);
 }
 
 TEST(MessageBox, EndsWithTheWindowItStandsIn) {

@@ -1,3 +1,4 @@
+#include "Platform/Base/OptionGroups.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/CommandDialog.h"
 #include "UI/Client/Windows/Typing.h"
@@ -90,6 +91,24 @@ TEST(CommandDialogs, DoNotGoOnWithoutTheNumberThatWasMeant) {
     Ku::Typing::take();
     EXPECT_EQ(command->width->value(), 50) << "whatever comes next finds the number";
     EXPECT_TRUE(edit->hasFocus());
+}
+
+TEST(CommandDialogs, ReadNumbersAsTheirUsersWriteThem) {
+    Ku::Info info{L"TestRowCommand", L"Row"};
+    RowDefinition definition(&info);
+    const auto command = Ks::makeRef<Row>(&definition);
+    const auto read = [&](const wchar_t* language, const wchar_t* text) {
+        Ks::BootstrapOptionGroup::get()->userLanguage(language);
+        return command->width->enter(text) ? command->width->value() : -1;
+    };
+    EXPECT_EQ(read(L"de-DE", L"1,125"), 1.125);
+    for (const auto& [text, number] : std::map<const wchar_t*, double>{{L"1,5", 1.5},
+                                                                       {L"0,125", 0.125},
+                                                                       {L"1,000", 1000},
+                                                                       {L"12,345.5", 12345.5},
+                                                                       {L"1,000,000", 1e6},
+                                                                       {L"1,00,000", -1}})
+        EXPECT_EQ(read(L"en-US", text), number) << Ks::ToHString(text);
 }
 
 }  // namespace

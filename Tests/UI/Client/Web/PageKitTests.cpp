@@ -134,6 +134,18 @@ TEST_F(PageKit, TheSecondClickOnAMenuDoesNotOpenWhatLiesBelow) {
     page.expect("done", "Copy 1,Part 4");
 }
 
+TEST_F(PageKit, TheSecondClickOnAButtonClosesItsMenu) {
+    page.value("document.body.append(kit.menuButton({ id: 'sort' }, () => [[{ title: 'Name' }]], 'Sort'))");
+    for (const char* state : {"1true", "0false", "1true"}) {
+        page.value(
+            "(find('#sort').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })), "
+            "clickOn(find('#sort'), 1))");
+        page.expect("all('.menu').length + find('#sort').ariaExpanded", state);
+    }
+    page.value("find('.item').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))");
+    page.expect("all('.menu').length + find('#sort').ariaExpanded", "0false");
+}
+
 TEST_F(PageKit, ASecondEnterDoesNotPressWhatTookThePlaceOfTheFirstButton) {
     page.expect(R"([["Create", "Enter"], ["Continue", "Enter"], ["Continue", "a"], ["Continue", "Enter"]].map(
         ([textContent, key]) => {

@@ -53,9 +53,21 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     follow(link, L"OK");
     Tests::waitUntil([&] { return shows(lever); });
 
-    EXPECT_FALSE(follow(link + "&userEmail=somebody@example.com", L"OK"));
+    const IString foreign = L"veltra://" + ToIString(link) + L"&userEmail=somebody@example.com";
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    Ku::queueEditFileFromUrlTask(foreign);
     Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
     EXPECT_FALSE(follow(link));
+    // The link goes on with whoever signs in, and finds the wrong person again.
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    BaseAuth::globalInstance()->login(false);
+    Tests::waitUntil([] {
+        IString left;
+        const bool isAsked = !Ku::ScriptedAnswers::get()->take(left);
+        if (!isAsked)
+            Ku::ScriptedAnswers::get()->add(left);
+        return isAsked;
+    });
 }
 
 TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {

@@ -5,6 +5,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/MouseScript.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -196,6 +197,10 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
 TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
+    // Too large for what the page can keep.
+    panel.sendJavascriptEvent("captureThumbnail",
+                              R"({"imageData": "data:,)" + HString(6'000'000, 'x') + "\"}");
+    page->see(".preview");
     page->click("textarea");
     page->type("To be continued");
     const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
@@ -206,6 +211,33 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
     page->click(".writing button", "Cancel");
     waitUntil([&] { return kept() == L"[]"; });
+}
+
+TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
+    const auto isAsked = [] { return QTShutdownMenu(nullptr).hasEntries(); };
+    run("Store.Answers slow 60000 upload");
+    addBody(bracket, L"Rib", 2);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    EXPECT_TRUE(isAsked());
+    waitUntil([&] { return !bracket->isDirty(); });
+    EXPECT_TRUE(isAsked());
+    run("Store.Answers good");
+    waitUntil([&] { return !isAsked(); });
+    EXPECT_EQ(service.comments(lineage).size(), 1);
+
+    run("Store.Answers 503 0 comments");
+    say("Comments.postText", R"({"comment": "Much too thin"})");
+    waitUntil([&] { return !isAsked(); });
+}
+
+TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    bracket->close();
+    addBody(bracket, L"Rib", 2);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return !service.comments(frame).empty(); });
+    EXPECT_FALSE(bracket->isDirty());
+    EXPECT_EQ(service.item(lineage).value().tipVersion, 2);
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {

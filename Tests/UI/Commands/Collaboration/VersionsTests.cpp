@@ -19,6 +19,8 @@
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QPushButton>
@@ -388,14 +390,45 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
 
 TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
+    for (const char* command :
+         {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand", "XRefsBUComputeCmd"}) {
+        closeAll();
+        const Document* const assembly = open(rig);
+        const Document* const tab = open(frame);
+        run("Store.Colleague save Bracket");
+        waitUntil([&] { return !inserted(tab)->linkInfo()->toDocument()->isCloudTipVersion(); });
+        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [&] {
+                run("Commands.Start CloseDocumentCommand");
+                EXPECT_TRUE(service.answers("good").isOk());
+            },
+            "A click");
+        attempt("Commands.Start "s + command);
+        EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), tab) << command;
+        EXPECT_FALSE(SessionMgr::documentSession(tab)) << command;
+        EXPECT_FALSE(tab->isDirty()) << command;
+    }
+}
+
+TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString frame = ToHString(design("Frame")->lineageId());
     closeAll();
-    const Document* const assembly = open(frame);
-    const Document* const tab = open(lineage);
-    Application::get()->tasks()->add([] { run("Commands.Start CloseDocumentCommand"); }, "A click");
-    attempt("Commands.Start CyclonRefreshDocumentCommand");
-    EXPECT_EQ(insertedBodies(assembly), 5);
-    EXPECT_FALSE(SessionMgr::documentSession(tab));
-    EXPECT_EQ(documents->documents(), 2);
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const into = open(frame);
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    QTimer user;
+    user.callOnTimeout([] {
+        if (const QWidget* const progress = QApplication::activeModalWidget())
+            progress->findChild<QAbstractButton*>("cancel")->click();
+    });
+    user.start(5);
+    attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
+    EXPECT_TRUE(service.answers("good").isOk());
+    EXPECT_TRUE(root(into)->instances().empty());
+    EXPECT_FALSE(into->isDirty());
 }
 
 TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
@@ -604,6 +637,22 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     told(L"Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
+    // What a colleague saves while the name is asked for doesn't get it.
+    activate(bracket);
+    Application::get()->tasks()->add(LambdaTask::make([] {
+        QWidget* const question = QApplication::activeModalWidget();
+        if (!question)
+            return false;
+        run("Store.Colleague save Bracket");
+        auto* const done = new QPushButton(question);
+        done->setObjectName("hasSaved");
+        done->show();
+        return true;
+    }));
+    click({L"hasSaved", L"SaveButton"});
+    EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+    EXPECT_EQ(milestone(8), "");
+
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
@@ -758,9 +807,13 @@ TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
     Tests::PageDriver page(browser());
     page.expect("texts('.item .name')", "V5|V4 Fourth|V4|V3|V2|V1");
     page.expect("texts('[aria-selected=true] .name')", "V4 Fourth");
+    page.value("find('footer .main').focus()");
+    run("Store.Colleague save Bracket");
+    page.expect("texts('.item .name')", "V6|V5|V4 Fourth|V4|V3|V2|V1");
+    page.expect("document.activeElement.matches('footer .main')", "true");
     click({L"SaveButton"});
     page.click("#create", "Create Milestone");
-    page.click(".item", "V5 Milestone V5");
+    page.click(".item", "V6 Milestone V6");
     page.click("footer .main");
     waitUntil([] { return bodies(shown()) == 5; });
     EXPECT_FALSE(shown()->isReadOnly());

@@ -385,6 +385,21 @@ TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_
     EXPECT_EQ(versions(sample).size(), 1u);
 }
 
+TEST_F(CloudDocuments, that_can_only_be_looked_at_stay_open_for_their_changed_components) {
+    save(L"First Arm");
+    Ks::Document* const arm = current();
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + Ks::Strings::quote(arm->path()));
+    save(L"First Lamp");
+    Ks::Document* const lamp = current();
+    arm->close();
+    arm->markDirty(true);
+    Tests::run(L"Store.Colleague reserve Lamp");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    EXPECT_EQ(Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(lamp), Ks::IDocMgmtHandler::keepOpen);
+    Tests::run(L"Store.Colleague release Lamp");
+}
+
 TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
     using Ku::Commands::Utils::DocumentUtils;
     EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";

@@ -143,6 +143,25 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     waitUntil([] { return !browserOf(L"Viewer.html"); });
 }
 
+TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
+    open(bracket);
+    run(L"Store.Colleague save \"Bracket <i>\"");
+    CloudService::CloudFileStore::eDownloadContentStatus outcome;
+    store.downloadLatest(bracket, outcome);
+    EXPECT_EQ(store.fileByPath(toPath(shown()->path()))->versionNumber, 2);
+    EXPECT_EQ(JSONNode(request("getDesignContext", "false"))["urn"].asHString(),
+              Store::versionId(bracket, 1));
+
+    Status status;
+    const HString user = service.currentUserId();
+    service.signOut();
+    const LocalServiceActor maker(user);
+    const HString job = BatchRender::BatchRenderManager::get()->dispatchStored(
+        Store::versionId(bracket, 1), renderJob(8, 8).stringify(), status);
+    waitUntil([&] { return renderStatus(job) == "Complete"; });
+    service.signIn(user);
+}
+
 TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     open(bracket);
     UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(false);

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
@@ -62,9 +63,9 @@ std::set<Ks::Document*> openDocuments(Kind kind) {
         Ks::Document* document = manager->document(i);
         if (document->openedForReference() || document->managedByCommand())
             continue;
-        const Kind its = isAutomatedDrawing(document) ? Kind::automated
-                         : document->isDirty()        ? Kind::changed
-                                                      : Kind::clean;
+        const Kind its = isAutomatedDrawing(document)              ? Kind::automated
+                         : Ks::Utility::wouldLoseChanges(document) ? Kind::changed
+                                                                   : Kind::clean;
         if (its == kind)
             result.insert(document);
     }

@@ -298,6 +298,10 @@ bool DocumentUtilsUI::openFromNimbo(const IString& url) {
 
 namespace {
 
+bool isSigningOut() {
+    return Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut);
+}
+
 bool canEditFile() {
     const bool isStarting =
         Ks::BaseAuth::globalInstance()->isLoggingIn() ||
@@ -315,8 +319,14 @@ void editFileFromUrl(const IString& url) {
     } else if (!Browser::get()->currentTenant()) {
         MessageBox::warning(
             localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
-    } else {
-        DocumentUtilsUI::openFromNimbo(url);
+    } else if (!DocumentUtilsUI::openFromNimbo(url) && isSigningOut()) {
+        // The user signs in as somebody else, to go on with the link.
+        when([] { return !isSigningOut() && Ks::BaseAuth::isGlobalInstanceAuthenticated() && canEditFile(); },
+             10min,
+             [url](bool isReady) {
+                 if (isReady && !isLeaving())
+                     editFileFromUrl(url);
+             });
     }
 }
 

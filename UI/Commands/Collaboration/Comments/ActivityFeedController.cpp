@@ -15,6 +15,7 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
+#include "UI/Commands/Collaboration/Comments/CommentImages.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
@@ -242,8 +243,11 @@ void ActivityFeedController::sendDocumentInfo(const HString& event) {
     sendJavascriptEvent(event, json.stringify());
 }
 
+/// The page needs a small one: the file is what it posts.
 void ActivityFeedController::snapshotTaken(SnapshotEvent& event) {
-    sendJavascriptEvent(SnapshotEvent::pageEvent, event.payload);
+    const JSONNode picture(event.payload);
+    picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
+    sendJavascriptEvent(SnapshotEvent::pageEvent, picture.stringify());
 }
 
 void ActivityFeedController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {

@@ -25,9 +25,6 @@ namespace Utilities = Comments::Utilities;
 
 namespace {
 
-/// The longer side of a picture in the panel, in pixels.
-constexpr int previewSize = 640;
-
 void track(const HString& action) {
     Ks::Analytics::trackEvent(
         Ks::Analytics::Report(Ks::ToIString(action), {}, Ks::ToIString(Utilities::rootAnalyticsName())));
@@ -63,13 +60,13 @@ JSONNode userAnswer() {
 
 /// A file that is about to be attached. Empty when it is no picture.
 HString attachment(const IString& path) {
-    const JSONNode json = objectWith("imageData", imageDataUrl(Ks::toPath(path), previewSize));
+    const JSONNode json = objectWith("imageData", imageDataUrl(Ks::toPath(path), commentPreviewSize));
     json["localFilePath"] = path;
     return json["imageData"].asHString().empty() ? HString() : json.stringify();
 }
 
 HString imageAnswer(const HString& id, const HString& urn, const HString& file) {
-    const JSONNode json = objectWith("imageData", imageDataUrl(file, previewSize));
+    const JSONNode json = objectWith("imageData", imageDataUrl(file, commentPreviewSize));
     json["imageUrn"] = urn;
     json["id"] = id;
     return json["imageData"].asHString().empty() ? HString() : json.stringify();

@@ -103,6 +103,8 @@ private:
 
     // Posting.
     void handlePost(Call& call);
+    static void beginPost(const PendingPost& post);
+    static void endPost(const Ks::HString& token);
     bool addLink(Call& call, PendingPost& post);
     void postAfterSave(const PendingPost& post);
     void postNow(const PendingPost& post);

@@ -122,6 +122,7 @@ void CommentsHandler::showOwnChange(const CommentedDesign& design, const TreeNod
 /// under the reader.
 void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
     const bool isRefresh = endRefresh(event.requestToken, eFinished);
+    endPost(event.requestToken);
     const auto design = CommentedDesign::active();
     const HString user = Ks::LocalService::get()->currentUserId();
     for (const auto& [node, type] : event.changes) {
@@ -145,6 +146,7 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
     endRefresh(event.requestToken, eRefreshFailed);
+    endPost(event.requestToken);
     if (panelPostProxySupported_)
         reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
 }

@@ -2,6 +2,8 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -17,6 +19,7 @@ using Ks::IString;
 using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 using Ks::CloudService::QueueItem;
+using Ks::JobManager::Job;
 namespace Utilities = Comments::Utilities;
 
 namespace {
@@ -27,8 +30,13 @@ bool exists(const IString& path) {
 }
 
 /// A design that can't be saved is commented as its project has it.
-bool needsSave(const Ks::Document& document) {
+bool isUnsaved(const Ks::Document& document) {
     return document.isDirty() && !document.isReadOnly();
+}
+
+/// Also when only a component was changed in it.
+bool needsSave(Ks::Document& document) {
+    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly();
 }
 
 void saveCloudDocument(const Ks::Document& document) {
@@ -81,22 +89,36 @@ void CommentsHandler::handlePost(Call& call) {
     // The design may be measured in another unit by the time somebody looks at the comment.
     post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
 
-    if (!isReply) {
+    if (isReply && !call.has({"parentId"}))
+        return call.status.addError(L"handlePost failed");
+    beginPost(post);
+    if (isReply) {
+        Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
+    } else {
         post.request.setViewable(Viewables::getActiveViewableID());
         if (needsSave(*post.document.get()))
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         else
             postNow(post);
-    } else if (call.has({"parentId"})) {
-        Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
-    } else {
-        return call.status.addError(L"handlePost failed");
     }
     answer["requestToken"] = post.requestToken;
     call.answer = answer.stringify();
     // A reply leaves alone what the user is picking for another comment.
     if (!isReply)
         CommentCommands::end(CommentCommands::pick);
+}
+
+/// As long as it has not arrived, whoever quits or signs out is asked about it.
+void CommentsHandler::beginPost(const PendingPost& post) {
+    const JSONNode description;
+    description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", post.document->displayName());
+    const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
+    job->onCancel = [] { return true; };
+    Ks::JobManager::Manager::get()->add(job);
+}
+
+void CommentsHandler::endPost(const HString& token) {
+    Ks::JobManager::Manager::get()->remove(Ks::ToIString(token));
 }
 
 /// Such a comment always has a picture, for those who can't open the design.
@@ -124,7 +146,7 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
         saveCloudDocument(*post.document.get());
     }
     // On the version before, the comment would speak of something that isn't there.
-    if (post.document && !needsSave(*post.document.get()))
+    if (post.document && !isUnsaved(*post.document.get()))
         postNow(post);
     else
         reportPostingProxyStatus(post.requestToken, eFailed, notSaved());
@@ -195,6 +217,8 @@ void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus
                    {"Posting", "CommmentsPostStatusPosting", "Posting..."},
                    {"Failed", "CommmentsPostStatusFailed", "Failed"},
                    {"Posted", "CommmentsPostStatusPosted", "Posted"}};
+    if (status == eFailed)
+        endPost(token);
     const JSONNode json;
     json["requestToken"] = token;
     json["statusType"] = reports[status].type;

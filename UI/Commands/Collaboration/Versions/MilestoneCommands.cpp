@@ -245,6 +245,10 @@ IString unavailable(const char* key, const char* reason) {
     return localizedString(key, HString("Create Version (unavailable) \n") + reason);
 }
 
+IString outOfDate() {
+    return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
+}
+
 IString generalTooltip() {
     return localizedString("CreateVersionTooltip",
                            "Marks the current state of the design as a significant \niteration.\n\nBy "
@@ -288,7 +292,7 @@ IString whyNoVersion(bool fromSelection) {
                            "You must save your design before you can version it.");
     if (!document->isCloudTipVersion() ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
-        return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
+        return outOfDate();
     if (!document->isCloud())
         return unavailable("CreateVersionLocalTooltip", "Cannot create a version for locally-saved designs.");
     if (document->isReadOnly() && !document->isConfigMember())
@@ -319,14 +323,23 @@ private:
         CommandContext& context = commandContext();
         if (!prepare(status))
             return;
+        const int latest = latestVersion();
         if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size())))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
         Ks::Document* const document = openDesign();
         if (document && context.commandAccessPoint() != CommandContext::programCode && needsSave(document))
             status = saveWithVersion(document, name);
-        else
+        else if (latestVersion() == latest)
             Ks::VersionPluginsService::createVersionAsync(lineage_, Ks::ToHString(name));
+        else
+            // What a colleague has saved during the question must not get the name.
+            status.addError(outOfDate());
+    }
+
+    int latestVersion() const {
+        const auto file = Browser::get()->getCachedFileById(lineage_);
+        return file ? file->tipVersion() : 0;
     }
 
     bool prepare(Ks::Status& status) const {

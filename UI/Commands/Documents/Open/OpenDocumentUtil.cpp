@@ -375,6 +375,7 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
         const SessionMgr::BlockSwitch block;
         if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
             params.document = openLocalVersionIfQueued(params, status);
+        params.alreadyOpen = SessionMgr::documentSession(params.document);
         if (!params.document && !Ks::LongWork::wasCancelled(status))
             params.document = params.asTemplate
                                   ? documents->create(params.filePath, status)

@@ -108,7 +108,6 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
-    checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     Ks::CrashRecoveryLinkResolver references(copy.contextFolderName);
     // An earlier version shows its components as they were then; a working copy follows their newest
     // versions.
@@ -209,10 +208,20 @@ bool mayReplace(Ks::Document* open) {
            Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
 }
 
+/// False once the user has opened or deleted the copy.
+bool isLeft(const Ks::AutoSavedFileInfo& copy) {
+    const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
+    return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
+}
+
 /// Opens the copy in place of its original, which other designs may show.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
     const OpeningSession session;
+    // First, since the user can go on during the downloads.
+    checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
+    if (!isLeft(copy))
+        return nullptr;
     if (const Ks::StrongRef<Ks::Document> open = documents->document(params.filePath);
         open && !mayReplace(open.get())) {
         status += Ks::LongWork::cancelled();

@@ -214,7 +214,7 @@ OpCode saveInPlace(Save save) {
     if (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status))
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
-    const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
+    auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
     const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true, context);
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
@@ -246,6 +246,7 @@ OpCode saveInPlace(Save save) {
     if (save.description)
         *save.description = label.description;
 
+    savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
     const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // writing the file reports it
     fs::create_directories(save.target.parent_path(), ignored);

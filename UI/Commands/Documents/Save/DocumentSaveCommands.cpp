@@ -67,8 +67,10 @@ bool isOtherOpenDocument(const fs::path& path, const Ks::Document* document) {
 /// Saving is done when the project has the new version. At most half a minute.
 void waitForUpload(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
+    // The design can be closed meanwhile.
+    const fs::path path = Ks::toPath(document->path());
     if (store && Ks::OfflineFileCache::get()->isOnline() &&
-        !Ks::waitFor([&] { return !store->isDocumentUploading(Ks::toPath(document->path())); }, 30000))
+        !Ks::waitFor([&] { return !store->isDocumentUploading(path); }, 30000))
         KS_BUG("The upload takes longer than expected");
 }
 

@@ -296,6 +296,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         return false;
     }
     if (leavesProject) {
+        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(document.previousSavePath()));
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
     }

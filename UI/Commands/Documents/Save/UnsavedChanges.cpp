@@ -126,7 +126,8 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
         manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
                                 context);
-    return document->isDirty() ? OpCode::keepOpen : OpCode::done;
+    // The changes may be those of its components alone.
+    return Ks::Utility::wouldLoseChanges(document) ? OpCode::keepOpen : OpCode::done;
 }
 
 using Documents = std::vector<Ks::Document*>;

@@ -7,6 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LoquoUtilities.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -79,10 +80,9 @@ void fillSettingsProvider(const Ks::JSONRef& provider) {
 void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
     using Reason = Ks::Utility::UnsavableReason;
     restrictions.makeEmptyObject();
-    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-    const Reason reason = document && (document->isDirty() || document->isSmudge())
-                              ? Ks::Utility::isDocumentSavable(document)
-                              : Reason::none;
+    Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    const Reason reason =
+        document && hasChanges(*document) ? Ks::Utility::isDocumentSavable(document) : Reason::none;
     if (reason == Reason::none)
         return;
     restrictions["cloudRendering"] = "Restricted";
@@ -99,9 +99,12 @@ void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
 
 Ks::CloudService::CloudFile getActiveCloudFile() {
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-    const CloudFileStore* const store = CloudFileStore::get();
-    const auto file = document && store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+    const auto file = document ? Ks::EarlierVersions::openVersion(*document) : nullptr;
     return file ? *file : Ks::CloudService::CloudFile();
+}
+
+bool hasChanges(Ks::Document& document) {
+    return document.isDirty() || (document.isSmudge() && Ks::Utility::hasDirtyXRefs(&document));
 }
 
 bool isActiveDesignUploading() {

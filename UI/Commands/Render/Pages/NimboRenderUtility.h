@@ -19,6 +19,8 @@ namespace Commands::NimboRenderUtility {
 /// Blank for a design that is in no project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
+/// Whether there is something to save, also in a component that was changed inside the design.
+bool hasChanges(Ks::Document& document);
 /// Keeps the window alive meanwhile. False when it is no longer wanted, and with an alert after two minutes.
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted);
 bool isOnline();

@@ -58,7 +58,7 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
 
 /// False when the design still has changes.
 bool saveForCloudRender(Ks::Document& document) {
-    if (!document.isDirty())
+    if (!hasChanges(document))
         return true;
     showNotification(localizedString("NimboRenderCmd_E41", "Saving Document"),
                      Ks::Utility::isVersionRebrandingEnabled()
@@ -72,7 +72,7 @@ bool saveForCloudRender(Ks::Document& document) {
     context.addArgument(CyclonStringsUtils::newItemCmdlabelArgument(),
                         localizedString("NimboRenderCmd_E43", "Save for cloud rendering"));
     CommandDefinitionMgr::get()->executeCommand(CyclonStringsUtils::saveCmdKey(), context);
-    return !document.isDirty();
+    return !hasChanges(document);
 }
 
 /// The service renders stored versions, so the upload is waited for. It also makes the configurations.

@@ -79,14 +79,14 @@ bool putFileAndUpdateRaas(const Ks::JSONNode& addresses, const std::filesystem::
 Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     if (!isOnline())
         return {0, L"Only support Online mode"};
-    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document)
         return {0, L"No Active document"};
     const auto design = getActiveCloudFile();
     // During the upload of a later version, the scene would be filed under the one before it.
     if (isActiveDesignUploading())
         return {0, L"Please wait for design to finish uploading"};
-    if (design.versionUrn.empty() || document->isDirty())
+    if (design.versionUrn.empty() || hasChanges(*document))
         return {0, L"Need to save the document first"};
 
     const Ks::TemporaryFile scene("spd");

@@ -79,6 +79,9 @@ public:
 
 private:
     void visit(const Component& component, const Ks::ObjectPath& path) {
+        // Designs may refer to each other in a circle.
+        if (!open_.insert(&component).second)
+            return;
         for (Ks::Comp::ComponentInstance* instance : component.instances()) {
             const Component* const target = instance->targetComponent();
             const auto [entry, isNew] = indexes_.try_emplace(
@@ -90,8 +93,11 @@ private:
             if (target)
                 visit(*target, path.child(instance));
         }
+        open_.erase(&component);
     }
     std::map<const Ks::Entity*, std::size_t> indexes_;
+    /// Those on the way to the one that is visited.
+    std::set<const Component*> open_;
 };
 
 HString csvLine(const std::vector<IString>& cells) {

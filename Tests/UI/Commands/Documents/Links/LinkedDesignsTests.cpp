@@ -19,6 +19,8 @@
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Web/IJavaScriptHandler.h"
+#include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
@@ -707,6 +709,32 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
     addBody(EIPMgr::get()->editingAsset(holder)->document(), L"Cap", 3);
     EIPMgr::get()->endEditInPlace(holder);
     EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder)) << "Save As would not ask about the cap";
+}
+
+TEST_F(LinkedDesignsTest, WhatWasChangedInPlaceIsSavedForACloudRendering) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Document* const holder = open(whole);
+    const Document* const pin = editInside(holder, {0});
+    Ku::JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
+    HString answer;
+    Ku::IJavaScriptHandler::dispatch(&page, "RaasRequest", R"({"getDesignContext": true})", answer);
+    EXPECT_FALSE(pin->isDirty());
+}
+
+TEST_F(LinkedDesignsTest, EditInPlaceEndsWithTheTabOfItsDesign) {
+    Document* const hinge = design("Hinge", {design("Pin")});
+    const HString part = ToHString(hinge->lineageId()),
+                  whole = ToHString(design("Door", {hinge})->lineageId());
+    closeAll();
+    open(whole);
+    Document* const inner = open(part);
+    Status status;
+    EIPMgr::get()->startEditInPlace(inner, ObjectPath(root(inner)->instances().at(0)), status);
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
+    inner->close();
+    EXPECT_EQ(open(part), inner) << "the other design goes on showing it";
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentComesBackOnlyWhenItsUserWantsIt) {
