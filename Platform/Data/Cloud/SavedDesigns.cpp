@@ -153,11 +153,16 @@ private:
         document->milestone({});
     }
 
-    void fileUploaded(CloudFileStoreEvent& event) override {
-        // A converted design is no longer on its way out: it is a configuration now.
+    /// The design that the saved one was converted from is no longer on its way out: it is a configuration
+    /// now, or stays what it is.
+    static void endConversion(const CloudFileStoreEvent& event) {
         if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
             CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
                                                         CloudBrowser::File::complete);
+    }
+
+    void fileUploaded(CloudFileStoreEvent& event) override {
+        endConversion(event);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;
@@ -167,6 +172,7 @@ private:
     }
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
+        endConversion(event);
         unsent_.try_emplace(toPath(event.filePath), Unsent::cancelled);
     }
 
