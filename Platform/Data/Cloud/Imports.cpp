@@ -149,8 +149,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
                             info, version))) {
-        // Its source is still there.
-        if (!existing)
+        // It is no version of the item, and its source is still there.
+        if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())
             data_->cache.remove(file.localPath);
         return false;
     }

@@ -425,6 +425,18 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
+    // One that can't be queued leaves no trace.
+    const auto data = Ks::PathInfo::userDataDirectory();
+    const auto elsewhere = std::filesystem::path(data) += " elsewhere";
+    const auto cached = store->fileById(item->id)->localPath;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan X").isOk());
+    std::filesystem::rename(data, elsewhere);
+    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    std::filesystem::remove_all(data);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
+    status.clear();
+
     // The copy of an earlier version stays what it is.
     ASSERT_TRUE(store->clearCache().isOk());
     auto content = CloudFileStore::cloudError;
