@@ -317,8 +317,7 @@ export class Collection {
 
     #onDoubleClick(event) {
         // Another item may have come to this place between the two clicks.
-        const meant = event.detail && this.#items.find(({ id }) => id === this.#clicked);
-        const item = meant || this.#items[this.#indexAt(event)];
+        const item = event.detail ? this.#items.find(({ id }) => id === this.#clicked) : this.#items[this.#indexAt(event)];
         if (item && !event.target.closest(".more")) this.#options.onOpen?.(item);
     }
 

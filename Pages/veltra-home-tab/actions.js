@@ -14,6 +14,9 @@ import { announce, answeredBy, app, log, run } from "./session.js";
 /** The ids of the items on which something is being done. */
 export const busy = new Set();
 
+/** The ids of the files and versions that are on their way to a tab. */
+const opening = new Set();
+
 export function setBusy(ids, isBusy) {
     for (const id of ids) isBusy ? busy.add(id) : busy.delete(id);
     announce("busy");
@@ -24,6 +27,9 @@ const warn = (text) => notify(text, { level: "warning" });
 
 /** Opens the newest version of a file, or the one that is named. */
 export async function openFile(file, versionUrn) {
+    const id = versionUrn ?? file.id;
+    // Another double click wants nothing more.
+    if (opening.has(id)) return;
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
     if (!app.online && !file.fileCached && !file.savedOffline)
         return notify(`“${file.name}” is not on this computer. Go online to open it.`, { level: "warning", key: "offline" });
@@ -34,9 +40,10 @@ export async function openFile(file, versionUrn) {
             return warn(rich(app.texts.bannerStrings.failedToNavigateMessage, file.name));
         }
     }
+    opening.add(id);
     setBusy([file.id], true);
-    const id = versionUrn ?? file.id;
     await call("openItemQuery", { fileUri: id, extUrn: id, loadOffline: !app.online });
+    opening.delete(id);
     setBusy([file.id], false);
 }
 

@@ -24,6 +24,17 @@ let items = [];
 let selection = [];
 let isPinned = false;
 
+const labelOf = (button) => button.ariaLabel ?? button.textContent;
+
+/** Draws the item anew. The keyboard stays at the button that it was at. */
+function redraw(content) {
+    const focused = body.contains(document.activeElement) && labelOf(document.activeElement);
+    put(body, content);
+    if (!focused) return;
+    const present = [...body.querySelectorAll("button")].find((button) => labelOf(button) === focused);
+    (present ?? panel).focus({ preventScroll: true });
+}
+
 const section = (title, ...content) => make("section", {}, make("h2", {}, title), ...content);
 
 function overview(file) {
@@ -172,7 +183,7 @@ function fill(quiet) {
         // A pinned panel outlasts the list that its item came from.
         const newest = answer.file ?? { name: answer.name, versionUrn: answer.versions[0].versionUrn };
         items = [{ ...file, ...newest }];
-        put(body, draw(items[0], answer));
+        redraw(draw(items[0], answer));
     };
     load(place, () => ticket(name, { id: file.id }), show, { quiet, failure });
 }

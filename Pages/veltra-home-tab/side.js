@@ -30,7 +30,7 @@ function hindrance({ offlineSupported, needAdminAccess }) {
     return needAdminAccess && !app.isAdmin ? { disabled: true, tooltip: app.texts.permissionTooltip ?? "For administrators of the team" } : {};
 }
 
-async function showTeamMenu({ currentTarget }) {
+async function showTeamMenu() {
     const [{ openFilesCount }] = await Promise.all([call("getOpenFilesCount"), readHubs()]);
     const choice = ({ id, name }) => ({
         title: name,
@@ -40,7 +40,8 @@ async function showTeamMenu({ currentTarget }) {
     });
     const action = (entry) => ({ title: entry.title, run: teamActions[entry.id] ?? (() => call("showTeamDialog", entry)), ...hindrance(entry) });
     const warning = hubs.length > 1 && Number(openFilesCount) > 0 && "Switching closes the open designs.";
-    showMenu(currentTarget, [[...hubs.map(choice), warning], app.teamMenu.menu.map(action)]);
+    // The button is drawn anew when the team has another name by now.
+    showMenu(document.getElementById("team"), [[...hubs.map(choice), warning], app.teamMenu.menu.map(action)]);
 }
 
 async function readHubs() {

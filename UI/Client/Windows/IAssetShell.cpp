@@ -3,6 +3,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -69,7 +70,7 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     tabs->eventHandlerAt(tab)->updateDocIdentifier();
     tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock")
                                                      : documentIcon(document));
-    tabs->tabDirty(tab, document->isDirty());
+    tabs->tabDirty(tab, Ks::Utility::wouldLoseChanges(open));
     if (tab == tabs->currentIndex())
         window->updateTitle(document->displayName());
 }
@@ -107,8 +108,11 @@ private:
         workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
     }
     void update(Ks::Document* document) {
-        if (saves_ > 0)
-            return waiting_.push_back(document);
+        if (saves_ > 0) {
+            if (std::ranges::find(waiting_, document, &Ks::PassiveRef<Ks::Document>::get) == waiting_.end())
+                waiting_.push_back(document);
+            return;
+        }
         for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
             for (Shell* shell : workspace->shellManager()->shells()) {
                 if (auto* designs = Ks::query<IAssetShell>(shell))
@@ -139,10 +143,16 @@ private:
     void newerVersionSaved(Ks::DRSEvent& event) override { update(event.document()); }
     void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }
-    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { update(event.document()); }
-    void onDocumentChange(Ks::DocumentChangeEvent& event) override {
-        if (event.postDirtyFlagChanged())
-            update(event.document());
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override {
+        event.document()->openedForReference() ? updateAll() : update(event.document());
+    }
+    void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
+    /// Designs have the changes that were made inside them for their own.
+    void updateAll() {
+        for (const auto& session : SessionMgr::documentSessions()) {
+            if (Ks::Document* const open = session->document())
+                update(open);
+        }
     }
 
     int saves_ = 0;

@@ -41,6 +41,14 @@ std::vector<Ks::HString>& lastOpenPath() {
     return ids;
 }
 
+/// Its project may have been left since, or belong to another team.
+bool isStillThere(const std::vector<Ks::HString>& path) {
+    const auto folder = path.empty() ? nullptr : Browser::get()->getCachedFolderById(path.back());
+    const auto project = folder && !folder->contentLink().empty() ? folder->group() : nullptr;
+    return project && project->hubId() == Browser::get()->currentHubId() && project->hasAccess() &&
+           !project->isArchived();
+}
+
 /// With it the web browser needs no sign-in. Empty for a folder outside the hubs.
 Ks::IString webAddress(const Folder& folder) {
     const auto project = folder.group();
@@ -221,7 +229,7 @@ void QTDestinationsDlg::hideInfoOverlay() {
 // ---- where it begins
 
 void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
-    if (m_action == eOpen && !lastOpenPath().empty()) {
+    if (m_action == eOpen && isStillThere(lastOpenPath())) {
         ids = lastOpenPath();
     } else if (!m_folderUrn.empty()) {
         ids = getFolderPath(m_folderUrn);
@@ -305,8 +313,8 @@ void QTDestinationsDlg::choose() {
     if (ignoreEvents())
         return;
     // The chosen folder is the selected one, else the one that is open.
-    if (selected && isFolder(selected->row()))
-        switchToFolder(selected->row());
+    if (selected && isFolder(selected->row()) && !switchToFolder(selected->row()))
+        return;
     if (!isValidPath())
         return;
     setLastFolderPath(getPath());

@@ -83,10 +83,6 @@ public:
     /// The same for a row that shows an entry of this computer.
     bool canOpenLocalFile(int row) const;
 
-    /// Describes a folder for other modules.
-    static bool createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
-                                 const QString& name, const Ks::HString& base);
-
     // Answers of the cloud come late, maybe after the dialog was closed. The map knows the open ones.
     void addThisToRunning() const;
     void removeThisFromRunning() const;
@@ -268,6 +264,8 @@ protected:
     bool m_bShowFiles = true;
     bool m_bCanceled = true;
     int m_newFolderRow = -1;
+    /// Counts the folders that are made here. The row stands for the last one.
+    int m_newFolderNumber = 0;
     int m_newProjectRow = -1;
     bool m_bShowingMessage = false;
     /// Milliseconds of the steady clock.

@@ -6,8 +6,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtCore/QDateTime>
-
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -92,6 +90,7 @@ void QTFolderBrowser::on_NewFolderButton_clicked() {
     QTableWidgetItem* item = m_folderTable->item(row, 0);
     item->setFlags(item->flags() | Qt::ItemIsEditable);
     m_newFolderRow = row;
+    ++m_newFolderNumber;
     m_folderTable->setCurrentItem(item);
     m_folderTable->editItem(item);
     m_folderTable->scrollToItem(item);
@@ -116,11 +115,16 @@ void QTFolderBrowser::createFolder() {
         return;
     }
     folder->createFolder(
-        name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Folder>& created) {
+        name, whenOpen([this, number = m_newFolderNumber](const Ks::Status& status,
+                                                          const std::shared_ptr<Folder>& created) {
             m_creationError = status.isError() ? status.toString() : Ks::IString();
             if (created)
                 noteInRecording(created);
-            folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
+            // The user may have gone on to another folder, and be making one there.
+            if (number == m_newFolderNumber)
+                folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
+            else if (status.isError())
+                showFolderCreationFailed();
         }));
     updateSaveButtonState();
 }
@@ -232,27 +236,6 @@ Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {
     QString repaired = QString::fromStdString(text);
     repaired.replace("\\\\", "\\").replace("\\\"", "\"");
     return repaired.toStdString();
-}
-
-bool QTFolderBrowser::createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
-                                       const QString& name, const Ks::HString& base) {
-    std::shared_ptr<User> user;
-    Browser::get()->getCurrentUser(user);
-    node["vd"] = id;
-    node["parentVd"] = parentId;
-    node["name"] = name.toStdWString();
-    node["owner"] = user ? user->displayName() : Ks::IString();
-    node["lastModified"] = std::to_wstring(QDateTime::currentMSecsSinceEpoch());
-    const Ks::HString address = base + "/folders/api/folders/" + id;
-    for (const auto& [rel, href, title] : {std::tuple{"self", address, "Self URI"},
-                                           std::tuple{"nodeListing", address + "/nodes", "Node listing"}}) {
-        Ks::JSONNode link;
-        link["rel"] = rel;
-        link["href"] = href;
-        link["title"] = title;
-        node["links"].push_back(link);
-    }
-    return true;
 }
 
 }  // namespace Ku

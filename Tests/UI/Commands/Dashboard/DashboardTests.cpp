@@ -155,7 +155,7 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     };
     const HString payload = R"({"extUrn": ")" + bracket + "\"}";
     open(sample.id);
-    drop(payload, qApp);
+    EXPECT_TRUE(drop(payload, qApp)) << "the command says why, once the mouse is free";
     expectBox(L"read-only");
 
     Document* const design = newDesign(L"Housing");

@@ -233,6 +233,30 @@ TEST_F(Destinations, OpenBeginsInTheSamplesAfterOneWasOpened) {
     }
 }
 
+TEST_F(Destinations, OpenBeginsElsewhereOnceItsLastProjectIsGone) {
+    add("Bracket");
+    const auto open = [] {
+        auto dialog = QTDestinationsDlg::create(QTDestinationsDlg::eOpen);
+        dialog->setFilter("*");
+        return dialog;
+    };
+    script({{L"projectTree", L"Gearbox"}, {L"folderTable", L"Bracket"}, {L"SaveButton", L"click"}});
+    EXPECT_EQ(open()->doModal(), 1);
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    const auto dialog = open();
+    HString begun;
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (!dialog->getProject())
+            return false;
+        begun = dialog->getProjectId();
+        dialog->reject();
+        return true;
+    }));
+    script({{L"nothing", L"click"}});
+    dialog->doModal();
+    EXPECT_TRUE(!begun.empty() && begun != project) << begun;
+}
+
 TEST_F(Destinations, AProjectListThatComesLateLeavesTheNameThatIsBeingTyped) {
     struct Picker : QTDestinationsDlg {
         Picker() : QTDestinationsDlg(nullptr, eSelect, {}, {}) {}

@@ -74,6 +74,7 @@ public:
 
     using QTFolderBrowser::fillDataFromAsyncFirstRun;
     using QTFolderBrowser::getFolderHierarchyFromUrn;
+    using QTFolderBrowser::isWaitingForCreation;
     using QTFolderBrowser::justCreatingProjectOrFolder;
     using QTFolderBrowser::m_breadcrumbBar;
     using QTFolderBrowser::m_defaultsItem;
@@ -177,6 +178,20 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     picker.type("zeta", "controlLineEditFolder");
     Tests::waitUntil([&] { return picker.rows().size() == 4; });
     Tests::waitUntil([&] { return log.lines.find("already a folder with this name") != std::string::npos; });
+
+    // The answer about a folder whose place was left comes while another one is being named.
+    ASSERT_TRUE(service.answers("slow", 1000, "createFolder").isOk());
+    picker.m_newFolderButton->click();
+    picker.type("slow one", "controlLineEditFolder");
+    Tests::waitUntil([&] { return picker.isWaitingForCreation(); });
+    picker.openRow("zeta");
+    Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
+    picker.m_newFolderButton->click();
+    Tests::waitUntil([&] { return service.folders(project.rootFolderId).size() == 3; });
+    Ks::waitFor([] { return false; }, 200);
+    picker.type("other one", "controlLineEditFolder");
+    Tests::waitUntil([&] { return service.folders(zeta.id).size() == 2; });
+    ASSERT_TRUE(service.answers("good").isOk());
 
     const int projects = picker.m_projectsItem->rowCount();
     Tests::waitUntil(

@@ -396,9 +396,11 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     page->click("#pin");
     side->click("#Samples");
     page->see("h1", "Samples");
+    page->value("find('[aria-label=\"Open version 1\"]').focus()");
     run(L"Store.Colleague rename Lever Handle");
     page->see(".details h1", "Handle");
-    page->click("[aria-label='Open version 1']");
+    page->expect("document.activeElement.ariaLabel", "Open version 1");
+    page->press(Qt::Key_Return);
     Tests::waitUntil([&] { return shown() != nullptr; });
     EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
 }
@@ -511,6 +513,12 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     Ku::ApplicationEvent back;
     Ku::ApplicationEventSource::get()->fireUserActive(back);
     side->see("#team", "Levers");
+    team.name = "Pulleys";
+    ASSERT_TRUE(service.saveHub(team).isOk());
+    side->click("#team");
+    side->see(".menu", "Pulleys");
+    side->expect("find('.menu').getBoundingClientRect().top >= find('#team').getBoundingClientRect().bottom");
+    side->press(Qt::Key_Escape);
 
     FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
     side->click("#MyVeltra");

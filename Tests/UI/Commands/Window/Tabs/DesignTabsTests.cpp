@@ -1,5 +1,8 @@
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Windows/ApplicationBarWidget.h"
+#include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 using testing::ElementsAre;
@@ -57,6 +60,25 @@ TEST_F(DesignTabs, close_with_their_designs_after_a_question) {
     Tests::run(L"KuClientCommands.CloseDocumentCmd");
     EXPECT_THAT(tabs(), IsEmpty());
     EXPECT_TRUE(atHome());
+}
+
+TEST_F(DesignTabs, mark_changes_that_were_made_inside_their_designs) {
+    Ks::Document* const holder = newDesign(L"Holder");
+    Tests::run(L"Document.NewComponentInPlace Nut");
+    const auto inside = Ks::Utility::getTopologicallySortedChildren(holder);
+    ASSERT_EQ(inside.size(), 1u);
+    Ks::Document* const nut = inside.front();
+    const auto isMarked = [] { return Ku::ApplicationBar::get()->widget()->strip->tabs.front().dirty; };
+    holder->clearChange();
+    EXPECT_TRUE(isMarked());
+    nut->clearChange();
+    EXPECT_FALSE(isMarked());
+    {
+        const Ku::NotifyDocumentTabOnSave saving;
+        change(nut);
+        EXPECT_FALSE(isMarked());
+    }
+    EXPECT_TRUE(isMarked());
 }
 
 TEST_F(DesignTabs, all_close_or_none) {
