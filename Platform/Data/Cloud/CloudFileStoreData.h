@@ -34,12 +34,4 @@ CloudFile describe(const Store::Item& item, int version = 0);
 /// Gives a record the name and place that its item has now.
 void followItem(CloudFile& file, const Store::Item& item);
 
-/// A save whose upload was cancelled, or could not be queued, is only in the cache. Before it goes from
-/// there, it becomes a recovery copy of the design, and the user hears `why`.
-Status keepUnsent(const CloudFile& cached, const IString& why);
-/// That a newer version takes its place.
-IString replacedByNewer();
-/// A design that never arrived, and to which nothing leads any more, becomes a recovery copy, too.
-void recoverNewDesign(const HString& lineageUrn);
-
 }  // namespace Ks::CloudService

@@ -137,8 +137,11 @@ Status createMilestone(const JSONRef& args, const JSONRef&) {
 Status folderPath(const JSONRef& args, const JSONRef& answer) {
     auto folder = service().folder(idIn(args));
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
-    if (!project || project->archived || project->hubId != Browser::get()->currentHubId() ||
-        service().role(folder->id) == Store::Role::none)
+    if (!project || project->archived || service().role(folder->id) == Store::Role::none)
+        return {};
+    // Samples may come from another hub.
+    if (project->hubId != Browser::get()->currentHubId() &&
+        std::ranges::count(samples(), project->id, &Store::Project::id) == 0)
         return {};
     std::vector<Store::Folder> way;
     for (; folder && !folder->parentId.empty(); folder = service().folder(folder->parentId))

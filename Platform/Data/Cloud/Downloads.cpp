@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -139,8 +140,10 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 void recoverNewDesign(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     const auto file = store.fileById(lineageUrn);
-    // One that was made here by itself, as by a conversion, has its source.
+    // One that was made here by itself, as by a conversion, has its source. Another may have arrived just
+    // when its user signed out.
     if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
+        LocalService::get()->item(lineageUrn) ||
         keepForRecovery(
             file->localPath,
             {.fileName = file->name, .fileNameWithExt = file->fileName(), .lineageID = file->lineageUrn})
@@ -239,27 +242,32 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
             "NOT_FOUND");
-    // The user can go on meanwhile, and what is saved here by now is newer.
     const bool isReplaced = working && working->localPath == file.localPath;
     std::unique_lock oneAtATime(replacing, std::defer_lock);
     if (isReplaced) {
         oneAtATime.lock();
         // It may have been wanted twice at the same time.
-        if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber) {
+        if (const auto now = cache.byPath(file.localPath);
+            now && now->versionNumber >= file.versionNumber && fs::exists(file.localPath, error)) {
             path = file.localPath;
             return {};
         }
     }
+    // The user can go on meanwhile, and what is saved here by now is newer. After a sign-out the cache
+    // belongs to nobody.
     const auto isOvertaken = [&] { return isReplaced && (isAhead() || savedAt() != savedBefore); };
-    bool leavesSaved = false;
-    Status status = FileUtil::writeFile(file.localPath, [&](const Path& beside) {
-        Status copied = copyFile(content, beside);
-        if (copied.isOk() && isReplaced && !isOvertaken())
-            copied = keepUnsent(*working, replacedByNewer());
-        // Last, since all of this takes its time.
-        leavesSaved = isOvertaken();
-        return leavesSaved ? interrupted() : copied;
-    });
+    const auto hasSession = [&] { return cache.folder() == file.localPath.parent_path().parent_path(); };
+    const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
+    Status status = copyFile(content, beside);
+    if (status.isOk() && isReplaced && !isOvertaken() && hasSession())
+        status = keepUnsent(*working, replacedByNewer());
+    if (status.isOk() && !hasSession())
+        status = interrupted();
+    // Nothing may come between this look and the change.
+    const bool leavesSaved = status.isOk() && isOvertaken();
+    if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)
+        status = FileUtil::failure(file.localPath, errno);
+    fs::remove(beside, error);
     if (leavesSaved) {
         path = file.localPath;
         return {};

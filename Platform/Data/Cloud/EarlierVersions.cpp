@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
@@ -7,6 +8,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -213,6 +215,12 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
+    // What is about to be replaced may be the only copy of a save.
+    if (status.isOk() && toPath(document.path()) != working.localPath &&
+        !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
+        LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
+            status += CloudService::keepUnsent(working, CloudService::replacedByNewer());
+        });
     if (status.isError())
         return false;
 

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Session/JobManager.h"
 
 #include <QtCore/QUrl>

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
 
 namespace fs = std::filesystem;
 
@@ -172,6 +173,17 @@ private:
         document->url(event.versionUri);
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);
+    }
+
+    /// A new design that never arrived is reached only through the row of its upload, which goes after a day.
+    void userAuthenticated(CloudFileStoreEvent&) override {
+        std::set<HString> listed;
+        for (const auto& job : JobManager::Manager::get()->jobs())
+            listed.insert(job->description()["attachment"]["lineageUri"].asHString());
+        for (const CloudFile& file : CloudFileStore::get()->files()) {
+            if (!file.isReady() && !listed.contains(file.lineageUrn))
+                recoverNewDesign(file.lineageUrn);
+        }
     }
 
     void uploadCanceled(CloudFileStoreEvent& event) override {

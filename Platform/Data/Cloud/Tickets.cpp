@@ -112,7 +112,8 @@ Status projectList(const JSONRef&, const JSONRef& answer) {
     return {};
 }
 
-/// The hub's own samples, unless the options name the top folder of other ones.
+}  // namespace
+
 std::vector<Store::Project> samples() {
     const auto read = [](const Option<IString>& option) {
         IString value = option();
@@ -126,6 +127,8 @@ std::vector<Store::Project> samples() {
     std::erase_if(found, [&](const Store::Project& project) { return project.rootFolderId != folder; });
     return found;
 }
+
+namespace {
 
 Status sampleProjects(const JSONRef&, const JSONRef& answer) {
     Rows rows;

@@ -9,6 +9,9 @@ void registerStoreTickets(Aggregator& aggregator);
 /// "cacheItems": makes files, folders and projects available offline.
 void registerOfflineItems(Aggregator& aggregator);
 
+/// The hub's own samples, unless the options name the top folder of other ones.
+std::vector<Store::Project> samples();
+
 /// The id that a request names, under one of the names that pages use.
 HString idIn(const JSONRef& args);
 /// The objects in {"items": […]}, in a list, or the request itself.

@@ -1,12 +1,21 @@
 #pragma once
 
-#include <filesystem>
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/CloudFile.h"
 
+/// A save whose upload was cancelled, or could not be queued, is only in the cache.
 namespace Ks::CloudService {
 
-/// A save whose upload was cancelled, or could not be queued, is only in the cache. When it lives on in
-/// another design, or the user has given it up, this makes the cached file again what was saved before. On
-/// the user-interface thread.
+/// When it lives on in another design, or the user has given it up, this makes the cached file again what was
+/// saved before. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
+
+/// Before it goes from the cache, it becomes a recovery copy of the design, and the user hears `why`. From
+/// any thread, like what follows.
+Status keepUnsent(const CloudFile& cached, const IString& why);
+/// That a newer version takes its place.
+IString replacedByNewer();
+/// A design that never arrived, and to which nothing leads any more, becomes a recovery copy, too.
+void recoverNewDesign(const HString& lineageUrn);
 
 }  // namespace Ks::CloudService

@@ -1,8 +1,6 @@
 #include "Platform/Data/Session/JobManager.h"
 
-#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
-#include "Platform/Data/Cloud/CloudFileStoreData.h"
 
 #include <QtCore/QDateTime>
 
@@ -55,21 +53,6 @@ JSONNode recordOf(const JSONNode& description) {
     return record;
 }
 
-HString designOf(const JSONRef& job) {
-    return job["attachment"]["lineageUri"].asHString();
-}
-
-/// With the last row of its uploads, the way to a new design has gone whose upload was cancelled.
-void recoverDesignOf(const JSONRef& record) {
-    if (record["status"].asHString() != "cancelled")
-        return;
-    Application::get()->tasks()->add([design = designOf(record)] {
-        const auto leadsThere = [&](const auto& job) { return designOf(job->description()) == design; };
-        if (std::ranges::none_of(Manager::get()->jobs(), leadsThere))
-            CloudService::recoverNewDesign(design);
-    });
-}
-
 /// The last line about a job holds. One without a time says that the job was removed.
 std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
     const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
@@ -81,8 +64,6 @@ std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
         records.erase(record["id"].asHString());
         if (record["endTime"].asHString() > yesterday)
             records.emplace(record["id"].asHString(), record);
-        else
-            recoverDesignOf(record);
     }
     if (count == records.size())
         return records;

@@ -274,20 +274,16 @@ TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
     const auto path = create(L"Lever");
     store->stopUploadThreads();
     save(path, "the only copy");
-    const auto upload = store->getAllQueuedFiles().at(0);
-    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(upload.id)));
-    JSONNode job;
-    job["id"] = upload.id;
-    job["status"] = "cancelled";
-    job["attachment"]["lineageUri"] = upload.lineageUrn;
-    job["endTime"] = "2026-01-01T12:00:00.000Z";
-    ASSERT_TRUE(Ks::FileUtil::writeFile(Ks::PathInfo::userDataDirectoryLocal() / "jobs/somebody.jsonl",
-                                        job.stringify() + "\n")
-                    .isOk());
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const auto signIn = [] {
+        Ks::CloudFileStoreEvent event;
+        Ks::CloudFileStoreEventSource::get()->fireUserAuthenticated(event);
+        return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    };
+    EXPECT_TRUE(signIn().empty()) << "its job leads there";
     Ks::JobManager::Manager::get()->logOut();
-    Ks::JobManager::Manager::get()->logIn(L"somebody");
-    Tests::waitUntil([&] { return !std::filesystem::exists(path); });
-    const auto kept = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    const auto kept = signIn();
+    EXPECT_FALSE(std::filesystem::exists(path));
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "the only copy");
     EXPECT_EQ(kept[0].fileName, L"Lever");
@@ -365,6 +361,16 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
     store->downloadLatest("urn:varn.local:lineage:unknown", status);
     EXPECT_EQ(status, CloudFileStore::noContent);
+}
+
+TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
+    const auto path = create(L"Lever");
+    save(path, "one");
+    waitForUploads();
+    std::filesystem::remove(path);
+    auto status = CloudFileStore::cloudError;
+    EXPECT_EQ(store->downloadLatest(store->fileByPath(path)->lineageUrn, status), path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
 }
 
 TEST_F(CloudFiles, AReferenceThatCantBeHadInItsVersionShowsTheOneThatIsHere) {

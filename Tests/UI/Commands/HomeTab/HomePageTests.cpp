@@ -382,6 +382,17 @@ TEST_P(HomeForms, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
     run(L"Store.Answers good");
 }
 
+TEST_F(HomePage, SamplesMayComeFromAnotherTeam) {
+    run(L"Store.AutomationHub");
+    CloudBrowser::Browser::get()->getLatestTenants();
+    run(L"Dashboard.UseOnlineSample /on");
+    const Store::Project samples = service.projects(service.hubs().back().id).at(0);
+    addFile("Axle", "v3d", "content", samples.rootFolderId);
+    start();
+    side->click("#Samples");
+    page->expect(names, "Axle");
+}
+
 TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     start();
     saveNewDesign(L"Lever");
