@@ -9,6 +9,7 @@
 
 #include <tbb/parallel_for_each.h>
 #include <tbb/parallel_invoke.h>
+#include <tbb/task_arena.h>
 
 namespace Ks::Scene {
 
@@ -109,6 +110,12 @@ RTCDevice rayDevice() {
     return instance;
 }
 
+/// Embree keeps a task group with each scene. One that began inside a parallel loop would belong to that
+/// loop, and whoever cancels something later would look for it, long after its end.
+void commit(RTCScene scene) {
+    tbb::task_arena(tbb::task_arena::attach()).execute([scene] { rtcCommitScene(scene); });
+}
+
 std::shared_ptr<const TracedMesh> TracedMesh::of(const std::shared_ptr<const Mesh>& mesh,
                                                  Progress* progress) {
     std::unique_lock lock(known().mutex);
@@ -167,7 +174,7 @@ void TracedMesh::buildScene(Progress* progress) {
     };
     if (progress)
         rtcSetSceneProgressMonitorFunction(scene_, goesOn, progress);
-    rtcCommitScene(scene_);
+    commit(scene_);
 }
 
 void TracedMesh::prepareShading() {

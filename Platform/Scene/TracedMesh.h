@@ -12,6 +12,8 @@ class Progress;
 namespace Ks::Scene {
 
 RTCDevice rayDevice();
+/// Builds what rays go through, once a scene has all its geometry.
+void commit(RTCScene scene);
 
 /// A mesh as rays meet it. Shared by all instances and all views, and usable from any thread. It reads points
 /// and triangles where the design keeps them.

@@ -52,7 +52,7 @@ std::shared_ptr<const TracedScene> TracedScene::of(GroupNode* root, const std::v
 TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     : revision_(root.revision()), hidden_(hidden), scene_(rtcNewScene(rayDevice())) {
     add(root, {});
-    rtcCommitScene(scene_);
+    commit(scene_);
     met_ = {};
 }
 
@@ -62,7 +62,7 @@ TracedScene::TracedScene(std::vector<const Placed*>& meshes)
         if (add(*solid, nullptr))
             meshes.push_back(solid);
     }
-    rtcCommitScene(scene_);
+    commit(scene_);
     met_ = {};
 }
 

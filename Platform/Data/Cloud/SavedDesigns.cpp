@@ -78,17 +78,20 @@ public:
     void giveUpUnsent(const fs::path& file) {
         auto* const store = CloudFileStore::get();
         const auto record = store->fileByPath(file);
-        // A new design has nothing to go back to.
-        if (unsent_.erase(file) == 0 || !record || !record->isReady())
+        if (unsent_.erase(file) == 0 || !record)
             return;
-        fs::path before = LocalService::get()->content(record->versionUrn);
+        fs::path before = record->isReady() ? LocalService::get()->content(record->versionUrn) : fs::path();
         for (const QueueItem& waiting : store->getAllQueuedFiles()) {
             if (waiting.localPath == file)
                 before = waiting.uploadPath;
         }
+        // A new design has nothing to go back to.
+        if (before.empty() && !record->isReady())
+            return;
         std::error_code ignored;  // the service has a picture too
         fs::remove(fs::path(file).replace_extension("png"), ignored);
-        if (copyFile(before, file).isOk())
+        // A link needs no room on a full disk, which may have been the reason.
+        if (copyFile(before, file).isOk() || shareFile(before, file).isOk())
             return;
         // Without the file, the next opening fetches the design.
         fs::remove(file, ignored);
@@ -154,11 +157,16 @@ private:
         document->milestone({});
     }
 
-    void fileUploaded(CloudFileStoreEvent& event) override {
-        // A converted design is no longer on its way out: it is a configuration now.
+    /// The design that the saved one was converted from is no longer on its way out: it is a configuration
+    /// now, or stays what it is.
+    static void endConversion(const CloudFileStoreEvent& event) {
         if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
             CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
                                                         CloudBrowser::File::complete);
+    }
+
+    void fileUploaded(CloudFileStoreEvent& event) override {
+        endConversion(event);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;
@@ -179,6 +187,7 @@ private:
     }
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
+        endConversion(event);
         unsent_.try_emplace(toPath(event.filePath), Unsent::cancelled);
     }
 

@@ -200,10 +200,12 @@ bool saveCurrent(const HString& folderId, const Save& save) {
     DocumentUtils::FolderPointer folder;
     Ks::Status status = Ks::CloudBrowser::Browser::get()->getFolderById(folderId, folder);
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
-    if (status.isOk() && !session)
+    // It stays while the user is asked something, even if its tab is closed then.
+    const Ks::StrongRef<Ks::Document> document = session ? session->document() : nullptr;
+    if (status.isOk() && !document)
         status.addError(localizedString("DataPanel_NothingToSave", "Open the design that you want to save."));
-    if (status.isOk() && save(session->document(), folder, status) && status.isOk()) {
-        record(*session->document());
+    if (status.isOk() && save(document.get(), folder, status) && status.isOk()) {
+        record(*document);
         DataPanel::updateItemsInsideCurrentFolder(folder->mergedProjectJson().toIString());
         return true;
     }

@@ -112,9 +112,8 @@ TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
 }
 
 TEST_F(SavedDesigns, LeaveNoChangesThatWereGivenUpInTheCache) {
-    save(document);
     const std::filesystem::path file = Ks::toPath(document->path());
-    const auto stored = Ks::FileUtil::readTextFile(file);
+    std::optional<Ks::HString> stored;
     const auto saveWithoutQueue = [&] {
         const auto uploads = Ks::PathInfo::userDataDirectoryLocal() / "uploads";
         const std::filesystem::path aside = uploads.string() + ".aside";
@@ -127,9 +126,19 @@ TEST_F(SavedDesigns, LeaveNoChangesThatWereGivenUpInTheCache) {
         EXPECT_TRUE(document->isDirty());
         EXPECT_NE(Ks::FileUtil::readTextFile(file), stored);
     };
-    saveWithoutQueue();
-    CloudFileStore::get()->giveUpRefusedSaves(file);
-    EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored) << "they live on in another design";
+    const auto giveUp = [&] {
+        saveWithoutQueue();
+        CloudFileStore::get()->giveUpRefusedSaves(file);
+        EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored) << "they live on in another design";
+    };
+    auto* const connection = Ks::OfflineFileCache::get();
+    connection->offlineStatus(Ks::OfflineFileCache::offline);
+    ASSERT_TRUE(document->save(status));
+    stored = Ks::FileUtil::readTextFile(file);
+    giveUp();
+    connection->offlineStatus(Ks::OfflineFileCache::online);
+    Tests::waitUntil([&] { return !document->url().empty(); });
+    giveUp();
     saveWithoutQueue();
     document->close();
     EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored);

@@ -89,6 +89,23 @@ TEST_F(Updates, AMinorOneIsPutOffInJobStatusAndComesWhenTheDelayIsOver) {
     EXPECT_TRUE(Ks::Application::get()->restartArguments());
 }
 
+TEST_F(Updates, TheSecondClickOnUpdateNowOpensNoFolder) {
+    play(L"Service.Update minor");
+    checkByHand();
+    Tests::waitUntil([] { return window("JobManagerDlg"); });
+    auto* const folder = window("JobManagerDlg")->findChild<QAbstractButton*>("updateFolder");
+    fs::create_directories(LiveUpdateBase::packageFolder());
+    const int interval = QApplication::doubleClickInterval();
+    for (const int pause : {60000, 0}) {
+        play(L"DebugCommands.UpdateProgress 0.5");
+        QApplication::setDoubleClickInterval(pause);
+        play(L"DebugCommands.UpdateComplete");
+        folder->click();
+        EXPECT_EQ(opened.size(), pause ? 0u : 1u);
+    }
+    QApplication::setDoubleClickInterval(interval);
+}
+
 TEST_F(Updates, WhereTheyCannotBePutOffAMinorOneComesAtOnce) {
     Ks::FlagsManager::get()->set("live-update-snooze", false);
     EXPECT_FALSE(isOffered(L"UpdateNowCommand"));

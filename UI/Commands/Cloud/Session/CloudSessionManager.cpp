@@ -160,9 +160,7 @@ bool CloudSessionManager::startSession() {
     if (BaseAuth::isGlobalInstanceAuthenticated())
         return started;
     // What was begun for a user who was signed out again ends here, since that news was not heard.
-    stop();
-    if (auto* store = Ks::CloudService::CloudFileStore::get())
-        store->logOut();
+    forgetUser();
     return false;
 }
 

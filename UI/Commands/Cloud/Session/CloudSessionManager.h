@@ -128,6 +128,8 @@ private:
     void whenSigningOut();
     void whenSignedOut();
     void closeAllDocuments() const;
+    /// The next user must not meet anything of this one.
+    void forgetUser();
 
     // Messages and what belongs to the user.
     void showErrorMsg(int code) const;

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/CloudNotifications.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/PushNotifications.h"
@@ -45,18 +46,34 @@ void endSigningOut() {
     OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User logged out");
 }
 
-/// Unsaved work goes into recovery copies. Answers whether that succeeded for all designs; the others keep
-/// their changes, and the user is asked about them.
-bool backUpUnsavedWork() {
-    bool complete = true;
-    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments()) {
-        if (Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document))
-            document->clearChange();
-        else
-            complete = false;
+/// Puts unsaved work into recovery copies, so that its designs can be closed without a question.
+class UnsavedWork {
+public:
+    /// Answers whether that succeeded for all designs; the others keep their changes, and the user is asked
+    /// about them.
+    bool backUp() {
+        bool complete = true;
+        for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments()) {
+            if (Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document)) {
+                document->clearChange();
+                backedUp_.push_back(document->sessionWideID());
+            } else {
+                complete = false;
+            }
+        }
+        return complete;
     }
-    return complete;
-}
+    /// The copy of a design goes when that is closed. One that the user has kept open still has its changes.
+    ~UnsavedWork() {
+        for (const std::uint32_t id : backedUp_) {
+            if (Ks::Document* const document = Ks::DocumentMgr::get()->documentBySessionWideId(id))
+                document->markDirty(false);
+        }
+    }
+
+private:
+    std::vector<std::uint32_t> backedUp_;
+};
 
 /// Questions and wizards that stand open are about this user's designs and teams. One that may not be
 /// cancelled at the moment goes too; what it has begun in the service goes on there.
@@ -119,7 +136,8 @@ void CloudSessionManager::whenSignedIn() {
 void CloudSessionManager::whenSigningOut() {
     appLog(LogType::detail, "LoggingOut event: starting logout process");
     Ks::AutoSaveController::get()->remoteTermination(true);
-    const bool complete = backUpUnsavedWork();
+    UnsavedWork work;
+    const bool complete = work.backUp();
     if (!complete)
         MessageBox::warning(Commands::localizedString(
             "SignOut_BackupFailed",
@@ -153,17 +171,22 @@ void CloudSessionManager::closeAllDocuments() const {
     // Who signs out here has agreed that uploads go on at the next sign-in.
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
         return;
+    // The window can be used meanwhile, and asks about changed designs again.
+    OperationContext::endOperation(OperationContext::eUserLoggedOutElsewhere, L"All designs are closed");
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing(
         [store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
         patienceForUploads);
-    // The window could be used meanwhile.
-    if (Ks::DocumentMgr::get()->documents() > 0 && backUpUnsavedWork())
+    UnsavedWork since;
+    if (Ks::DocumentMgr::get()->documents() > 0 && since.backUp()) {
+        const Ks::OperationContextSetter unasked(OperationContext::eUserLoggedOutElsewhere,
+                                                 L"Closing what was opened since");
         closeAll();
+    }
 }
 
-void CloudSessionManager::whenSignedOut() {
+void CloudSessionManager::forgetUser() {
     stop();
     if (auto* store = Ks::CloudService::CloudFileStore::get())
         store->logOut();
@@ -172,6 +195,11 @@ void CloudSessionManager::whenSignedOut() {
     OptionFileUtility::setUserId({});
     Ks::NetworkOptionGroup::get()->proxyPassword({});
     Ks::AppLogMgr::get()->clearHidden();
+    Ks::PIM::PIMNotificationMgr::get()->jobStatus({}, {});
+}
+
+void CloudSessionManager::whenSignedOut() {
+    forgetUser();
     Ks::AutoSaveController::get()->remoteTermination(false);
     Ks::OldNotificationCenter::get()->removeAll();
     // The other notices, too, name this user's designs and teams.

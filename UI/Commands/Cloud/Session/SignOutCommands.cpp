@@ -22,6 +22,8 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include <QtCore/QScopedValueRollback>
+
 #include <boost/format.hpp>
 
 namespace Ku::Commands {
@@ -90,6 +92,11 @@ bool shouldCancelSignOut() {
 }
 
 void signOutWithCare() {
+    // The preferences may take a while, and the menu can be used meanwhile.
+    static bool running = false;
+    if (running)
+        return;
+    const QScopedValueRollback once(running, true);
     auto* store = Ks::CloudService::CloudFileStore::get();
     const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
     if (asks && !showOptionsUploadSignoutDialog())

@@ -161,10 +161,18 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
                               name, time));
 }
 
+/// Whether the file is there. In the cache, one without a record belongs to no project any more.
+bool isUsable(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    const std::filesystem::path file = Ks::toPath(path);
+    const bool isCached = store && file.parent_path().parent_path() == store->cacheDirectory();
+    std::error_code ignored;
+    return std::filesystem::exists(file, ignored) && (!isCached || cloudFileOf(path));
+}
+
 /// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
-    std::error_code ignored;
-    if (copy.oriSourceFile.empty() || std::filesystem::exists(Ks::toPath(copy.oriSourceFile), ignored))
+    if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile))
         return copy.oriSourceFile;
     if (!copy.versionUrn.empty() && Ks::CloudBrowser::Browser::get()->isOnline()) {
         if (const auto graph = Ks::RelationshipGraphMgr::get()

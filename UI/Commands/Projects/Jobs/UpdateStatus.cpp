@@ -6,6 +6,8 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtCore/QDeadlineTimer>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QProgressBar>
 
 namespace Ku {
@@ -60,7 +62,10 @@ public:
             track(updateNow, jobStatus);
             LiveUpdateBase::get()->download();
         });
-        connect(folder_, &QPushButton::clicked, this, [] { openFile(LiveUpdateBase::packageFolder()); });
+        connect(folder_, &QPushButton::clicked, this, [this] {
+            if (secondClickEnd_.hasExpired())
+                openFile(LiveUpdateBase::packageFolder());
+        });
         // This makes the service, which must hear of each event before this strip does.
         follow();
         Ks::LiveUpdateEventSource::get()->subscribe(this);
@@ -77,6 +82,8 @@ private:
         bar_->setValue(int(LiveUpdateBase::get()->progress() * 100));
         later_->setVisible(LiveUpdateMgr::snoozeFeatureEnabled() && LiveUpdateMgr::promptUpdate());
         now_->setVisible(stage == Stage::available || stage == Stage::failed);
+        if (stage == Stage::downloaded && folder_->isHidden())
+            secondClickEnd_.setRemainingTime(QApplication::doubleClickInterval());
         folder_->setVisible(stage == Stage::downloaded);
     }
     void minorUpdateRequested(LiveUpdateEvent&) override { follow(); }
@@ -89,6 +96,8 @@ private:
     QLabel* const text_ = new QLabel;
     QProgressBar* const bar_ = new QProgressBar;
     QPushButton *later_, *now_, *folder_;
+    /// Until then, a click on `folder_` was meant for `now_`, in whose place it has come.
+    QDeadlineTimer secondClickEnd_;
 };
 
 }  // namespace

@@ -23,6 +23,7 @@
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 
 namespace {
 
@@ -47,6 +48,20 @@ protected:
     static void answer(const wchar_t* button) { Ku::ScriptedAnswers::get()->add(button); }
     static void finishTasks() {
         Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+    }
+
+    /// A design that will not arrive until the service answers well again. Returns its folder.
+    static Ks::HString beginUpload() {
+        auto* const store = Ks::CloudService::CloudFileStore::get();
+        const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
+        const auto folder = Ks::LocalService::get()->project(project)->rootFolderId;
+        Tests::run(L"Store.Answers slow 60000 upload");
+        Ks::Status status;
+        const auto file =
+            store->createItem("VeltraDocType", L"Bracket", folder, "", Ks::JSONNode(), {}, status);
+        EXPECT_TRUE(Ks::FileUtil::writeFile(file, "content").isOk());
+        EXPECT_TRUE(store->queueUpload(file).isOk());
+        return folder;
     }
 
     void hubReady(Ks::CloudFileStoreEvent&) override {
@@ -194,10 +209,14 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
         EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub()) << "what was known stays";
         Tests::run(L"Store.Answers good");
     }
+    auto* const jobs = Ks::JobManager::Manager::get();
+    jobs->add(std::make_shared<Ks::JobManager::Job>(
+        Ks::JobManager::Job::upload, "earlier", Ks::JSONNode(R"({"status":"complete","suppressUI":true})")));
     session->logOut(false);
     Tests::run(L"Store.Answers 401 0 hubs");
     EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
     EXPECT_FALSE(isSignedIn());
+    EXPECT_TRUE(jobs->jobs().empty()) << "the next user would see them";
     Tests::run(L"Store.Answers good");
     leavesAtOnce = true;
     EXPECT_FALSE(session->startSession()) << "somebody has signed out meanwhile";
@@ -216,6 +235,40 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(false, true);
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_TRUE(std::filesystem::exists(Ks::toPath(copies[0].autoSavedFile)));
+}
+
+TEST_F(Session, WhatIsChangedWhileASignOutWaitsForUploadsIsAskedAbout) {
+    beginUpload();
+    bool isClosed = true;
+    Ks::Application::get()->tasks()->add([&] {
+        change(newDesign(L"Lever"));
+        isClosed = Ku::Commands::CloseAllDocumentsCmdDef::closeAll();
+        Tests::run(L"Store.Answers good");
+    });
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    EXPECT_FALSE(isClosed) << "a closed question is no answer";
+    EXPECT_EQ(documents->documents(), 0);
+    EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere));
+    ASSERT_TRUE(session->startSessionUntilHubReady());
+    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
+}
+
+TEST_F(Session, ADesignThatStaysOpenAtASignOutStillHasItsChanges) {
+    namespace fs = std::filesystem;
+    auto* const backups = Ks::AutoSaveController::get();
+    Ks::Document *const lever = newDesign(L"Lever"), *const bracket = newDesign(L"Bracket");
+    change(lever);
+    change(bracket);
+    ASSERT_TRUE(backups->forceCrashRecoveryBackup(bracket));
+    // The disk refuses the next copy of this one.
+    const fs::path copy = Ks::toPath(backups->getAutoSavedFile(bracket));
+    fs::remove(copy);
+    fs::create_directories(copy / "full");
+    answer(L"OK");
+    answer(L"Cancel");
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    ASSERT_TRUE(documents->isValid(lever) && documents->isValid(bracket));
+    EXPECT_TRUE(lever->isDirty()) << "nobody would ask before it closes, and its copy would go then";
 }
 
 TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
@@ -296,15 +349,7 @@ TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
 }
 
 TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
-    auto* store = Ks::CloudService::CloudFileStore::get();
-    const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
-    const auto folder = Ks::LocalService::get()->project(project)->rootFolderId;
-    Tests::run(L"Store.Answers slow 60000 upload");
-    Ks::Status status;
-    const auto file = store->createItem("VeltraDocType", L"Bracket", folder, "", Ks::JSONNode(), {}, status);
-    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "content").isOk());
-    ASSERT_TRUE(store->queueUpload(file).isOk());
-
+    const Ks::HString folder = beginUpload();
     using Exit = Ku::Commands::ExitApplicationCmdDef;
     EXPECT_TRUE(Exit::shouldCancelExitApplication()) << "a closed question is no answer";
     Ku::DialogScript::get()->add(L"stayButton", L"click");
@@ -327,7 +372,7 @@ TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
     EXPECT_FALSE(isSignedIn());
     Tests::run(L"Store.Answers good");
     ASSERT_TRUE(session->startSession());
-    Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    Tests::waitUntil([] { return Ks::CloudService::CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_TRUE(Ks::LocalService::get()->itemByName(folder, "Bracket", "v3d"));
 }
 

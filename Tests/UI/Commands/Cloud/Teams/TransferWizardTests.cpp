@@ -90,6 +90,25 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
 }
 
+TEST_F(TransferWizard, SavesWhatWasChangedInsideAnAssembly) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    Document* const part = open(bracket);
+    Document* const frame = newDesign(L"Frame");
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())
+        ->insert(part, Comp::rootComponentOf(frame->activeAsset()), {});
+    documents->currentDocument(frame);
+    run(L"Dashboard.SaveCmd Saved Frame");
+    waitUntil([&] { return store.numQueuedFiles() == 0; });
+    part->close();
+    change(documents->documentsByLineage(ToIString(bracket)).at(0));
+    ASSERT_FALSE(frame->isDirty());
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    next("Transfer");
+    waitUntil([&] { return service.versions(bracket).size() == 2; });
+}
+
 TEST_F(TransferWizard, ATransferThatMetAFullDiskEndsOnceThereIsRoom) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());

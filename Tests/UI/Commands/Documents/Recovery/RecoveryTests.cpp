@@ -97,6 +97,24 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
 }
 
+TEST_F(Recovery, OpensOnceForAnImpatientUser) {
+    Document* const lever = design("Lever");
+    const IString id = lever->lineageId();
+    const fs::path file = toPath(lever->path());
+    edit(lever, "L-2");
+    crash(lever);
+    fs::remove(file);
+    run("Store.Answers slow 60000 download");
+    Application::get()->tasks()->add(
+        [] {
+            run("Store.Answers good");
+            run("AutoSave.Recovery");
+        },
+        "A second click");
+    run("AutoSave.Recovery");
+    EXPECT_EQ(documents->documentsByLineage(id).size(), 1u);
+}
+
 TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());

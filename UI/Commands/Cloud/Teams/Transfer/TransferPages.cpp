@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/WizardControls.h"
@@ -324,7 +325,7 @@ void QTTransferProjectsPage::startTransfer() {
 
 bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectId) {
     return std::ranges::all_of(documentsOfProjects({projectId}), [](const auto& document) {
-        if (!document->isDirty() || document->openedForReference())
+        if (document->openedForReference() || !Ks::Utility::wouldLoseChanges(document.get()))
             return true;
         Ks::Status status;
         Ks::IString name,
