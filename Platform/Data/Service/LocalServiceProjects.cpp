@@ -339,6 +339,11 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         project.modified = change.time;
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
+        // An administrator of the former hub need not have been a member, and would lose sight of it.
+        if (roleAt(change.db, change.userId, id) < Role::administrator)
+            change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
+                          Role::administrator);
+        change.db.run("UPDATE invitations SET hub = ? WHERE project = ? AND status = 'PENDING'", hubId, id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });
@@ -350,6 +355,7 @@ Status LocalService::deleteProject(const HString& id) {
         change.allow(project.hubId, Role::administrator);
         change.db.run("DELETE FROM projects WHERE id = ?", id);
         change.db.run("DELETE FROM members WHERE place = ?", id);
+        change.db.run("DELETE FROM invitations WHERE project = ?", id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, project.hubId);
     });
 }

@@ -296,6 +296,35 @@ TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {
     EXPECT_EQ(service.folder(project.rootFolderId)->name, "Project (2)");
 }
 
+TEST_F(LocalServiceTest, WhoMovesAProjectToAnotherTeamKeepsItAndSoDoItsInvitations) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"},
+        kim{"kim", "Kim", "", "kim@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.saveUser(kim).isOk());
+    ASSERT_TRUE(service.setMember(hub.id, {robin.id, Store::Role::editor}).isOk());
+    Store::Hub team;
+    Store::Project hers;
+    Store::Invitation invitation;
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.createProject(hub.id, "Hers", hers).isOk());
+        ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
+        ASSERT_TRUE(service.setMember(team.id, {service.localUserId(), Store::Role::editor}).isOk());
+        invitation.hubId = hub.id;
+        invitation.projectId = hers.id;
+        invitation.email = kim.email;
+        invitation.role = Store::Role::viewer;
+        ASSERT_TRUE(service.invite(invitation).isOk());
+    }
+    ASSERT_TRUE(service.moveProject(hers.id, team.id).isOk());
+    EXPECT_EQ(service.role(hers.id), Store::Role::administrator);
+
+    const LocalServiceActor actor(kim.id);
+    ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+    EXPECT_EQ(service.role(hers.id), Store::Role::viewer);
+    EXPECT_EQ(service.role(hub.id), Store::Role::none);
+}
+
 TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     const auto item = add("Bracket", "one").itemId;
     Tests::run(L"Store.Colleague invite");
