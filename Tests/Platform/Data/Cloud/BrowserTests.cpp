@@ -165,6 +165,10 @@ TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     ASSERT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + drawing + R"("}])", destination).isOk());
     EXPECT_EQ(names(root), (std::vector<HString>{"assembly", "part"}));
     EXPECT_EQ(names(folder).at(2), "drawing (2)");
+    // Cut here, and deleted by a colleague before it was pasted.
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    EXPECT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + part + R"("}])", destination).isError());
+    EXPECT_EQ(service.item(part)->folderId, root->id());
     // Into itself: what was there before is copied once.
     ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
     EXPECT_EQ(folder->folders().count(), 1u);
