@@ -359,9 +359,6 @@ bool UploadQueue::cancel(const HString& id) {
             job["onlineSave"] = false;
         });
     }
-    // A standard design that it was to convert stays what it is.
-    CloudBrowser::Browser::get()->setFileStatus(item.arguments["converts"].asHString(),
-                                                CloudBrowser::File::complete);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
