@@ -99,10 +99,13 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     ASSERT_TRUE(service.createFolder(outer.id, "inner", inner).isOk());
     ASSERT_TRUE(service.createProject(hub->id(), "Other", other).isOk());
     const auto deep = browser.getFileById(add("deep", inner.id));
+    const auto held = browser.getCachedFolderById(inner.id);
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    EXPECT_TRUE(held->files().empty());
     ASSERT_TRUE(service.moveFolder(outer.id, other.rootFolderId).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
     EXPECT_EQ(deep->projectId(), other.id);
+    EXPECT_EQ(names(held), std::vector<HString>{"deep"});
 }
 
 TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
