@@ -26,7 +26,8 @@ namespace {
 /// One notice: its picture, what it says, and its links.
 class Notice : public QFrame {
 public:
-    explicit Notice(const Ks::NotificationInfo& info, QWidget* parent) : QFrame(parent), id(info.id) {
+    explicit Notice(const Ks::NotificationInfo& info, QWidget* parent)
+        : QFrame(parent), id(info.id), closable(info.closable) {
         setObjectName("notice");
         setAttribute(Qt::WA_StyledBackground);
         auto* columns = new QGridLayout(this);
@@ -77,6 +78,7 @@ public:
     }
 
     const Ks::IString id;
+    const bool closable;
 };
 
 bool openLink(const Ks::IString& url) {
@@ -120,9 +122,10 @@ private:
         QTMainWindow* const frame = window->mainWindow1();
         auto* notice = new Notice(info, frame);
         notices_.emplace_back(notice);
-        // Several can come before the first of them has gone.
+        // Several can come before the first of them has gone. One that the user cannot close stays until
+        // its cause has ended.
         for (std::size_t i = 0; i + most < notices_.size(); ++i) {
-            if (notices_[i])
+            if (notices_[i] && notices_[i]->closable)
                 notices_[i]->deleteLater();
         }
         // Later, when nothing is left of it, and not at all when the window goes with it.

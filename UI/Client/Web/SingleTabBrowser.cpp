@@ -9,6 +9,7 @@
 #include "UI/Client/Windows/Shortcuts.h"
 
 #include <QtCore/QFileInfo>
+#include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtWebChannel/QWebChannel>
 #include <QtWebEngineCore/QWebEngineDownloadRequest>
@@ -219,7 +220,7 @@ private:
                (elsewhere && Ks::OS::platformShellOpen(address));
     }
 
-    /// A page whose process has ended comes back, unless it keeps ending.
+    /// A page whose process has ended comes back. One that keeps ending does so only now and then.
     void revive(RenderProcessTerminationStatus status) {
         if (!browser_ || status == NormalTerminationStatus)
             return;
@@ -228,8 +229,10 @@ private:
                        url().toString(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString());
         if (port)
             port->disconnectPage();
-        if (nextRevival_.hasExpired())
-            replace();
+        QTimer::singleShot(std::chrono::milliseconds(nextRevival_.remainingTime()), this, [this] {
+            if (browser_)
+                replace();
+        });
     }
     /// The web engine often forgets the scripts of a page whose process has ended, however often it loads
     /// again. So a new one takes its place.

@@ -143,6 +143,19 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     waitUntil([] { return !browserOf(L"Viewer.html"); });
 }
 
+TEST_F(RenderPages, TheNextPersonDoesNotFindTheRenderingThatWasLookedAt) {
+    open(bracket);
+    SessionMgr::get()->activeAssetSession()->activateEnvironment(
+        EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
+    const JSONNode job = renderJob(8, 8);
+    job["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["DesignId"] = bracket;
+    EXPECT_EQ(request("doLocalRender", job.stringify()), "ok");
+    PageDriver(opened(L"Gallery.html")).click(".tile");
+    EXPECT_TRUE(opened(L"Viewer.html"));
+    CloudSessionManager::get()->logOut(false);
+    EXPECT_FALSE(browserOf(L"Viewer.html"));
+}
+
 TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     open(bracket);
     run(L"Store.Colleague save \"Bracket <i>\"");

@@ -140,9 +140,15 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
         return;
     startButton_ = 0;
     const auto* manager = CommandMgr::getActiveCommandManager(-1);
-    CommandBase* command = manager->activeCommand();
-    if (!command || command != startedCommand_.get())
+    CommandBase* command = startedCommand_.get();
+    if (!command || command->isEnded())
         return;
+    if (command != manager->activeCommand()) {
+        // Another design came to the front during the drag. This one would go on turning when it is back.
+        if (CameraCmdDef::passive(command->commandContext()) && !dynamic_cast<ZoomWindowViewCmd*>(command))
+            command->destroy(CommandBase::completed);
+        return;
+    }
     // The release may still mean something to it, before it ends.
     if (auto* orbit = dynamic_cast<OrbitCmd*>(command))
         orbit->mouseUp(event);

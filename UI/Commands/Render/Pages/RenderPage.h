@@ -66,6 +66,8 @@ protected:
 private:
     Ks::HString serve(const Ks::JSONNode& request);
     void hubSwitched(Ks::CloudFileStoreEvent&) override;
+    /// The next person must not find this one's renderings.
+    void onSignOut(Ks::CloudFileStoreEvent&) override { tearDown(); }
     void sendUiTheme();
     bool linkClicked(const Ks::IString& url) override;
 

@@ -110,6 +110,17 @@ TEST_F(MouseNavigation, ADragEndsAlsoWhenADialogTookItsRelease) {
     mouse(Ku::MouseScript::up, at(5, 5), middle);
 }
 
+TEST_F(MouseNavigation, ADesignThatIsLeftDuringADragStopsMoving) {
+    const Tests::Design other;
+    mouse(Ku::MouseScript::down, at(1, 1), middle, shift);
+    mouse(Ku::MouseScript::move, at(3, 4), middle, shift);
+    Ku::SessionMgr::open(other.document.get())->documentSession()->activateDocument();
+    mouse(Ku::MouseScript::up, at(3, 4), middle, shift);
+    Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
+    Ks::Application::get()->runPending();
+    EXPECT_EQ(runningId(), L"SelectCommand");
+}
+
 TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
     Tests::run(L"Test.Dialog pages Navigation");
     Tests::run(L"Test.Dialog mouse SOLIDWORKS");

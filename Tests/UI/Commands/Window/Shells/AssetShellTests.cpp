@@ -418,6 +418,31 @@ TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
     });
 }
 
+TEST_F(AssetShells, keep_a_notice_that_cannot_be_closed_beside_newer_ones) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    const auto notify = [](const wchar_t* heading, bool closable) {
+        Ks::NotificationStore::get()->createNotification({.type = Ks::NotificationInfo::error,
+                                                          .heading = heading,
+                                                          .message = L"Text",
+                                                          .closable = closable});
+    };
+    notify(L"Editing", false);
+    const QPointer<QWidget> editing = frame->findChild<QWidget*>("notice");
+    ASSERT_TRUE(editing);
+    notify(L"Oldest", true);
+    auto others = frame->findChildren<QWidget*>("notice");
+    others.removeOne(editing.data());
+    ASSERT_EQ(others.size(), 1);
+    const QPointer<QWidget> oldest = others.front();
+    for (int i = 0; i < 4; ++i)
+        notify(L"Newer", true);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(oldest);
+    EXPECT_TRUE(editing);
+}
+
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
     newDesign(L"Part");
     const Ku::AssetSession* const session = Ku::SessionMgr::get()->activeAssetSession();
