@@ -94,7 +94,8 @@ Status refuse(const char* key, const char* text, const char* code) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text), code);
 }
 
-/// The service's data may have been lost, or replaced by a backup. Nobody can sign in as a user who was in it.
+/// The service's data may have been lost, or replaced by a backup. Nobody can sign in as a user who was in
+/// it.
 bool isKnown(const HString& userId) {
     return !userId.empty() && LocalService::get()->user(userId);
 }
