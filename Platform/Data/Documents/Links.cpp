@@ -122,9 +122,6 @@ void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
         if (target && target->lineageId() != coming->lineageId())
             coming->resolveToDocument(nullptr);
     }
-    // Its target may have been closed meanwhile, or saved as another design.
-    Status ignored;
-    resolve(ignored);
 }
 
 bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType, int) {

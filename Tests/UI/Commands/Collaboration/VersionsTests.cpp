@@ -412,6 +412,45 @@ TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     }
 }
 
+/// Clicks are done whenever the program waits for a design's components.
+TEST_F(Versions, ATabCanBeClosedWhileAnotherDesignIsOpened) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    choose(2);
+    save(shown());
+    closeAll();
+    const Document* const left = open(pin);
+    struct : DocumentEventSite {
+        void documentHalfOpened(DocumentEvent&) override {
+            if (!std::exchange(clicked, true))
+                Application::get()->tasks()->add([] { run("Commands.Start CloseDocumentCommand"); },
+                                                 "A click");
+        }
+        bool clicked = false;
+    } user;
+    DocumentEventSource::get()->subscribe(&user);
+    const Document* const opened = open(frame);
+    DocumentEventSource::get()->unsubscribe(&user);
+    EXPECT_FALSE(documents->isValid(left));
+    EXPECT_EQ(shown(), opened);
+    EXPECT_EQ(insertedBodies(opened), 2);
+}
+
+TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
+    const Document* const other = design("Pin");
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    run("Commands.Start DeleteCommand");
+    activate(const_cast<Document*>(other));
+    run("Commands.Start CloseDocumentCommand");
+    activate(assembly);
+    for (int i = 0; i < 2; ++i)
+        Application::get()->tasks()->add([] { run("Commands.Start UndoCommand"); }, "A key");
+    run("Commands.Start UndoCommand");
+    waitFor([] { return false; }, 100);
+    EXPECT_TRUE(root(assembly)->instances().empty());
+}
+
 TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString frame = ToHString(design("Frame")->lineageId());
