@@ -191,7 +191,8 @@ void LinkMgr::resolve(Status& status) {
         const bool wasOpen = DocumentMgr::get()->document(path) != nullptr;
         Status own;
         Document* const target = DocumentMgr::get()->open(path, true, document_->isNoGraphics(), own);
-        if (target && !wasOpen)
+        // The user can have given it a tab while its own components were fetched.
+        if (target && !wasOpen && target->isNoUI())
             target->openedForReference(true);
         link->resolveToDocument(target);
         if (!target && !series.isCancelled())

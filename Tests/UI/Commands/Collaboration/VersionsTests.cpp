@@ -412,7 +412,23 @@ TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     }
 }
 
-/// Clicks are done whenever the program waits for a design's components.
+/// A click that the program does while the components of this design are fetched.
+class ClickDuringOpening : DocumentEventSite {
+public:
+    ClickDuringOpening(const HString& lineage, std::function<void()> click)
+        : lineage_(ToIString(lineage)), click_(std::move(click)) {
+        DocumentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void documentHalfOpened(DocumentEvent& event) override {
+        if (event.document()->lineageId() == lineage_ && click_)
+            Application::get()->tasks()->add(std::exchange(click_, {}), "A click");
+    }
+    const IString lineage_;
+    std::function<void()> click_;
+};
+
 TEST_F(Versions, ATabCanBeClosedWhileAnotherDesignIsOpened) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
@@ -420,20 +436,23 @@ TEST_F(Versions, ATabCanBeClosedWhileAnotherDesignIsOpened) {
     save(shown());
     closeAll();
     const Document* const left = open(pin);
-    struct : DocumentEventSite {
-        void documentHalfOpened(DocumentEvent&) override {
-            if (!std::exchange(clicked, true))
-                Application::get()->tasks()->add([] { run("Commands.Start CloseDocumentCommand"); },
-                                                 "A click");
-        }
-        bool clicked = false;
-    } user;
-    DocumentEventSource::get()->subscribe(&user);
+    const ClickDuringOpening user(frame, [] { run("Commands.Start CloseDocumentCommand"); });
     const Document* const opened = open(frame);
-    DocumentEventSource::get()->unsubscribe(&user);
     EXPECT_FALSE(documents->isValid(left));
     EXPECT_EQ(shown(), opened);
     EXPECT_EQ(insertedBodies(opened), 2);
+}
+
+TEST_F(Versions, AComponentThatIsOpenedWhileItsAssemblyOpensAsksAboutItsChanges) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    choose(2);
+    save(shown());
+    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
+    closeAll();
+    const ClickDuringOpening user(frame, [&] { open(frame); });
+    const Document* const component = inserted(open(rig))->linkInfo()->toDocument();
+    EXPECT_TRUE(SessionMgr::documentSession(component));
+    EXPECT_FALSE(component->openedForReference());
 }
 
 TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
