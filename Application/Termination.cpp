@@ -35,24 +35,28 @@ void passOn(int signal) {
     errno = error;
 }
 
+void backUpAll() {
+    const Ks::LongWork::Undisturbed undisturbed;
+    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
+        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
+}
+
 void end(int signal) {
     if (std::exchange(received, signal) != 0)
         return;
     Ks::appLog(Ks::LogType::information, "The system ends the program: signal " + std::to_string(signal));
-    auto* const backups = Ks::AutoSaveController::get();
     // The copies outlive the closing of their designs.
-    backups->remoteTermination(true);
-    {
-        const Ks::LongWork::Undisturbed undisturbed;
-        for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
-            backups->forceCrashRecoveryBackup(document);
-    }
+    Ks::AutoSaveController::get()->remoteTermination(true);
+    backUpAll();
     leave();
 }
 
 }  // namespace
 
 Termination::Termination() {
+    // A desktop announces the end of its session, and soon takes the display away, whatever the user is asked
+    // then. He may also stay, so the copies belong to the open designs.
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, qApp, [] { backUpAll(); });
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;
     arrived_ = std::make_unique<QSocketNotifier>(channel[0], QSocketNotifier::Read);

@@ -350,6 +350,9 @@ Status move(const JSONRef& items, const HString& folderId) {
         for (const JSONRef& entry : items.children()) {
             const HString id = entry["id"].asHString();
             const auto item = service().item(id);
+            // It would only get into the trash of another project.
+            if (item && item->trashed)
+                status = gone();
             if (item && isConfigurationFolder(item->folderId))
                 status.addError(
                     text("MoveConfiguration", "A configuration stays with its configured design."));

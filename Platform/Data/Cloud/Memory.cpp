@@ -25,8 +25,11 @@ void Memory::renewWithContent(const HString& folderId) {
     const auto record = service.folder(folderId);
     if (!record)
         return;
-    if (const auto folder = held<Folder>(folderId))
+    if (const auto folder = held<Folder>(folderId)) {
         folder->renew(*record);
+        // Asked for while it lay in the trash, it was empty.
+        folder->content_.forget();
+    }
     for (const Store::Item& item : service.items(folderId)) {
         if (const auto file = held<File>(item.id))
             file->renew(item);

@@ -341,11 +341,15 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         return {};
     }
     deletion.begin();
-    Status status;
-    for (const auto& folder : folders)
-        status += service().trashFolder(folder->id());
-    for (const auto& file : files)
-        status += service().trashItem(file->id());
+    // All or nothing, as the message about a refusal can't tell which ones are gone.
+    const Status status = service().atomically([&] {
+        Status trashed;
+        for (const auto& folder : folders)
+            trashed += service().trashFolder(folder->id());
+        for (const auto& file : files)
+            trashed += service().trashItem(file->id());
+        return trashed;
+    });
     deletion.end(status);
     return status;
 }

@@ -214,6 +214,9 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     bool hasToWait = false, isStalled = false;
     {
         std::lock_guard lock(mutex_);
+        // Its user has signed out meanwhile, and finds it in the queue at the next sign-in.
+        if (folder_ != folder)
+            return {};
         // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
         for (const auto& earlier : entries_) {
             if (earlier->item.lineageUrn != entry->item.lineageUrn)
@@ -359,9 +362,6 @@ bool UploadQueue::cancel(const HString& id) {
             job["onlineSave"] = false;
         });
     }
-    // A standard design that it was to convert stays what it is.
-    CloudBrowser::Browser::get()->setFileStatus(item.arguments["converts"].asHString(),
-                                                CloudBrowser::File::complete);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();

@@ -98,14 +98,23 @@ Record read(const fs::path& copy) {
             node["reference"].asBool()};
 }
 
+/// What was worked on without a user goes to whoever signs in.
+std::vector<fs::path> recoveryFolders() {
+    std::vector<fs::path> folders{AutoSaveOptionsGroup::get()->crashRecoveryLocation()};
+    if (!OptionMgr::get()->userFolderId().empty())
+        folders.push_back(PathInfo::crashRecoveryDirectory());
+    return folders;
+}
+
 std::vector<Record> allRecords() {
     std::vector<Record> records;
     std::error_code ignored;
-    for (const auto& entry :
-         fs::directory_iterator(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), ignored)) {
-        const fs::path& path = entry.path();
-        if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
-            records.push_back(read(path));
+    for (const fs::path& folder : recoveryFolders()) {
+        for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+            const fs::path& path = entry.path();
+            if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
+                records.push_back(read(path));
+        }
     }
     return records;
 }
@@ -469,9 +478,11 @@ void AutoSaveController::forget(const Document* document) {
 
 bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     const fs::path path = toPath(file);
-    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
-    std::error_code error;
-    if (claimed_.contains(file) || !fs::equivalent(path.parent_path(), folder, error))
+    const auto holdsIt = [&](const fs::path& folder) {
+        std::error_code ignored;
+        return fs::equivalent(path.parent_path(), folder, ignored);
+    };
+    if (claimed_.contains(file) || !std::ranges::any_of(recoveryFolders(), holdsIt))
         return false;
     const Record record = read(path);
     for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {

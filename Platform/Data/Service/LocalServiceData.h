@@ -93,6 +93,9 @@ public:
     void allow(const HString& placeId, Role role);
     /// Refuses when the item is locked, or reserved by somebody else.
     void allowWork(const HString& itemId);
+    /// Ends the reservations that somebody has in a hub or project without being an editor there any more:
+    /// nobody else could save these files.
+    void endReservations(const HString& placeId, const HString& ofUser);
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
         events.emplace_back(kind, action, id, placeId, userId);

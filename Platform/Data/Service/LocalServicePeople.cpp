@@ -146,6 +146,19 @@ void Change::allowWork(const HString& itemId) {
                                                                       " has reserved this file."));
 }
 
+void Change::endReservations(const HString& placeId, const HString& ofUser) {
+    const auto reserved = db.all<Item>(
+        "WHERE id IN (SELECT item FROM reservations WHERE user = ?) AND project IN (SELECT id FROM projects "
+        "WHERE ? IN (id, hub))",
+        ofUser, placeId);
+    for (const Item& item : reserved) {
+        if (roleAt(db, ofUser, item.folderId) >= Role::editor)
+            continue;
+        db.run("DELETE FROM reservations WHERE item = ?", item.id);
+        announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, item.id, item.folderId);
+    }
+}
+
 Status LocalService::reserve(const HString& itemId, const HString& note) {
     return data_->change([&](Change& change) {
         const Item item = change.need<Item>(itemId);
@@ -234,8 +247,9 @@ Status LocalService::invite(Invitation& invitation) {
             throw Refusal("INVALID_NAME", StringTable::getLocalizedString(
                                               "LocalService", "NoEmail", "Enter a complete e-mail address."));
         if (change.db.value<int>("SELECT 1 FROM members JOIN users ON id = user "
-                                 "WHERE place = ? AND status = 'ACTIVE' AND email = ? COLLATE NOCASE",
-                                 place, invitation.email))
+                                 "WHERE place = ? AND role <> ? AND status = 'ACTIVE' AND email = ? COLLATE "
+                                 "NOCASE",
+                                 place, Role::none, invitation.email))
             throw Refusal("ALREADY_MEMBER",
                           StringTable::getLocalizedString("LocalService", "AlreadyMember",
                                                           "This person is a member already."));
@@ -264,12 +278,20 @@ Status LocalService::answerInvitation(const HString& id, bool accept) {
             throw Refusal("NO_PERMISSION",
                           StringTable::getLocalizedString("LocalService", "OthersInvitation",
                                                           "This invitation is for someone else."));
+        // It admits a person once, not again after a dismissal.
+        if (invitation.status != "PENDING")
+            throw Refusal("NO_PERMISSION", StringTable::getLocalizedString(
+                                               "LocalService", "InvitationAnswered",
+                                               "This invitation has been answered already. Ask for "
+                                               "a new one."));
         invitation.status = accept ? "ACCEPTED" : "DECLINED";
         change.db.save(invitation);
         if (accept) {
             const auto join = [&](const HString& place, Role role) {
-                change.db.run("INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO NOTHING", place,
-                              change.userId, role);
+                change.db.run(
+                    "INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO UPDATE SET role = "
+                    "excluded.role, status = excluded.status WHERE role = ?",
+                    place, change.userId, role, Role::none);
             };
             join(invitation.hubId, invitation.projectId.empty() ? invitation.role : Role::reader);
             if (!invitation.projectId.empty())

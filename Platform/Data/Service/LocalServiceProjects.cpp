@@ -191,6 +191,7 @@ Status LocalService::setMember(const HString& placeId, const Member& member) {
         change.need<User>(member.userId);
         change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, ?)", placeId, member.userId,
                       member.role, member.status);
+        change.endReservations(placeId, member.userId);
         change.announce(LocalServiceEvent::member, LocalServiceEvent::changed, member.userId, placeId);
     });
 }
@@ -208,7 +209,16 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
             throw Refusal("NO_PERMISSION", text("LastAdministrator",
                                                 "A team needs an administrator. Give someone else "
                                                 "this role first."));
-        change.db.run("DELETE FROM members WHERE place = ? AND user = ?", placeId, userId);
+        // With every role inside, or a later invitation to one project would open all former ones again.
+        change.db.run(
+            "DELETE FROM members WHERE user = ? AND "
+            "(place = ? OR place IN (SELECT id FROM projects WHERE hub = ?))",
+            userId, placeId, placeId);
+        change.db.run(
+            "DELETE FROM folderRoles WHERE user = ? AND folder IN (SELECT folders.id FROM folders "
+            "JOIN projects ON projects.id = project WHERE ? IN (project, hub))",
+            userId, placeId);
+        change.endReservations(placeId, userId);
         change.announce(LocalServiceEvent::member, LocalServiceEvent::removed, userId, placeId);
     });
 }
@@ -306,9 +316,8 @@ Status LocalService::renameProject(const HString& id, const HString& name) {
 Status LocalService::archiveProject(const HString& id, bool archived) {
     return data_->change([&](Change& change) {
         const Project project = change.need<Project>(id);
-        // An archived project itself can only be read, so its hub or its owner decides.
-        if (change.userId != project.ownerId)
-            change.allow(project.hubId, Role::administrator);
+        // An archived project itself can only be read, so its hub decides, or its owner while still in it.
+        change.allow(project.hubId, change.userId == project.ownerId ? Role::reader : Role::administrator);
         change.db.run("UPDATE projects SET archived = ?, modified = ? WHERE id = ?", archived, change.time,
                       id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::changed, id, project.hubId);
@@ -330,6 +339,11 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         project.modified = change.time;
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
+        // An administrator of the former hub need not have been a member, and would lose sight of it.
+        if (roleAt(change.db, change.userId, id) < Role::administrator)
+            change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
+                          Role::administrator);
+        change.db.run("UPDATE invitations SET hub = ? WHERE project = ? AND status = 'PENDING'", hubId, id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });
@@ -341,6 +355,7 @@ Status LocalService::deleteProject(const HString& id) {
         change.allow(project.hubId, Role::administrator);
         change.db.run("DELETE FROM projects WHERE id = ?", id);
         change.db.run("DELETE FROM members WHERE place = ?", id);
+        change.db.run("DELETE FROM invitations WHERE project = ?", id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, project.hubId);
     });
 }
@@ -472,6 +487,7 @@ Status LocalService::setFolderRole(const HString& folderId, const HString& userI
         const auto folder = change.need<Store::Folder>(folderId);
         change.allow(folder.projectId, Role::administrator);
         change.db.run("INSERT OR REPLACE INTO folderRoles VALUES(?, ?, ?)", folderId, userId, role);
+        change.endReservations(folder.projectId, userId);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, folderId, folder.parentId);
     });
 }

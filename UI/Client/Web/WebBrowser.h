@@ -38,7 +38,7 @@ public:
     /// Whether a page has been loaded to its end.
     bool loaded() const;
     void injectScript(const Ks::IString& script);
-    /// The collector gets the HTML later, unless it or the page is gone by then.
+    /// The collector gets the HTML later, unless the page is gone by then. It must stay until then.
     void toHtml(IWebBrowserDataCollector* collector);
     void showDebugWindow();
     void clearCookiesFromUrl(const Ks::IString& url);

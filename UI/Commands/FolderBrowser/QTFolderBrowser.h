@@ -83,6 +83,10 @@ public:
     /// The same for a row that shows an entry of this computer.
     bool canOpenLocalFile(int row) const;
 
+    /// Describes a folder for other modules.
+    static bool createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
+                                 const QString& name, const Ks::HString& base);
+
     // Answers of the cloud come late, maybe after the dialog was closed. The map knows the open ones.
     void addThisToRunning() const;
     void removeThisFromRunning() const;

@@ -6,6 +6,8 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QDateTime>
+
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -236,6 +238,27 @@ Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {
     QString repaired = QString::fromStdString(text);
     repaired.replace("\\\\", "\\").replace("\\\"", "\"");
     return repaired.toStdString();
+}
+
+bool QTFolderBrowser::createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
+                                       const QString& name, const Ks::HString& base) {
+    std::shared_ptr<User> user;
+    Browser::get()->getCurrentUser(user);
+    node["vd"] = id;
+    node["parentVd"] = parentId;
+    node["name"] = name.toStdWString();
+    node["owner"] = user ? user->displayName() : Ks::IString();
+    node["lastModified"] = std::to_wstring(QDateTime::currentMSecsSinceEpoch());
+    const Ks::HString address = base + "/folders/api/folders/" + id;
+    for (const auto& [rel, href, title] : {std::tuple{"self", address, "Self URI"},
+                                           std::tuple{"nodeListing", address + "/nodes", "Node listing"}}) {
+        Ks::JSONNode link;
+        link["rel"] = rel;
+        link["href"] = href;
+        link["title"] = title;
+        node["links"].push_back(link);
+    }
+    return true;
 }
 
 }  // namespace Ku

@@ -47,7 +47,9 @@ bool confirm(const Ks::JSONRef& request) {
     QTConfirmationDialog dialog(request["leave"].asBool(), openDocuments,
                                 project ? Ks::ToIString(project->name()) : request["projectName"].asIString(),
                                 request["projectType"].asIString(), Utility::UI::topLevelWidget());
-    return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0;
+    // A design may have been opened while the question was there.
+    return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0 &&
+           countOpenDocuments(projectId) == 0;
 }
 
 void leave(const Ks::HString& projectId, const Completion& completion) {

@@ -99,10 +99,13 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     ASSERT_TRUE(service.createFolder(outer.id, "inner", inner).isOk());
     ASSERT_TRUE(service.createProject(hub->id(), "Other", other).isOk());
     const auto deep = browser.getFileById(add("deep", inner.id));
+    const auto held = browser.getCachedFolderById(inner.id);
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    EXPECT_TRUE(held->files().empty());
     ASSERT_TRUE(service.moveFolder(outer.id, other.rootFolderId).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
     EXPECT_EQ(deep->projectId(), other.id);
+    EXPECT_EQ(names(held), std::vector<HString>{"deep"});
 }
 
 TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
@@ -162,6 +165,10 @@ TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     ASSERT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + drawing + R"("}])", destination).isOk());
     EXPECT_EQ(names(root), (std::vector<HString>{"assembly", "part"}));
     EXPECT_EQ(names(folder).at(2), "drawing (2)");
+    // Cut here, and deleted by a colleague before it was pasted.
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    EXPECT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + part + R"("}])", destination).isError());
+    EXPECT_EQ(service.item(part)->folderId, root->id());
     // Into itself: what was there before is copied once.
     ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
     EXPECT_EQ(folder->folders().count(), 1u);

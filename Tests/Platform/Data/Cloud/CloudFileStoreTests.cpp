@@ -241,9 +241,10 @@ TEST_F(CloudFiles, ADesignWhoseConversionWasCancelledIsNoLongerInUse) {
     Ks::CloudBrowser::Browser::get()->setFileStatus(file->id(), Ks::CloudBrowser::File::deleting);
     store->stopUploadThreads();
     ASSERT_TRUE(Ks::FileUtil::writeFile(converted, "configured").isOk());
-    JSONNode more;
-    more["converts"] = file->id();
-    ASSERT_TRUE(store->queueUpload(converted, {}, {}, more).isOk());
+    auto record = *store->fileByPath(converted);
+    record.openArguments["converts"] = file->id();
+    ASSERT_TRUE(store->update(record).isOk());
+    ASSERT_TRUE(store->queueUpload(converted).isOk());
     EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
     EXPECT_EQ(file->status(), Ks::CloudBrowser::File::complete);
 }

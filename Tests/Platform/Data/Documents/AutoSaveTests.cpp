@@ -74,6 +74,21 @@ TEST(RecoveryCopies, GoWhenAllChangesAreUndone) {
     document->close();
 }
 
+TEST(RecoveryCopies, OfWorkWithoutAUserGoToWhoeverSignsIn) {
+    auto* const controller = AutoSaveController::get();
+    Document* const document = changedDesign(Tests::newFolder() / "Lamp.v3d");
+    ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
+    OptionMgr::get()->userFolderId("ann");
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty()) << "the design is still open";
+    controller->remoteTermination(true);
+    document->close();
+    controller->remoteTermination(false);
+    const auto copies = controller->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_TRUE(controller->deleteARecoveryFile(copies[0].autoSavedFile));
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty());
+}
+
 /// Keeps the copies of one design from being written.
 struct Blocked : AutoSaveEventSite {
     explicit Blocked(const Document* document) : document(document) {

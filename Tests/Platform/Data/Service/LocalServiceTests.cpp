@@ -215,6 +215,59 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     EXPECT_NE(service.role(commons.id), Store::Role::none) << "who was sent away may come back";
 }
 
+TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    Store::Project former;
+    Store::Folder folder;
+    ASSERT_TRUE(service.createProject(hub.id, "Former", former).isOk());
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Own role", folder).isOk());
+    const auto item = add("Bracket", "one").itemId;
+    const auto invite = [&](const HString& projectId, Store::Role role) {
+        Store::Invitation invitation;
+        invitation.hubId = hub.id;
+        invitation.projectId = projectId;
+        invitation.email = robin.email;
+        invitation.role = role;
+        EXPECT_TRUE(service.invite(invitation).isOk());
+        return invitation.id;
+    };
+    const auto asRobin = [&](const auto& work) {
+        const LocalServiceActor actor(robin.id);
+        return work();
+    };
+    const auto accept = [&](const HString& id) {
+        return asRobin([&] { return service.answerInvitation(id, true); });
+    };
+    const auto roleIn = [&](const HString& place) { return asRobin([&] { return service.role(place); }); };
+
+    const HString first = invite("", Store::Role::editor);
+    ASSERT_TRUE(accept(first).isOk());
+    for (const HString& place : {former.id, project.id})
+        ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
+    ASSERT_TRUE(service.setFolderRole(folder.id, robin.id, Store::Role::editor).isOk());
+
+    // Nobody else could end the reservation of a person who can't save the file any more.
+    ASSERT_TRUE(asRobin([&] { return service.reserve(item, ""); }).isOk());
+    ASSERT_TRUE(service.setMember(former.id, {robin.id, Store::Role::viewer}).isOk());
+    EXPECT_TRUE(service.reservation(item)) << "it is in another project";
+    ASSERT_TRUE(service.setMember(project.id, {robin.id, Store::Role::viewer}).isOk());
+    EXPECT_FALSE(service.reservation(item));
+    ASSERT_TRUE(service.removeMember(project.id, robin.id).isOk());
+    EXPECT_EQ(roleIn(folder.id), Store::Role::none);
+
+    ASSERT_TRUE(service.removeMember(hub.id, robin.id).isOk());
+    EXPECT_TRUE(accept(first).isError());
+    EXPECT_EQ(roleIn(hub.id), Store::Role::none);
+    ASSERT_TRUE(accept(invite(project.id, Store::Role::viewer)).isOk());
+    EXPECT_EQ(roleIn(project.id), Store::Role::viewer);
+    EXPECT_EQ(roleIn(former.id), Store::Role::none) << "she was invited to one project only";
+
+    ASSERT_TRUE(service.setMember(project.id, {robin.id, Store::Role::none}).isOk());
+    ASSERT_TRUE(accept(invite(project.id, Store::Role::editor)).isOk());
+    EXPECT_EQ(roleIn(project.id), Store::Role::editor);
+}
+
 TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {
     std::set<HString> lineages;
     for (const char* name : {"North", "South"}) {
@@ -241,6 +294,35 @@ TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {
     ASSERT_TRUE(service.moveProject(project.id, team.id).isOk());
     EXPECT_EQ(service.project(project.id)->name, "Project (2)");
     EXPECT_EQ(service.folder(project.rootFolderId)->name, "Project (2)");
+}
+
+TEST_F(LocalServiceTest, WhoMovesAProjectToAnotherTeamKeepsItAndSoDoItsInvitations) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"},
+        kim{"kim", "Kim", "", "kim@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.saveUser(kim).isOk());
+    ASSERT_TRUE(service.setMember(hub.id, {robin.id, Store::Role::editor}).isOk());
+    Store::Hub team;
+    Store::Project hers;
+    Store::Invitation invitation;
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.createProject(hub.id, "Hers", hers).isOk());
+        ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
+        ASSERT_TRUE(service.setMember(team.id, {service.localUserId(), Store::Role::editor}).isOk());
+        invitation.hubId = hub.id;
+        invitation.projectId = hers.id;
+        invitation.email = kim.email;
+        invitation.role = Store::Role::viewer;
+        ASSERT_TRUE(service.invite(invitation).isOk());
+    }
+    ASSERT_TRUE(service.moveProject(hers.id, team.id).isOk());
+    EXPECT_EQ(service.role(hers.id), Store::Role::administrator);
+
+    const LocalServiceActor actor(kim.id);
+    ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+    EXPECT_EQ(service.role(hers.id), Store::Role::viewer);
+    EXPECT_EQ(service.role(hub.id), Store::Role::none);
 }
 
 TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {

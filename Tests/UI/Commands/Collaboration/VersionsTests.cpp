@@ -6,7 +6,9 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -174,6 +176,26 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     EXPECT_EQ(bodies(open(lineage)), 1);
     EXPECT_EQ(shown()->url(), ToIString(urn(6)));
     EXPECT_FALSE(shown()->isReadOnly());
+}
+
+TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplacesIt) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    ASSERT_EQ(store->getAllQueuedFiles().size(), 1u);
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles()[0].id)));
+    store->startUploadThreads();
+    closeAll();
+
+    ASSERT_EQ(bodies(open(urn(1))), 1);
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(tip(), 6);
+    EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {

@@ -175,9 +175,16 @@ void CloudSessionManager::closeAllDocuments() const {
     OperationContext::endOperation(OperationContext::eUserLoggedOutElsewhere, L"All designs are closed");
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitUnlessClosing(
-        [store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
-        patienceForUploads);
+    Ks::HString token;
+    BaseAuth::globalInstance()->getAccessToken(token);
+    const auto hasEnded = [&token] {
+        Ks::HString now;
+        return !BaseAuth::globalInstance()->getAccessToken(now) || now != token;
+    };
+    Ks::waitUnlessClosing([&] { return !store || !store->isUploading() || hasEnded(); }, patienceForUploads);
+    // The user has signed out himself meanwhile. What is open now belongs to the next session.
+    if (hasEnded())
+        return;
     UnsavedWork since;
     if (Ks::DocumentMgr::get()->documents() > 0 && since.backUp()) {
         const Ks::OperationContextSetter unasked(OperationContext::eUserLoggedOutElsewhere,

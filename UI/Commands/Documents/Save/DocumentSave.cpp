@@ -321,7 +321,7 @@ OpCode saveAsNew(const Save& save) {
         before.restore();
     if (result == OpCode::done) {
         if (save.saveAs)
-            leaveFormerItem(document, before.lineageId());
+            leaveFormerItem(document, before);
         DocumentUtils::updateLinks(document);
     }
     if (!before.url().empty())

@@ -296,7 +296,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         return false;
     }
     if (leavesProject) {
-        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(document.previousSavePath()));
+        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(before.path()));
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
     }

@@ -37,11 +37,11 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
-void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageId) {
-    Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(document->previousSavePath()));
-    reopenForHolders(document, formerLineageId);
+void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
+    Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(before.path()));
+    reopenForHolders(document, before.lineageId());
     document->readOnly(Ks::ROType::markedReadOnly, false);
-    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageId),
+    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(before.lineageId()),
                                                                       "documentSaveAs");
 }
 
@@ -69,7 +69,7 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
         before.restore();
         return false;
     }
-    leaveFormerItem(document, before.lineageId());
+    leaveFormerItem(document, before);
     updateLinks(document);
     return true;
 }

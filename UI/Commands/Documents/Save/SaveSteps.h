@@ -69,6 +69,7 @@ class DocumentIdentity {
 public:
     explicit DocumentIdentity(Ks::Document* document);
     void restore() const;
+    const Ks::IString& path() const { return path_; }
     const Ks::IString& lineageUrl() const { return lineageUrl_; }
     const Ks::IString& lineageId() const { return lineageId_; }
     const Ks::IString& url() const { return url_; }
@@ -84,7 +85,7 @@ private:
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
 /// The new item no longer is the one that somebody may have reserved or marked read-only.
-void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageId);
+void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
 /// After a save that failed, with the reason.

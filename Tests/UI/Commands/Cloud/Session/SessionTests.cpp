@@ -20,6 +20,7 @@
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -250,6 +251,27 @@ TEST_F(Session, WhatIsChangedWhileASignOutWaitsForUploadsIsAskedAbout) {
     EXPECT_EQ(documents->documents(), 0);
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere));
     ASSERT_TRUE(session->startSessionUntilHubReady());
+    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
+}
+
+TEST_F(Session, ASignOutThatStillWaitsForUploadsLeavesTheNextSessionAlone) {
+    beginUpload();
+    Ks::Application::get()->tasks()->add([&] {
+        EXPECT_TRUE(session->logOut(false));
+        EXPECT_TRUE(session->startSession());
+        newDesign(L"Lever");
+        Tests::run(L"Store.Answers good");
+    });
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    EXPECT_TRUE(isSignedIn());
+    EXPECT_EQ(documents->documents(), 1);
+}
+
+TEST_F(Session, AProgramThatLeavesByItselfKeepsUnsavedWork) {
+    Ks::Document* const bracket = newDesign(L"Bracket");
+    change(bracket);
+    Ku::Commands::leaveApplication();
+    bracket->close();
     EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
 }
 
