@@ -325,7 +325,8 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         relink(*link, document);
     if (!document)
         return nullptr;
-    document->openedForReference(true);
+    if (document->isNoUI())  // the user can have given it a tab meanwhile
+        document->openedForReference(true);
     // To change an earlier version would undo the work of the later ones.
     if (momentOf(versionUrn)) {
         document->isCloudTipVersion(false);
@@ -397,7 +398,9 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const StrongRef<Document> kept = &holder;
     Status status;
-    if (const auto chosen = linkTo(holder, link, versionUrn, status)) {
+    // The component can have been deleted during the download.
+    if (const auto chosen = linkTo(holder, link, versionUrn, status);
+        chosen && holder.linkMgr()->linkInfo(chosen->name())) {
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();

@@ -237,7 +237,7 @@ void DocumentMgr::keepForReference(Document* closed) {
     }
     Status ignored;  // the component is missing then, as it would be when its assembly is opened again
     Document* const stored = open(closed->path(), true, closed->isNoGraphics(), ignored);
-    if (stored)
+    if (stored && stored->isNoUI())
         stored->openedForReference(true);
     for (const auto& link : LinkUsers::linksTo(closed))
         LinkUsers::relink(*link, stored);

@@ -122,9 +122,6 @@ void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
         if (target && target->lineageId() != coming->lineageId())
             coming->resolveToDocument(nullptr);
     }
-    // Its target may have been closed meanwhile, or saved as another design.
-    Status ignored;
-    resolve(ignored);
 }
 
 bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType, int) {
@@ -194,7 +191,8 @@ void LinkMgr::resolve(Status& status) {
         const bool wasOpen = DocumentMgr::get()->document(path) != nullptr;
         Status own;
         Document* const target = DocumentMgr::get()->open(path, true, document_->isNoGraphics(), own);
-        if (target && !wasOpen)
+        // The user can have given it a tab while its own components were fetched.
+        if (target && !wasOpen && target->isNoUI())
             target->openedForReference(true);
         link->resolveToDocument(target);
         if (!target && !series.isCancelled())

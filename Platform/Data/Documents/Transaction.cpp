@@ -179,9 +179,11 @@ void TransactionMgr::record(Transaction::Edit edit) {
 }
 
 void TransactionMgr::apply(const Transaction& transaction, bool forward) {
-    const auto play = [this, forward](const Transaction::Edit& edit) {
+    bool anyLink = false;
+    const auto play = [&](const Transaction::Edit& edit) {
         Entity* const entity = edit.entity.get();
         if (edit.key == LinkMgr::changeProperty) {
+            anyLink = true;
             if (const auto* const number = std::get_if<std::int64_t>(&edit.after))
                 document_->linkMgr()->replay(*number, forward);
         } else if (!edit.key.empty()) {
@@ -205,6 +207,10 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
         History::of(this).explain();
         asset->changed();
     }
+    // What a link leads to may have been closed meanwhile, or saved as another design. Only now that the step
+    // is whole, since the user can take the next one while a component is fetched.
+    if (Status ignored; anyLink)
+        document_->linkMgr()->resolve(ignored);
     // Nothing is undone or redone out of sight.
     if (transaction.committed_ && !assets.empty() && !assets.contains(document_->activeAsset())) {
         AssetEvent event(*assets.begin(), Event::after);

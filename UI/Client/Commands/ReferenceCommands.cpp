@@ -111,11 +111,12 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
-    if (component && !wasOpen)
+    const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
+    if (isOnlyForThis)
         component->openedForReference(true);
     // It may have been damaged here, and come anew.
     if (component && isLeft()) {
-        if (!wasOpen)
+        if (isOnlyForThis)
             component->close();
         return nullptr;
     }

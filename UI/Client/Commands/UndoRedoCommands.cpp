@@ -7,7 +7,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
-#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku::Commands {
 
@@ -38,6 +38,7 @@ public:
 protected:
     void onExecute(Ks::Status& status) override {
         Ks::TransactionMgr* history = transactions(assetSession());
+        const Ks::StrongRef<Ks::Document> kept = history ? history->document() : nullptr;
         for (int i = 0; i < steps_; ++i) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
             if (steps.empty())
@@ -45,6 +46,9 @@ protected:
             const Ks::IString command = steps.front()->cmdKey();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
+                return;
+            // The user can have closed the design while a component was fetched.
+            if (!SessionMgr::assetSession(asset()))
                 return;
             // A component that comes back may show the design itself by now.
             if (!wasCircle && Ks::Utility::containsItself(history->document())) {

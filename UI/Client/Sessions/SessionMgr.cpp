@@ -89,7 +89,8 @@ DocumentSession* SessionMgr::activeDocumentSession() const {
 bool SessionMgr::currentAssetSession(AssetSession* session) {
     if (session == current_.get())
         return true;
-    if (blocked_)
+    // A design that is closed goes out of sight all the same.
+    if (blocked_ && session)
         return false;
     current_ = session;
     return true;

@@ -434,6 +434,64 @@ TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     }
 }
 
+/// A click that the program does while the components of this design are fetched.
+class ClickDuringOpening : DocumentEventSite {
+public:
+    ClickDuringOpening(const HString& lineage, std::function<void()> click)
+        : lineage_(ToIString(lineage)), click_(std::move(click)) {
+        DocumentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void documentHalfOpened(DocumentEvent& event) override {
+        if (event.document()->lineageId() == lineage_ && click_)
+            Application::get()->tasks()->add(std::exchange(click_, {}), "A click");
+    }
+    const IString lineage_;
+    std::function<void()> click_;
+};
+
+TEST_F(Versions, ATabCanBeClosedWhileAnotherDesignIsOpened) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    choose(2);
+    save(shown());
+    closeAll();
+    const Document* const left = open(pin);
+    const ClickDuringOpening user(frame, [] { run("Commands.Start CloseDocumentCommand"); });
+    const Document* const opened = open(frame);
+    EXPECT_FALSE(documents->isValid(left));
+    EXPECT_EQ(shown(), opened);
+    EXPECT_EQ(insertedBodies(opened), 2);
+}
+
+TEST_F(Versions, AComponentThatIsOpenedWhileItsAssemblyOpensAsksAboutItsChanges) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    choose(2);
+    save(shown());
+    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
+    closeAll();
+    const ClickDuringOpening user(frame, [&] { open(frame); });
+    const Document* const component = inserted(open(rig))->linkInfo()->toDocument();
+    EXPECT_TRUE(SessionMgr::documentSession(component));
+    EXPECT_FALSE(component->openedForReference());
+}
+
+TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
+    const Document* const other = design("Pin");
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    run("Commands.Start DeleteCommand");
+    activate(const_cast<Document*>(other));
+    run("Commands.Start CloseDocumentCommand");
+    activate(assembly);
+    for (int i = 0; i < 2; ++i)
+        Application::get()->tasks()->add([] { run("Commands.Start UndoCommand"); }, "A key");
+    run("Commands.Start UndoCommand");
+    waitFor([] { return false; }, 100);
+    EXPECT_TRUE(root(assembly)->instances().empty());
+}
+
 TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString frame = ToHString(design("Frame")->lineageId());
