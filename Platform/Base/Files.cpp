@@ -6,6 +6,7 @@
 #include "Platform/Base/StringTable.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -88,8 +89,31 @@ void makePrivate(const fs::path& path) {
         fs::permissions(path, others, fs::perm_options::remove, ignored);
 }
 
-Status writeFile(const fs::path& file, const std::function<Status(const fs::path&)>& produce) {
+namespace {
+
+/// A link stays, and what it leads to is replaced.
+fs::path behindLinks(const fs::path& file) {
+    std::error_code error;
+    const fs::path target = fs::is_symlink(file, error) ? fs::canonical(file, error) : file;
+    return error ? file : target;
+}
+
+/// What the user has closed to others, or shared with them, stays so when it is replaced. A file that was
+/// made private is left alone.
+void takePermissions(const fs::path& former, const fs::path& file) {
+    constexpr mode_t others = S_IRWXG | S_IRWXO;
+    struct stat before {
+    }, now{};
+    if (::stat(former.c_str(), &before) == 0 && ::stat(file.c_str(), &now) == 0 && (now.st_mode & others) &&
+        (now.st_mode & others) != (before.st_mode & others))
+        ::chmod(file.c_str(), (now.st_mode & S_IRWXU) | (before.st_mode & others));
+}
+
+}  // namespace
+
+Status writeFile(const fs::path& wanted, const std::function<Status(const fs::path&)>& produce) {
     static std::atomic<unsigned> counter{0};
+    const fs::path file = behindLinks(wanted);
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
     if (error && file.has_parent_path())
@@ -101,6 +125,7 @@ Status writeFile(const fs::path& file, const std::function<Status(const fs::path
     if (status.isOk() && Progress::current().isCancelled())
         status = LongWork::cancelled();
     if (status.isOk()) {
+        takePermissions(file, beside);
         int code = flush(beside, O_RDONLY);
         if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)
             code = errno;

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <deque>
+#include <set>
 
 namespace Ks {
 
@@ -18,6 +19,20 @@ struct AppLogMgr::Data {
     int warnings = 0;
     std::deque<HString> recentErrors;
     std::function<void(LogType, const HString&)> listener;
+
+    /// Each start of the program leaves a log, and each sign-in. Their names sort by time.
+    void removeOldest() const {
+        constexpr std::size_t most = 100;
+        std::set<std::filesystem::path> logs;
+        std::error_code ignored;
+        for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+            const HString name = entry.path().filename().string();
+            if (name.starts_with("veltra-") && name.ends_with(".log"))
+                logs.insert(entry.path());
+        }
+        for (; logs.size() > most; logs.erase(logs.begin()))
+            std::filesystem::remove(*logs.begin(), ignored);
+    }
 
     void openNew() {
         if (stream)
@@ -106,6 +121,7 @@ void AppLogMgr::open(const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder, ignored);
     std::lock_guard lock(data().mutex);
     data().folder = folder;
+    data().removeOldest();
     data().openNew();
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalServiceData.h"
+#include "Platform/Data/Session/Accounts.h"
 
 #include <QtCore/QScopeGuard>
 
@@ -29,6 +30,10 @@ User personHere() {
     user.firstName = name.section(' ', 0, 0).toStdString();
     user.lastName = name.section(' ', 1).toStdString();
     user.email = login.toStdString() + "@varn.local";
+    // When earlier data was lost, the account stays, and so do the options, waiting uploads and recovery
+    // copies.
+    if (const auto owner = Accounts::get()->owner())
+        std::tie(user.id, user.email) = *owner;
     return user;
 }
 

@@ -94,6 +94,12 @@ Status refuse(const char* key, const char* text, const char* code) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text), code);
 }
 
+/// The service's data may have been lost, or replaced by a backup. Nobody can sign in as a user who was in
+/// it.
+bool isKnown(const HString& userId) {
+    return !userId.empty() && LocalService::get()->user(userId);
+}
+
 /// The first team was named after the desktop's account, before the user could give a name.
 void renameFirstTeam(const Store::User& user, const HString& guessedName) {
     auto* service = LocalService::get();
@@ -115,8 +121,22 @@ Accounts* Accounts::get() {
 }
 
 bool Accounts::any() const {
+    JSONNode accounts;
+    {
+        std::lock_guard lock(mutex_);
+        accounts = readJSONFile(accountsFile());
+    }
+    return std::ranges::any_of(accounts["passwords"].children(),
+                               [](const JSONRef& entry) { return isKnown(entry.name()); });
+}
+
+std::optional<std::pair<HString, HString>> Accounts::owner() const {
     std::lock_guard lock(mutex_);
-    return readJSONFile(accountsFile())["passwords"].size() > 0;
+    const auto accounts = readJSONFile(accountsFile())["passwords"].children();
+    const HString email = readJSONFile(sessionFile())["lastUser"].asHString();
+    return accounts.size() == 1 && email.find('@') != HString::npos
+               ? std::optional(std::pair(accounts.front().name(), email))
+               : std::nullopt;
 }
 
 Status Accounts::create(const IString& firstName, const IString& lastName, const IString& email,
@@ -205,10 +225,14 @@ HString Accounts::newToken(const HString& userId) {
 HString Accounts::userOf(const HString& token) const {
     if (token.empty())
         return {};
-    std::lock_guard lock(mutex_);
-    if (const auto found = passing_.find(token); found != passing_.end())
-        return found->second;
-    return readJSONFile(accountsFile())["sessions"][hashToken(token)].asHString();
+    HString user;
+    {
+        std::lock_guard lock(mutex_);
+        if (const auto found = passing_.find(token); found != passing_.end())
+            return found->second;
+        user = readJSONFile(accountsFile())["sessions"][hashToken(token)].asHString();
+    }
+    return isKnown(user) ? user : HString();
 }
 
 void Accounts::revoke(const HString& token) {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 
 namespace Ks {
 
@@ -17,6 +18,9 @@ public:
 
     /// Whether there is an account with a password. Without one, the sign-in page makes it first.
     bool any() const;
+    /// The id and the e-mail address of the one who has the only account, also when the service's data is
+    /// lost.
+    std::optional<std::pair<HString, HString>> owner() const;
     /// Gives the person at this machine a name and a password.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);

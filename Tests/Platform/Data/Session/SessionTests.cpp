@@ -99,6 +99,33 @@ TEST_F(SignIn, AnAccountThatAFullDiskHasPreventedCanBeMadeAfterwards) {
     EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
 }
 
+/// As the message about a damaged database advises, or with the backup of another computer.
+TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
+    namespace fs = std::filesystem;
+    const fs::path folder = Ks::PathInfo::userDataDirectory() / "service", another = Tests::newFolder();
+    auto* const service = Ks::LocalService::get();
+    ASSERT_TRUE(service->open(another).isOk());
+    ASSERT_TRUE(service->open().isOk());
+    HString token;
+    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", token).isOk());
+    ASSERT_TRUE(accounts->keepToken(token).isOk());
+    const HString user = service->localUserId();
+
+    service->close();
+    fs::remove(folder / "service.db");
+    ASSERT_TRUE(service->open().isOk());
+    EXPECT_EQ(service->localUserId(), user) << "else what waits on this computer would be out of reach";
+    EXPECT_EQ(accounts->userOf(accounts->keptToken()), user);
+    EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
+
+    ASSERT_TRUE(service->open(another).isOk());
+    ASSERT_NE(service->localUserId(), user);
+    EXPECT_TRUE(accounts->userOf(token).empty()) << "there is no such user";
+    EXPECT_FALSE(accounts->any()) << "the page would ask for a password that nobody has";
+    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", token).isOk());
+    EXPECT_EQ(accounts->userOf(token), service->localUserId());
+}
+
 TEST_F(SignIn, ALateEndOfASessionLeavesTheNextOneAlone) {
     struct Impatient : Ks::PulsaroEventSite {
         Impatient() { Ks::PulsaroEventSource::get()->subscribe(this); }
