@@ -2,10 +2,10 @@
 
 #include "Application/Termination.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -38,12 +38,13 @@ void Script::nextWhenReady() {
         // A person, too, finds the projects there before anything else happens.
         constexpr int patience = 10000;
         if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
-            Ks::waitFor(
+            Ks::waitUnlessClosing(
                 [] {
                     return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided;
                 },
                 patience);
-        next();
+        if (!Ks::Application::get()->isExiting())
+            next();
     });
 }
 
@@ -52,7 +53,7 @@ void Script::next() {
         return leave();
     run(lines_[done_++]);
     // What the line has put off belongs to it: the next one finds it done.
-    Ks::waitFor([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
+    Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
     nextWhenReady();
 }
 
@@ -94,7 +95,7 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 /// at once.
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
     // An import that fails leaves the queue.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;

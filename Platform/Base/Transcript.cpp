@@ -9,6 +9,8 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 
+#include <QtCore/QScopeGuard>
+
 #include <cstring>
 
 namespace fs = std::filesystem;
@@ -103,6 +105,18 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
 }
 
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
+    std::error_code ignored;
+    const fs::path script = fs::absolute(file, ignored);
+    // Scripts have no conditions, so one that runs itself would do so until the program crashes.
+    static std::vector<fs::path> scripts;
+    if (std::ranges::find(scripts, script) != scripts.end()) {
+        Status endless;
+        endless.addError(ToIString(file.string()) + L" is running already.");
+        status += endless;
+        return endless;
+    }
+    scripts.push_back(script);
+    const auto ended = qScopeGuard([] { scripts.pop_back(); });
     if (!recording() && !replaying())
         ++runNumber_;
     struct Running {
@@ -113,8 +127,7 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
     // Scripts may run scripts. Each finds its files and baselines beside itself.
     auto* const tests = Test::TestMgr::get();
     const fs::path outer = tests->getCurrentRuuningCase();
-    std::error_code ignored;
-    tests->currentRunningCase(fs::absolute(file, ignored));
+    tests->currentRunningCase(script);
     Status result;
     if (type == ePython || isPython(file))
         PythonManager::get()->runScriptFile(file, result);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
@@ -50,6 +51,8 @@ std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
     description["name"] = conversion.name;
     description["steplocal"] = StringTable::getLocalizedString("KsData", "ConversionStep", "Converting");
     const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
+    // Whoever leaves or signs out is asked about it.
+    job->onCancel = [] { return true; };
     JobManager::Manager::get()->add(job);
     return job;
 }
@@ -76,6 +79,8 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
     design->setDocumentNameSilently(conversion.name);
     if (!DesignFile::write(*design, ToIString(file.path().string()), status))
         return status;
+    if (job.isCancelled())
+        return LongWork::cancelled();
     // The design must not end up in the queue of whoever signed in meanwhile.
     const auto folder = LocalService::get()->folder(conversion.folderUrn);
     if (!folder || LocalService::get()->currentUserId() != userId)
@@ -118,7 +123,7 @@ void warnAbout(const Conversion& conversion, const Status& status) {
 void finishFirst(const Status& status) {
     if (status.isWarning())
         warnAbout(waiting().front().conversion, status);
-    if (status.isError()) {
+    if (status.isError() && !waiting().front().job->isCancelled()) {
         waiting().front().job->update([&](const JSONRef& job) {
             job["status"] = "failed";
             job["workerLog"] = status.toString();

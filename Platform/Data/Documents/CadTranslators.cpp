@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
@@ -53,15 +54,20 @@ Status translate(const IString& path, const fs::path& folder) {
     if (!reader.waitForStarted())
         return error("NoCadFiles", "Files of this kind can't be read here: ", path);
     Progress& progress = Progress::current();
+    // A program that is asked to end would stay until its last file is read, and hold its data folder.
+    const auto isUnwanted = [&progress] {
+        return progress.isCancelled() ||
+               OperationContext::isOperationActive(OperationContext::eApplicationClosing);
+    };
     while (reader.state() != QProcess::NotRunning) {
-        if (progress.isCancelled() || stuck.hasExpired())
+        if (isUnwanted() || stuck.hasExpired())
             reader.kill();
         reader.waitForFinished(50);
         while (reader.canReadLine())
             progress.report(reader.readLine().trimmed().toInt() / 100.0);
     }
     const bool crashed = reader.exitStatus() == QProcess::CrashExit;
-    if (progress.isCancelled())
+    if (isUnwanted())
         return LongWork::cancelled();
     if (!crashed && reader.exitCode() == 0)
         return {};

@@ -1,6 +1,7 @@
 #include "Platform/Base/Transcript.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -54,6 +55,27 @@ TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     EXPECT_THAT(Ks::ToHString(status.toString()),
                 testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
+}
+
+const Ks::TextCommandFunction runScript("TranscriptTest", "Run", "Runs a script", "",
+                                        [](const auto& parameters) {
+                                            Ks::Status status;
+                                            Ks::TranscriptMgr::get()->replay(Ks::toPath(parameters[0]),
+                                                                             status);
+                                            return Ks::TextCommandResult(status);
+                                        });
+
+TEST(Transcripts, EndWhenTheyRunThemselves) {
+    const auto first = Tests::newFolder() / "first.txt", second = Tests::newFolder() / "second.txt";
+    Ks::FileUtil::writeFile(first, "TranscriptTest.Say one\nTranscriptTest.Run " + second.string());
+    Ks::FileUtil::writeFile(second, "TranscriptTest.Run " + first.string());
+    for (int i = 0; i < 2; ++i) {
+        heard.clear();
+        Ks::Status status;
+        Ks::TranscriptMgr::get()->replay(first, status);
+        EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("first.txt is running already"));
+        EXPECT_EQ(heard, std::vector<std::wstring>{L"one"});
+    }
 }
 
 }  // namespace

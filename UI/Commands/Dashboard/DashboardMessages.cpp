@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -230,7 +231,7 @@ void convertToVeltra(Arguments arguments) {
         [track, lineage](const Ks::Status& status) {
             track(status.isOk() ? L"done" : L"error");
             DataPanel::showSpinnerOnFileOrFolder(false, lineage);
-            if (status.isError())
+            if (status.isError() && !Ks::LongWork::wasCancelled(status))
                 showPageWarning(
                     localizedString("MDCreateVeltraDesignFailedExclamation", "Create Veltra Design failed!"),
                     status.toString());

@@ -1,4 +1,6 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/Components.h"
@@ -202,6 +204,15 @@ TEST(Translators, SurviveStepFilesThatCrashTheirReader) {
         import(file, status);
         EXPECT_TRUE(status.isError() || status.isWarning()) << entity;
     }
+}
+
+TEST(Translators, LeaveAStepFileWhenTheProgramEnds) {
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    const OperationContextSetter closing(OperationContext::eApplicationClosing, L"Exit");
+    Status status;
+    EXPECT_FALSE(import(Tests::sourceFolder() / "Tests/Files/Sector.step", status));
+    EXPECT_TRUE(LongWork::wasCancelled(status)) << ToHString(status.toString());
 }
 
 }  // namespace

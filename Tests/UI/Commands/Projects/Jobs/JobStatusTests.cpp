@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Conversion.h"
@@ -6,6 +7,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -300,6 +302,26 @@ TEST_F(JobStatus, ListsAConversionOnce) {
         EXPECT_EQ(Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"}), isFirst);
     waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
     EXPECT_EQ(rows().size(), 3u);
+}
+
+TEST_F(JobStatus, GivesUpAConversionWhenItsUserLeaves) {
+    Ks::Store::Version stored;
+    const Path mesh = file("Wedge.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    ASSERT_TRUE(
+        service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored)
+            .isOk());
+    run("Store.Answers slow 60000 download");
+    std::optional<Ks::Status> outcome;
+    Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"},
+                                      [&](const Ks::Status& status) { outcome = status; });
+    showJobs();
+    Ku::QTShutdownMenu question(nullptr);
+    ASSERT_TRUE(question.hasEntries());
+    question.accept();
+    run("Store.Answers good");
+    waitUntil([&] { return outcome.has_value(); });
+    EXPECT_TRUE(Ks::LongWork::wasCancelled(*outcome)) << Ks::ToHString(outcome->toString());
+    EXPECT_THAT(rows(), ElementsAre("Wedge: Cancelled"));
 }
 
 TEST_F(JobStatus, TransfersHaveTheirOwnTabWhileTheFeatureIsOn) {
