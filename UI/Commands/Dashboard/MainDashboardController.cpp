@@ -205,6 +205,8 @@ void MainDashboardController::closePage(const char* farewell) {
 
 void MainDashboardController::loadStarted() {
     log("MainDashboardController URL Loading started ");
+    // Events wait for the new page, also when it replaces one whose process has ended.
+    ready_ = false;
     // The page that asked for the cursor is no longer there to take it back.
     showWaitCursor(false, {});
 }

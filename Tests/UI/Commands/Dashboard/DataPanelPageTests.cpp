@@ -141,6 +141,16 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     page->expect("texts('#status')", "");
 }
 
+TEST_F(DataPanelPage, WhatIsToBeShownWaitsForAPageThatIsLoadedAgain) {
+    run(L"Commands.Start DashboardModeOpenCommand");
+    attach();
+    panel.browser()->reload();
+    waitUntil([&] { return !panel.isDashboardReady(); });
+    DataPanel::showInLocation(ToIString(bracket));
+    waitUntil([&] { return panel.isDashboardReady(); });
+    page->see("[aria-selected=true]", "Bracket <i>");
+}
+
 TEST_F(DataPanelPage, FollowsNewNamesOfTheHubAndTheProjectAbove) {
     showProject();
     page->click("#newFolder");
