@@ -176,6 +176,36 @@ TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
 }
 
+TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    const auto recover = [&](std::initializer_list<const wchar_t*> answers) {
+        for (const wchar_t* answer : answers)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        Tests::waitUntil([] { return shown() != nullptr; });
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-3");
+        IString left;
+        EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left));
+        return shown();
+    };
+    edit(shown(), "L-2");
+    run("Store.Answers slow 60000 upload");
+    run("Dashboard.SaveCmd Saved");
+    edit(shown(), "L-3");
+    crash(shown());
+    run("Store.Answers good");
+    waitForUploads();
+    Document* const back = recover({L"Yes"});
+    EXPECT_EQ(ToHString(back->url()), Store::versionId(id, 2)) << "it arrived late";
+    crash(back);
+
+    waitFor([] { return false; }, 1000);
+    edit(open(id), "L-4");
+    save(shown());
+    closeAll();
+    EXPECT_EQ(ToHString(recover({L"Yes", L"OK"})->url()), Store::versionId(id, 2));
+}
+
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
