@@ -4,7 +4,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/AutoSave.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <fcntl.h>
@@ -37,8 +36,7 @@ void passOn(int signal) {
 
 void backUpAll() {
     const Ks::LongWork::Undisturbed undisturbed;
-    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
-        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
+    Ks::AutoSaveController::get()->backUpAll();
 }
 
 void end(int signal) {
