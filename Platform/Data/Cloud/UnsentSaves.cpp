@@ -5,13 +5,32 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
+
+namespace {
+
+/// The saves of a design that has become a configuration go into another one, unless they were cancelled.
+/// Whoever has converted it himself went on with what he had saved.
+bool livesOnElsewhere(const Store::Item& item) {
+    if (!Store::isConfigurationFolder(item.folderId))
+        return false;
+    auto& service = *LocalService::get();
+    const auto configured = service.item(Store::configuredDesignOf(item.folderId));
+    QueueItem save;
+    save.lineageUrn = item.id;
+    return (configured && configured->createdBy == service.currentUserId()) ||
+           service.item(asSeparateCopy(std::move(save)).lineageUrn);
+}
+
+}  // namespace
 
 std::map<fs::path, Unsent>& unsentSaves() {
     static auto* const saves = new std::map<fs::path, Unsent>;
@@ -44,12 +63,12 @@ void giveUpUnsentSave(const fs::path& file) {
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     const auto item = LocalService::get()->item(cached.lineageUrn);
     HString content;
-    // What was saved of a design that has become a configuration has gone into another design.
     if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
-        Store::isConfigurationFolder(item->folderId) || Store::hashFile(cached.localPath, content).isError())
+        Store::hashFile(cached.localPath, content).isError())
         return {};
     const auto versions = LocalService::get()->versions(item->id);
-    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end() ||
+        livesOnElsewhere(*item))
         return {};
     const Status kept = keepForRecovery(cached.localPath, {.oriSourceFile = ToIString(cached.localPath),
                                                            .fileName = cached.name,
