@@ -13,6 +13,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -135,6 +136,7 @@ int Program::run() {
         return 0;
     if (!openData(data))
         return 1;
+    Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
     clearCaches();
     Ks::Application::get()->start();
     // While the add-ins load, their commands make the window, which needs its font from the start. They also
