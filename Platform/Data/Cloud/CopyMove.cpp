@@ -6,6 +6,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -39,6 +40,7 @@ namespace CloudBrowser {
 namespace {
 
 using namespace Store;
+using CloudService::CloudFileStore;
 
 LocalService& service() {
     return *LocalService::get();
@@ -66,6 +68,8 @@ public:
     /// An item is copied once, however many ways lead to it. An empty name keeps the item's.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
                  const HString& requestId = {}) {
+        // It goes from the queue once it is the newest version.
+        const bool isOnItsWay = CloudFileStore::get()->isLineageQueued(lineageOfVersion(versionUrn));
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
         if (!item || !version || item->trashed || service().role(item->folderId) == Role::none) {
@@ -75,6 +79,8 @@ public:
         const HString lineage = newLineageId();
         if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
             return;
+        if (isOnItsWay && version->number == item->tipVersion)
+            withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
         copy.name = name.empty() ? item->name : name;
@@ -146,6 +152,9 @@ public:
         }
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
+
+    /// The copied designs whose last save had not reached the project.
+    const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
 
 private:
     struct Copy {
@@ -310,12 +319,25 @@ private:
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
     std::list<TemporaryFile> files_;
+    std::set<HString> withoutLastSave_;
     Status status_;
 };
 
 bool includes(const JSONRef& items, std::string_view what) {
     return std::ranges::any_of(items[0]["includes"].children(),
                                [&](const JSONRef& each) { return each.asHString() == what; });
+}
+
+void tellWhatIsMissing(const std::set<HString>& designs) {
+    if (designs.empty())
+        return;
+    IString names;
+    for (const HString& name : designs)
+        names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
+    CloudFileStore::fireErrorMessage(
+        text("CopiedWithoutLastSave",
+             "Copied without the last changes, which have not reached the project yet:") +
+        L" " + names);
 }
 
 Status copy(const JSONRef& items, const HString& folderId) {
@@ -336,7 +358,10 @@ Status copy(const JSONRef& items, const HString& folderId) {
                            Copier::destination);
     }
     copier.addRelated(components, drawings);
-    return copier.run();
+    const Status status = copier.run();
+    if (status.isOk())
+        tellWhatIsMissing(copier.withoutLastSave());
+    return status;
 }
 
 /// References name their targets by lineage, so they hold wherever these go.

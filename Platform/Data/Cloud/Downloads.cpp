@@ -12,7 +12,6 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -114,52 +113,6 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
 }
 
 }  // namespace
-
-Status keepUnsent(const CloudFile& cached, const IString& why) {
-    const auto item = LocalService::get()->item(cached.lineageUrn);
-    HString content;
-    // What was saved of a design that has become a configuration has gone into another design.
-    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
-        Store::isConfigurationFolder(item->folderId) || Store::hashFile(cached.localPath, content).isError())
-        return {};
-    const auto versions = LocalService::get()->versions(item->id);
-    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end())
-        return {};
-    const Status kept = keepForRecovery(cached.localPath, {.oriSourceFile = ToIString(cached.localPath),
-                                                           .fileName = cached.name,
-                                                           .fileNameWithExt = cached.fileName(),
-                                                           .lineageID = cached.lineageUrn,
-                                                           .versionUrn = cached.versionUrn,
-                                                           .docFolderUrn = cached.parentFolderUrn,
-                                                           .docHubId = cached.hubId});
-    if (kept.isOk())
-        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
-    return kept;
-}
-
-void recoverNewDesign(const HString& lineageUrn) {
-    CloudFileStore& store = *CloudFileStore::get();
-    const auto file = store.fileById(lineageUrn);
-    // One that was made here by itself, as by a conversion, has its source. Another may have arrived just
-    // when its user signed out.
-    if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
-        LocalService::get()->item(lineageUrn) ||
-        keepForRecovery(
-            file->localPath,
-            {.fileName = file->name, .fileNameWithExt = file->fileName(), .lineageID = file->lineageUrn})
-            .isError())
-        return;
-    std::error_code ignored;
-    fs::remove(file->localPath, ignored);
-    store.removeFromCache(lineageUrn);
-}
-
-IString replacedByNewer() {
-    return StringTable::getLocalizedString(
-        "KsData", "UnsentReplaced",
-        "has a newer version without your last changes, which never reached the project. They are "
-        "kept on this computer: close the design and open it again to recover them.");
-}
 
 /// Works on a thread of its own while the window stays alive.
 Status CloudFileStore::Data::wait(std::function<Status()> work) {

@@ -135,6 +135,13 @@ bool mayClose(Document* stale, Status& status) {
     return false;
 }
 
+Status latestHasChanges() {
+    return StatusCode::makeError(
+        text("LatestHasChanges",
+             "The latest state of this design is open with unsaved changes. Save or close it first."),
+        "LATEST_CHANGED");
+}
+
 /// Has a former earlier version show the newest versions of its components. Answers those that it showed.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
@@ -195,12 +202,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    if (!open || open == &document || !Utility::wouldLoseChanges(open))
-        return {};
-    return StatusCode::makeError(
-        text("LatestHasChanges",
-             "The latest state of this design is open with unsaved changes. Save or close it first."),
-        "LATEST_CHANGED");
+    return !open || open == &document || !Utility::wouldLoseChanges(open) ? Status() : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
@@ -230,7 +232,11 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
     const auto then = followComponents(document);
-    if (!save()) {
+    // The user can have changed it while the components were fetched.
+    if (replaced && replaced.get() != &document && replaced->isOpen() &&
+        Utility::wouldLoseChanges(replaced.get()))
+        status += latestHasChanges();
+    if (status.isError() || !save()) {
         document.path(path);
         document.setDocumentNameSilently(name);
         for (const auto& [link, component] : then)

@@ -166,8 +166,11 @@ std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
 }
 
 void QueuedFiles::remove(const QueueItem& item) {
+    const fs::path folder = item.uploadPath.parent_path(), gone = fs::path(folder) += ".new";
     std::error_code error;
-    fs::remove_all(item.uploadPath.parent_path(), error);
+    // At once: after a kill in the middle, what is left would pass for a save whose record is damaged.
+    fs::rename(folder, gone, error);
+    fs::remove_all(error ? folder : gone, error);
 }
 
 }  // namespace Ks::CloudService

@@ -75,29 +75,6 @@ public:
         CloudFileStoreEventSource::get()->subscribe(this);
     }
 
-    void giveUpUnsent(const fs::path& file) {
-        auto* const store = CloudFileStore::get();
-        const auto record = store->fileByPath(file);
-        if (unsent_.erase(file) == 0 || !record)
-            return;
-        fs::path before = record->isReady() ? LocalService::get()->content(record->versionUrn) : fs::path();
-        for (const QueueItem& waiting : store->getAllQueuedFiles()) {
-            if (waiting.localPath == file)
-                before = waiting.uploadPath;
-        }
-        // A new design has nothing to go back to.
-        if (before.empty() && !record->isReady())
-            return;
-        std::error_code ignored;  // the service has a picture too
-        fs::remove(fs::path(file).replace_extension("png"), ignored);
-        // A link needs no room on a full disk, which may have been the reason.
-        if (copyFile(before, file).isOk() || shareFile(before, file).isOk())
-            return;
-        // Without the file, the next opening fetches the design.
-        fs::remove(file, ignored);
-        store->removeFromCache(record->lineageUrn);
-    }
-
 private:
     /// A cached file is what its record says, also when it is only opened as a component of another design.
     void documentHalfOpened(DocumentEvent& event) override {
@@ -146,12 +123,12 @@ private:
         const fs::path file = toPath(document->path());
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
-            unsent_[file] = Unsent::notQueued;
+            unsentSaves()[file] = Unsent::notQueued;
             // Nobody but this computer has the changes: they still have to be saved.
             document->markDirty(false);
             return event.addStatus(queued);
         }
-        unsent_.erase(file);
+        unsentSaves().erase(file);
         // They belong to this version.
         document->description({});
         document->milestone({});
@@ -188,29 +165,21 @@ private:
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
         endConversion(event);
-        unsent_.try_emplace(toPath(event.filePath), Unsent::cancelled);
+        unsentSaves().try_emplace(toPath(event.filePath), Unsent::cancelled);
     }
 
     /// Before those that show the design open its file again. Job Status still leads to a cancelled save, but
     /// what has never been in the queue is given up with the other changes.
     void documentClosed(DocumentEvent& event) override {
-        const auto unsent = unsent_.find(toPath(event.document()->path()));
-        if (unsent != unsent_.end() && unsent->second == Unsent::notQueued && event.document()->isDirty() &&
-            !AutoSaveController::get()->remoteTermination())
-            giveUpUnsent(fs::path(unsent->first));
+        const auto unsent = unsentSaves().find(toPath(event.document()->path()));
+        if (unsent != unsentSaves().end() && unsent->second == Unsent::notQueued &&
+            event.document()->isDirty() && !AutoSaveController::get()->remoteTermination())
+            giveUpUnsentSave(fs::path(unsent->first));
     }
-
-    enum class Unsent { notQueued, cancelled };
-    /// By the files of their designs.
-    std::map<fs::path, Unsent> unsent_;
 };
 
-auto* const savedDesigns = new SavedDesigns;
+[[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;
 
 }  // namespace
-
-void giveUpUnsentSave(const fs::path& file) {
-    savedDesigns->giveUpUnsent(file);
-}
 
 }  // namespace Ks::CloudService

@@ -6,6 +6,9 @@
 /// A save whose upload was cancelled, or could not be queued, is only in the cache.
 namespace Ks::CloudService {
 
+enum class Unsent { notQueued, cancelled };
+/// The last saves of this session, by the files of their designs. On the user-interface thread.
+std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// When it lives on in another design, or the user has given it up, this makes the cached file again what was
 /// saved before. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);

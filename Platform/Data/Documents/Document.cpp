@@ -343,6 +343,10 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     // In its project, what is left shows the former versions of the components that are saved by now.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
+    // A component whose upload could not be queued still has to be saved, which is done from here.
+    if (std::any_of(savable.begin(), std::prev(savable.end()),
+                    [](const Document* component) { return component->isDirty(); }))
+        activeAsset()->markSmudge();
     return failed == savable.end();
 }
 

@@ -477,6 +477,31 @@ TEST_F(Versions, AComponentThatIsOpenedWhileItsAssemblyOpensAsksAboutItsChanges)
     EXPECT_FALSE(component->openedForReference());
 }
 
+TEST_F(Versions, ChangesToTheLatestSurviveWhileAnEarlierVersionFetchesItsComponents) {
+    Document* const frame = design("Frame", {bracket});
+    choose(2);
+    const HString lineageOfFrame = save(frame);
+    Document* const rig = design("Rig", {frame});
+    const HString first = ToHString(rig->url());
+    activate(frame);
+    choose(3);
+    save(frame);
+    activate(rig);
+    selectInserted();
+    run("Commands.Start DeleteCommand");
+    const HString lineageOfRig = save(rig);
+    closeAll();
+    Document* const latest = open(lineageOfRig);
+    const Document* const earlier = open(first);
+    const Document* const shownThen = inserted(earlier)->linkInfo()->toDocument();
+    click({L"save"});
+    const ClickDuringOpening user(lineageOfFrame, [&] { addBody(latest, L"Unsaved", 3); });
+    ASSERT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
+    EXPECT_TRUE(latest->isOpen() && latest->isDirty());
+    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*earlier));
+    EXPECT_EQ(inserted(earlier)->linkInfo()->toDocument(), shownThen);
+}
+
 TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
     const Document* const other = design("Pin");
     Document* const assembly = design("Frame", {bracket});

@@ -1,15 +1,19 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/DependentServices.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
@@ -83,7 +87,11 @@ public:
     void run() {
         if (argument(context_, "historicCopy") == "true" && !Switches::historicVersionCopyEnabled())
             return;
-        if (!items_.isArray() || items_.size() == 0 || !completeItems() || processFolderSelection())
+        if (!items_.isArray() || items_.size() == 0)
+            return;
+        if (!awaitUploads())
+            return cancelCopy(items_);
+        if (!completeItems() || processFolderSelection())
             return;
         file_ = Browser::get()->getFileById(items_[0]["id"].asHString());
         if (!file_)
@@ -110,6 +118,30 @@ public:
 private:
     bool isConfigured() const { return file_->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType; }
     bool isHistoric() const { return version_ != file_->tipVersionUrn(); }
+
+    /// What was saved just before belongs to the copy. False when it doesn't arrive soon.
+    bool awaitUploads() const {
+        const auto areOnTheirWay = [this] {
+            return std::ranges::any_of(items_.children(), [](const Ks::JSONRef& item) {
+                return Ks::CloudService::CloudFileStore::get()->isLineageUploading(item["id"].asHString());
+            });
+        };
+        if (argument(context_, "historicCopy") == "true" || !areOnTheirWay())
+            return true;
+        if (!Ks::LongWork::run(
+                localizedString("CopyAwaitsUpload", "Waiting for the upload"), [&](Ks::Progress& progress) {
+                    Ks::waitFor([&] { return progress.isCancelled() || !areOnTheirWay(); }, 10'000);
+                }))
+            return false;
+        if (areOnTheirWay()) {
+            MessageBox::warning(localizedString("CopyStillUploading", "Document is still uploading..."));
+            return false;
+        }
+        // Pages name the version that was the newest until now.
+        for (const Ks::JSONRef& item : items_.children())
+            item["versionUrn"] = "";
+        return true;
+    }
 
     /// Adds what the page has left out. False when a file can't be read any more.
     bool completeItems() const {

@@ -13,6 +13,12 @@ namespace Ks {
 
 namespace {
 
+/// Whether the user has put off this copy, and saved the design since.
+bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo& copy) {
+    const QDateTime saved = QFileInfo(toQString(ToIString(file.localPath))).lastModified();
+    return copy.fileSavedTime < saved.toString("yyyyMMddThhmmss").toStdWString();
+}
+
 /// The copy was opened from the recovery folder, where nothing says which item of which project it is.
 void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     const auto* const store = CloudService::CloudFileStore::get();
@@ -21,10 +27,12 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     if (!file)
         return;
     document->isCloud(true);
-    // The cache may have fetched a colleague's version since, which the recovered work doesn't contain.
+    // The cache may have a version by now that the recovered work doesn't contain. One that the user saved
+    // before may just have arrived late.
     const auto cached = LocalService::get()->version(file->versionUrn);
     const bool isOvertaken =
-        cached && !copy.versionUrn.empty() && cached->createdBy != LocalService::get()->currentUserId();
+        cached && !copy.versionUrn.empty() &&
+        (cached->createdBy != LocalService::get()->currentUserId() || wasSavedLater(*file, copy));
     document->url(ToIString(isOvertaken ? copy.versionUrn : file->versionUrn));
     document->lineageId(ToIString(file->lineageUrn));
     document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());

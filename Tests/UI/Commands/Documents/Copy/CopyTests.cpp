@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
 #include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
@@ -377,6 +378,43 @@ TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     Tests::waitUntil([&] { return service.items(target).size() == 3; });
     const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
     EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
+}
+
+TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {
+    Document* const block = design("Block");
+    const HString id = ToHString(block->lineageId()), target = folder("Target");
+    const auto saveSlowly = [&](int milliseconds) {
+        ASSERT_TRUE(service.answers("slow", milliseconds, "upload").isOk());
+        addBody(block, L"Tower", 8);
+        run("Dashboard.SaveCmd Saved");
+    };
+    const auto bodiesOf = [&](const HString& copy) {
+        return root(open(item(copy, target).id))->bodies().size();
+    };
+    saveSlowly(500);
+    click({L"destinationButton"});
+    Ku::DialogScript::get()->add(L"folderTable", L"Target");
+    click({L"SaveButton", L"okButton"});
+    copyCommand(request(id));
+    EXPECT_EQ(bodiesOf("Block"), 2u);
+
+    const auto notices = [] {
+        std::vector<Notification*> found;
+        OldNotificationCenter::get()->notificationsByClientID(
+            CloudService::CloudFileStore::notificationErrorClientID(), found);
+        IString texts;
+        for (const Notification* notice : found)
+            texts += notice->subTitle();
+        return ToHString(texts);
+    };
+    activate(block);
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    saveSlowly(0);
+    EXPECT_EQ(notices(), "");
+    EXPECT_TRUE(transfer(false, request(id), target).isOk());
+    Tests::waitUntil([&] { return !notices().empty(); });
+    EXPECT_THAT(notices(), testing::EndsWith(": Block"));
+    CloudService::CloudFileStore::get()->startUploadThreads();
 }
 
 TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {

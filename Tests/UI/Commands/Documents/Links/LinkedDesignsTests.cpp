@@ -813,6 +813,22 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_NE(picture(), former) << "the project shows the component as it was";
 }
 
+TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAssembly) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    pin->close();
+    editInside(holder, {0});
+    const IString path = pin->path();
+    pin->path(ToIString(Tests::newFolder() / "elsewhere.v3d"));
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0);
+    EXPECT_TRUE(pin->isDirty() && !holder->isDirty());
+    pin->path(path);
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+    save(holder);
+    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
+    EXPECT_EQ(item("Pin", home).tipVersion, 2);
+}
+
 TEST_F(LinkedDesignsTest, ClosingWithSaveRenewsThePicturesOfChangedComponentsToo) {
     const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
     const auto picture = [&] { return service.thumbnail(item("Pin", home).tipVersionId()); };

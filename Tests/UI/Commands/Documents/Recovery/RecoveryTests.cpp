@@ -130,30 +130,33 @@ TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
 }
 
-TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueSaved) {
-    Document* const lever = design("Lever");
-    const HString id = ToHString(lever->lineageId());
-    edit(lever, "L-2");
-    run("Store.Answers slow 60000 upload");
-    run("Dashboard.SaveCmd Saved");
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(
-        ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().at(0).id)));
-    run("Store.Answers good");
-    closeAll();
-    run("Store.Colleague save Lever");
-    const Document* const theirs = open(id);
-    ASSERT_TRUE(theirs);
-    EXPECT_NE(PartNumbers::of(*theirs), L"L-2");
-    closeAll();
+TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTheDesign) {
+    for (const HString change : {"save", "convert"}) {
+        SCOPED_TRACE(change);
+        const HString name = "To " + change, id = ToHString(design(name)->lineageId());
+        edit(shown(), "L-2");
+        run("Store.Answers slow 60000 upload");
+        run("Dashboard.SaveCmd Saved");
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(
+            ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().at(0).id)));
+        run("Store.Answers good");
+        closeAll();
+        run("Store.Colleague " + change + " \"" + name + "\"");
+        const Document* const theirs = open(id);
+        ASSERT_TRUE(theirs);
+        EXPECT_NE(PartNumbers::of(*theirs), L"L-2");
+        closeAll();
 
-    for (const wchar_t* answer : {L"Yes", L"OK"})
-        Ku::ScriptedAnswers::get()->add(answer);
-    Ku::CommandContext context(Ku::CommandContext::programCode);
-    context.addArgument("fileUri", ToIString(id));
-    Ku::CommandMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
-    Tests::waitUntil([] { return shown() && !shown()->isCloudTipVersion(); });
-    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
-    EXPECT_TRUE(shown()->isDirty());
+        for (const wchar_t* answer : {L"Yes", L"OK"})
+            Ku::ScriptedAnswers::get()->add(answer);
+        Ku::CommandContext context(Ku::CommandContext::programCode);
+        context.addArgument("fileUri", ToIString(id));
+        Ku::CommandMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+        Tests::waitUntil([] { return shown() && !shown()->isCloudTipVersion(); });
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+        EXPECT_TRUE(shown()->isDirty());
+        closeAll();
+    }
 }
 
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
@@ -171,6 +174,36 @@ TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
     IString left;
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+}
+
+TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    const auto recover = [&](std::initializer_list<const wchar_t*> answers) {
+        for (const wchar_t* answer : answers)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        Tests::waitUntil([] { return shown() != nullptr; });
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-3");
+        IString left;
+        EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left));
+        return shown();
+    };
+    edit(shown(), "L-2");
+    run("Store.Answers slow 60000 upload");
+    run("Dashboard.SaveCmd Saved");
+    edit(shown(), "L-3");
+    crash(shown());
+    run("Store.Answers good");
+    waitForUploads();
+    Document* const back = recover({L"Yes"});
+    EXPECT_EQ(ToHString(back->url()), Store::versionId(id, 2)) << "it arrived late";
+    crash(back);
+
+    waitFor([] { return false; }, 1000);
+    edit(open(id), "L-4");
+    save(shown());
+    closeAll();
+    EXPECT_EQ(ToHString(recover({L"Yes", L"OK"})->url()), Store::versionId(id, 2));
 }
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
