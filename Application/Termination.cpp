@@ -3,14 +3,16 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Data/Documents/AutoSave.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
 namespace Veltra {
 
@@ -37,8 +39,7 @@ void passOn(int signal) {
 
 void backUpAll() {
     const Ks::LongWork::Undisturbed undisturbed;
-    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
-        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
+    Ks::AutoSaveController::get()->backUpAll();
 }
 
 void end(int signal) {
@@ -51,6 +52,20 @@ void end(int signal) {
     leave();
 }
 
+void serve() {
+    char number = 0;
+    if (::read(channel[0], &number, 1) == 1)
+        end(number);
+}
+
+/// A script that computes without end keeps the notifier from being heard.
+void watchForScripts() {
+    pollfd arrival{channel[0], POLLIN, 0};
+    while (::poll(&arrival, 1, -1) == -1 && errno == EINTR) {
+    }
+    Ks::PythonManager::interrupt(serve);
+}
+
 }  // namespace
 
 Termination::Termination() {
@@ -60,11 +75,8 @@ Termination::Termination() {
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;
     arrived_ = std::make_unique<QSocketNotifier>(channel[0], QSocketNotifier::Read);
-    QObject::connect(arrived_.get(), &QSocketNotifier::activated, [] {
-        char number = 0;
-        if (::read(channel[0], &number, 1) == 1)
-            end(number);
-    });
+    QObject::connect(arrived_.get(), &QSocketNotifier::activated, serve);
+    std::thread(watchForScripts).detach();
     struct sigaction action {};
     action.sa_handler = passOn;
     action.sa_flags = SA_RESTART | int(SA_RESETHAND);

@@ -16,7 +16,7 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
     const post = (event) => {
         event.preventDefault();
         if (draft.status || !draft.text.trim()) return;
-        send(draft, ...message(draft), () => draft.changed()).then(() => draft.failure || draft.close());
+        send(draft, ...message(draft));
     };
     const cancel = () => {
         discard(draft);

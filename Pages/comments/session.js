@@ -45,17 +45,21 @@ const keepTexts = batched(
  * outlast the page, which is replaced while the user is offline, and the text the program, too.
  */
 export function draftFor(id) {
-    if (!drafts.has(id)) drafts.set(id, { id, text: "", ...kept(id) });
+    if (!drafts.has(id)) {
+        const draft = { id, text: "", ...kept(id) };
+        drafts.set(id, draft);
+        if (draft.token) follow(draft);
+    }
     return drafts.get(id);
 }
 
 export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
 
 export function write(draft, values) {
-    const { id, text, picture } = Object.assign(draft, values);
+    const { id, text, picture, token } = Object.assign(draft, values);
     sessionStorage.removeItem(keyOf(id));
     try {
-        if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture }));
+        if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, token }));
     } catch {
         // There is no room for another picture: only the text outlasts the page.
     }
@@ -64,7 +68,7 @@ export function write(draft, values) {
     keepTexts();
 }
 
-export const discard = (draft) => write(draft, { text: "", picture: undefined, link: undefined, failure: undefined });
+export const discard = (draft) => write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
 
 // ---- sending
 
@@ -80,7 +84,6 @@ function request(token) {
     return requests.get(token);
 }
 
-listen("notifyNewComment", ({ requestToken }) => requestToken && request(requestToken).finish({ statusType: "Posted" }));
 listen("postingStatus", (report) => {
     if (!report.requestToken) return;
     const known = request(report.requestToken);
@@ -89,23 +92,33 @@ listen("postingStatus", (report) => {
     known.tell?.(known.message);
 });
 
-/** Sends a draft, which is emptied only when it has arrived. `changed` is called whenever its status changes. */
-export async function send(draft, message, args, changed) {
-    const tell = (status) => {
-        draft.status = status;
-        changed();
-    };
+function tell(draft, status) {
+    draft.status = status;
+    draft.changed?.();
+}
+
+function end(draft, { statusType, reason }) {
+    requests.delete(draft.token);
+    if (statusType === "Posted") discard(draft);
+    else write(draft, { token: undefined, failure: [text("Post failed"), reason].filter(Boolean).join(": ") });
+    tell(draft, undefined);
+    if (!draft.failure) draft.close?.();
+}
+
+/** Waits for the end of a request. It may be that of a page which stood here before. */
+async function follow(draft) {
+    const own = request(draft.token);
+    own.tell = (status) => tell(draft, status);
+    if (own.message) own.tell(own.message);
+    end(draft, await own.end);
+}
+
+/** Sends a draft, which is emptied only when it has arrived. */
+export async function send(draft, message, args) {
     draft.failure = undefined;
-    tell(text("Posting..."));
+    tell(draft, text("Posting..."));
     const { requestToken } = await call(message, { comment: draft.text.trim(), lineageUri: app.design, ...args });
-    let report = { reason: text("Comment cannot be posted") };
-    if (requestToken) {
-        const own = Object.assign(request(requestToken), { tell });
-        if (own.message) tell(own.message);
-        report = await own.end;
-        requests.delete(requestToken);
-    }
-    if (report.statusType === "Posted") discard(draft);
-    else draft.failure = [text("Post failed"), report.reason].filter(Boolean).join(": ");
-    tell(undefined);
+    if (!requestToken) return end(draft, { reason: text("Comment cannot be posted") });
+    write(draft, { token: requestToken });
+    follow(draft);
 }

@@ -27,8 +27,8 @@ const write = (value) => (typeof value === "string" ? value : JSON.stringify(val
 /** Functions that are called with each message, for measurements. */
 export const watchers = new Set();
 
-/** Sends a message and promises the answer. */
-export async function call(message, args = {}) {
+/** Sends a message and promises the answer as it came, for texts that could be taken for a number. */
+export async function callForText(message, args = {}) {
     for (const watch of watchers) watch();
     const application = await port;
     if (!application) throw new Error(`Nobody answers "${message}": this page runs outside the application.`);
@@ -37,6 +37,9 @@ export async function call(message, args = {}) {
     application.call(number, message, write(args));
     return answer;
 }
+
+/** Sends a message and promises the answer. */
+export const call = async (message, args) => read(await callForText(message, args));
 
 /**
  * Has events handled: `on("CDERefresh", (data, details) => …)`. Events that came before are delivered now.
@@ -103,7 +106,7 @@ port.then((application) => {
     if (!application) return;
     application.answered.connect((number, handled, text) => {
         if (!handled && !text) console.debug(`No answer to message ${number}`);
-        calls.get(number)?.(read(text));
+        calls.get(number)?.(text);
         calls.delete(number);
     });
     application.sent.connect((...message) => receive(application, ...message));

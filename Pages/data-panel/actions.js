@@ -1,6 +1,6 @@
 // What the user can do with projects, folders and files.
 
-import { call, ticket } from "../common/bridge.js";
+import { call, callForText, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { refusalToDelete } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
@@ -41,12 +41,12 @@ export function newFolder() {
 export async function saveHere() {
     const into = folderId();
     const { name: folderName } = place.folder;
-    const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), call("currentTabText"), call("getLocalState")]);
+    const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), callForText("currentTabText"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
     askName({
         title: text("Save in %s", folderName),
         label: text("NameValue"),
-        name: String(tab).replace(/( v\d+)?\*?$/, ""),
+        name: tab.replace(/( v\d+)?\*?$/, ""),
         confirm: text("Save"),
         // The tabs and the rest of the window stay usable while the name is asked for.
         async work(name) {

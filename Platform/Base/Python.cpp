@@ -428,6 +428,22 @@ void PythonManager::clearKorvanePythonException() {
     PyErr_Clear();
 }
 
+void PythonManager::interrupt(void (*work)()) {
+    if (!Py_IsInitialized())
+        return;
+    const auto run = [](void* work) {
+        if (!get()->running())
+            return 0;
+        Py_BEGIN_ALLOW_THREADS;
+        reinterpret_cast<void (*)()>(work)();
+        Py_END_ALLOW_THREADS;
+        return endsWithProgram() ? -1 : 0;
+    };
+    // The script looks for calls when it gets the lock back.
+    const Lock lock;
+    Py_AddPendingCall(run, reinterpret_cast<void*>(work));
+}
+
 IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
     const auto code = FileUtil::readTextFile(file);
     if (!code)

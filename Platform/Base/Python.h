@@ -88,6 +88,9 @@ public:
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
     bool running() const { return running_; }
+    /// Has a script that computes make room for `work` on the user-interface thread. From any thread. What
+    /// finds no script may run in the next one.
+    static void interrupt(void (*work)());
     /// Forgets an exception that an earlier script has left.
     void clearKorvanePythonException();
 

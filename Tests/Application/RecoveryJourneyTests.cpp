@@ -136,18 +136,27 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
 }
 
 TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
-    const auto data = Tests::newFolder();
-    QProcess run;
-    run.start(program(), onData(data, {"execute", "Document.Create VeltraAssetType", "Document.Rename Loose",
-                                       "Document.PartNumber new-1", "Document.PartNumber",
-                                       "Transcripting.WaitWithEvents 100"}));
-    QString output;
-    while (!output.contains("new-1") && run.waitForReadyRead(120000))
-        output += run.readAllStandardOutput();
-    run.terminate();
-    ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
-    EXPECT_NE(run.exitCode(), 0);
-    const Tests::Outcome next =
-        Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
-    EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;
+    const auto script = Tests::newFolder() / "endless.py";
+    const QString begun = QString::fromStdString(script.string() + ".begun");
+    ASSERT_TRUE(
+        Ks::FileUtil::writeFile(script, "open(__file__ + '.begun', 'w').close()\nwhile True: pass").isOk());
+    for (const QString& work : {QString("Transcripting.WaitWithEvents 100"),
+                                "KuCommands.RunScriptCmd " + QString::fromStdString(script.string())}) {
+        const auto data = Tests::newFolder();
+        QProcess run;
+        run.start(program(),
+                  onData(data, {"execute", "Document.Create VeltraAssetType", "Document.Rename Loose",
+                                "Document.PartNumber new-1", "Document.PartNumber", work}));
+        QString output;
+        while (!output.contains("new-1") && run.waitForReadyRead(120000))
+            output += run.readAllStandardOutput();
+        if (work.contains("RunScript"))
+            Tests::waitUntil([&] { return QFile::exists(begun); });
+        run.terminate();
+        ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
+        EXPECT_NE(run.exitCode(), 0);
+        const Tests::Outcome next =
+            Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
+        EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;
+    }
 }

@@ -373,6 +373,17 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     return backUpNow(document) && complete;
 }
 
+bool AutoSaveController::backUpAll(const std::function<void(Document*)>& done) {
+    bool complete = true;
+    for (Document* const document : DocumentMgr::get()->dirtyDocuments()) {
+        if (!forceCrashRecoveryBackup(document))
+            complete = false;
+        else if (done)
+            done(document);
+    }
+    return complete;
+}
+
 bool AutoSaveController::backUpNow(Document* document) {
     const auto backup = beginBackup(document);
     LongWork::run(

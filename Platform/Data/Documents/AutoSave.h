@@ -74,6 +74,8 @@ public:
     }
     /// Writes the document's recovery copy now, and those of its changed references.
     bool forceCrashRecoveryBackup(Document* document);
+    /// Does so for all changed documents, and answers whether all have a copy now. `done` gets each that has.
+    bool backUpAll(const std::function<void(Document*)>& done = {});
     /// Writes it while the user goes on working. It holds the design as it is now.
     void backUpInBackground(Document* document);
 

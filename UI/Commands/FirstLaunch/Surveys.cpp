@@ -63,7 +63,7 @@ Ks::IString shareFeedbackTitle() {
 CDEComponentDef surveyPage(L"survey");
 
 /// Shows a survey. The answers to our own page go into a file on this computer.
-class FeedbackSurveyController : public PageWindowController {
+class FeedbackSurveyController : public PageWindowController, private Ks::PulsaroEventSite {
 public:
     static FeedbackSurveyController* get() {
         static FeedbackSurveyController controller;
@@ -103,6 +103,7 @@ private:
         : PageWindowController(&surveyPage, Ks::UniqueString::find("SurveyWebControllerIdentifier", true)) {
         on("submitSurvey", saveAnswers);
         on("stopSurveys", [] { wantSurveys(false); });
+        Ks::PulsaroEventSource::get()->subscribe(this);
     }
 
     static Ks::JSONNode saveAnswers(const Ks::JSONNode& survey) {
@@ -126,6 +127,9 @@ private:
         hasAppeared_ = succeeded;
         PageWindowController::loadFinished(succeeded);
     }
+
+    /// The next user doesn't get this one's answers.
+    void onLoggedOut(Ks::AuthenticationEvent&) override { hideDialog(); }
 
     bool hasAppeared_ = false;
 };

@@ -194,6 +194,35 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, APostIsFollowedWhileTheConnectionComesAndGoes) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    const auto turn = [&](int status) { OfflineFileCache::get()->offlineStatus(status); };
+    const auto beginPost = [&](const HString& text) {
+        run("Store.Answers slow 60000 comments");
+        post(*page, text);
+        page->expect("JSON.stringify(sessionStorage).includes('token')");
+    };
+    beginPost("Once");
+    turn(OfflineFileCache::offline);
+    page->see(".state", "offline mode");
+    turn(OfflineFileCache::online);
+    page->see(".status", "Posting");
+    page->expect("find('.writing textarea').value + find('.writing .main').disabled", "Oncetrue");
+    run("Store.Answers good");
+    page->see("article .body", "Once");
+    page->expect("find('.writing textarea').value + all('article').length", "1");
+
+    beginPost("Twice");
+    turn(OfflineFileCache::offline);
+    page->see(".state", "offline mode");
+    run("Store.Answers good");
+    waitUntil([] { return !QTShutdownMenu(nullptr).hasEntries(); });
+    turn(OfflineFileCache::online);
+    page->see("article .body", "Twice");
+    page->expect("find('.writing textarea').value + all('article').length", "2");
+}
+
 TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");

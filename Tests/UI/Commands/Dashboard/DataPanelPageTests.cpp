@@ -231,10 +231,13 @@ TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
     showProject();
     page->click("#saveHere");
     page->see("dialog", "Save in");
-    newDesign(L"Cover");
+    newDesign(L"1.50");
     confirmName("Housing");
     page->see("dialog .error", "Open the design");
     EXPECT_FALSE(shown()->isOnDisk());
+    page->press(Qt::Key_Escape);
+    page->click("#saveHere");
+    page->expect("find('dialog input').value", "1.50");
 }
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {

@@ -26,6 +26,7 @@ QTReportProblemDialog::QTReportProblemDialog()
     using namespace DialogParts;
     setObjectName("ReportProblemDialog");
     setAttribute(Qt::WA_DeleteOnClose);
+    Ks::PulsaroEventSource::get()->subscribe(this);
     auto* const column = addHeader(this, localizedQString("ReportProblemCmd", "Report a Problem"), 480);
     addText(column, localizedQString(
                         "ReportProblem_Text",

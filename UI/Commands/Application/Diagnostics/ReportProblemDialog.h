@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
 #include <filesystem>
@@ -12,13 +13,15 @@ namespace Ku {
 
 /// Puts a description, screenshots and the logs into one file on this machine. It stands beside the user's
 /// work, so that the problem can be shown, and deletes itself when it is closed.
-class QTReportProblemDialog : public QTFrameWindow {
+class QTReportProblemDialog : public QTFrameWindow, private Ks::PulsaroEventSite {
 public:
     QTReportProblemDialog();
 
 private:
     void addScreenshot();
     void accept() override;
+    /// The next user doesn't get this one's text and pictures.
+    void onLoggedOut(Ks::AuthenticationEvent&) override { close(); }
 
     QPlainTextEdit* const description_;
     QCheckBox* const withLogs_;

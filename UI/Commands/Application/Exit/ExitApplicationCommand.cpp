@@ -7,7 +7,6 @@
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AutoSave.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -91,10 +90,8 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
 
 void leaveApplication() {
     // Nobody is asked about changed designs, so their copies have to outlive them.
-    auto* const backups = Ks::AutoSaveController::get();
-    backups->remoteTermination(true);
-    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
-        backups->forceCrashRecoveryBackup(document);
+    Ks::AutoSaveController::get()->remoteTermination(true);
+    Ks::AutoSaveController::get()->backUpAll();
     CommandContext context(CommandContext::programCode);
     context.addArgument("SkipExitChecks", 1);
     CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);

@@ -52,16 +52,10 @@ public:
     /// Answers whether that succeeded for all designs; the others keep their changes, and the user is asked
     /// about them.
     bool backUp() {
-        bool complete = true;
-        for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments()) {
-            if (Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document)) {
-                document->clearChange();
-                backedUp_.push_back(document->sessionWideID());
-            } else {
-                complete = false;
-            }
-        }
-        return complete;
+        return Ks::AutoSaveController::get()->backUpAll([this](Ks::Document* document) {
+            document->clearChange();
+            backedUp_.push_back(document->sessionWideID());
+        });
     }
     /// The copy of a design goes when that is closed. One that the user has kept open still has its changes.
     ~UnsavedWork() {

@@ -183,8 +183,7 @@ protected:
 std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
     const CommandContext& context) {
     // Whatever ends the program while questions are open, the work is there again afterwards.
-    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
-        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
+    Ks::AutoSaveController::get()->backUpAll();
     if (!notifyDocumentsHandlers())
         return nullptr;
     return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);

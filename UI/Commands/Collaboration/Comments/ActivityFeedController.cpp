@@ -197,6 +197,7 @@ void ActivityFeedController::loadFinished(bool succeeded) {
     if (!succeeded || !(address.contains("activity_feed_rel.html") || address.contains("activity_feed.html")))
         return;
     handler().isPanelPostProxySupported(true);
+    handler().repeatReports();
     documentSwitched();
 }
 

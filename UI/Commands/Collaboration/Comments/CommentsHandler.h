@@ -39,6 +39,8 @@ public:
     void isObjectPointLinkSupported(bool supported);
     /// Whether there is a page that shows how a request went.
     void isPanelPostProxySupported(bool supported) { panelPostProxySupported_ = supported; }
+    /// Tells a new page how far the posts of those before it are.
+    void repeatReports() const;
     CommentsUIAdapter& uiAdapter() { return uiAdapter_; }
 
     // What the commands on the canvas tell the page.
@@ -111,8 +113,8 @@ private:
     void postAfterUpload(const PendingPost& post, const Ks::CloudService::CloudFile& file);
     void waitForUpload(const PendingPost& post, const Ks::HString& urn);
     void failWaitingPosts(const Ks::HString& urn, const Ks::IString& reason);
-    static void reportPostingProxyStatus(const Ks::HString& token, ProxyStatus status,
-                                         const Ks::IString& reason = {});
+    void reportPostingProxyStatus(const Ks::HString& token, ProxyStatus status,
+                                  const Ks::IString& reason = {});
 
     // What the service reports.
     void onQueryCommentsEvent(Comments::QueryCommentsEvent& event) override;
@@ -132,6 +134,8 @@ private:
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
     /// By the URN of the design.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
+    /// The last one on each post of this session.
+    std::map<Ks::HString, Ks::JSONNode> reports_;
     std::set<Ks::HString> pendingRefreshTokens_;
     /// The arguments of the command that views a comment once its version is shown.
     std::optional<Ks::JSONNode> viewAfterActivation_;

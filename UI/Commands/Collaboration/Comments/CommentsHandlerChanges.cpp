@@ -130,11 +130,13 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
         const bool isShown = design.file && record.itemId == design.urn;
         if (isShown && isRefresh)
             continue;
-        if (record.authorId != user)
+        if (record.authorId != user) {
             notify(*node->comment(), type);
-        else if (isShown)
+            continue;
+        }
+        if (isShown)
             showOwnChange(design, *node, type, event.requestToken);
-        else if (type == Comments::added && !event.requestToken.empty())
+        if (type == Comments::added && !event.requestToken.empty())
             reportPostingProxyStatus(event.requestToken, ePosted);
     }
     // The whole list, also when the user has closed the notices without following them.
@@ -188,6 +190,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
 void CommentsHandler::onSignOut() {
     isOnline(false);
     uploadWaiters_.clear();
+    reports_.clear();
     removeNotices({});
 }
 

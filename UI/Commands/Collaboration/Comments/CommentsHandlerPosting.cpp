@@ -93,6 +93,7 @@ void CommentsHandler::handlePost(Call& call) {
         return call.status.addError(L"handlePost failed");
     beginPost(post);
     if (isReply) {
+        reportPostingProxyStatus(post.requestToken, ePosting);
         Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
     } else {
         post.request.setViewable(Viewables::getActiveViewableID());
@@ -225,7 +226,14 @@ void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus
     json["statusMessage"] = localizedString(reports[status].key, reports[status].text);
     if (!reason.empty())
         json["reason"] = reason;
+    if (!token.empty())
+        reports_.insert_or_assign(token, json);
     send("postingStatus", json);
+}
+
+void CommentsHandler::repeatReports() const {
+    for (const auto& [token, report] : reports_)
+        send("postingStatus", report);
 }
 
 }  // namespace Ku::Commands

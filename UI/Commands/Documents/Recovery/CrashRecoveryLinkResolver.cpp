@@ -92,9 +92,11 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     return true;
 }
 
-void CrashRecoveryLinkResolver::takeAllOver() const {
-    for (const auto& [document, copy] : opened_)
+void CrashRecoveryLinkResolver::takeAllOver(Document* design) const {
+    for (const auto& [document, copy] : opened_) {
         takeOver(document.get(), copy, copy.oriSourceFile);
+        document->contextDocumentForRWOpen(design);
+    }
 }
 
 }  // namespace Ks

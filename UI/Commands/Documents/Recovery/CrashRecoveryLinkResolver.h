@@ -13,8 +13,8 @@ public:
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 
     /// Call it only once the design is open: should that fail, its references close again and their copies
-    /// stay.
-    void takeAllOver() const;
+    /// stay. Their changes were made inside `design`, and go when it is closed without saving.
+    void takeAllOver(Document* design) const;
 
 private:
     const std::map<IString, AutoSavedFileInfo> copies_;

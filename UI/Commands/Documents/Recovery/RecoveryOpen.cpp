@@ -117,7 +117,7 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {
         Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
-        references.takeAllOver();
+        references.takeAllOver(document);
         Ks::takeOver(document, copy, params.filePath);
         Ks::appLog(Ks::LogType::information, L"Recovered document: " + copy.fileName + L". Backup file: " +
                                                  copy.autoSavedFile + L". Original file: " + params.filePath);

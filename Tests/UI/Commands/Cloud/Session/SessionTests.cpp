@@ -227,9 +227,16 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     change(newDesign(L"Bracket"));
     QDialog wizard;
     wizard.setModal(true);
+    Tests::run(L"Commands.Start ReportProblemCmd");
+    const auto isReporting = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+            return window->isVisible() && window->objectName() == "ReportProblemDialog";
+        });
+    };
+    EXPECT_TRUE(isReporting());
     wizard.show();
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
-    EXPECT_FALSE(wizard.isVisible()) << "the next user must not find it";
+    EXPECT_FALSE(wizard.isVisible() || isReporting()) << "the next user must not find it";
     EXPECT_EQ(documents->documents(), 0);
     finishTasks();
     ASSERT_TRUE(session->startSessionUntilHubReady());

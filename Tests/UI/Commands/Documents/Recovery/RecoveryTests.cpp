@@ -266,6 +266,30 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     }
 }
 
+TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    const HString other = ToHString(design("Other", {open(pin)})->lineageId());
+    closeAll();
+    const auto pinOf = [](const Document* design) {
+        return root(design)->instances().at(0)->linkInfo()->toDocument();
+    };
+    Document* const changed = pinOf(open(holder));
+    const IString number = PartNumbers::of(*changed);
+    PartNumbers::set(*changed, L"P-2");
+    changed->markDirty(true);
+    crash(shown());
+
+    run("AutoSave.Recovery");
+    Document* const back = shown();
+    const Document* const meanwhile = open(other);
+    ASSERT_EQ(PartNumbers::of(*pinOf(meanwhile)), L"P-2");
+    back->close();
+    ASSERT_TRUE(pinOf(meanwhile) && pinOf(meanwhile)->isOpen());
+    EXPECT_EQ(PartNumbers::of(*pinOf(meanwhile)), number);
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
 TEST_F(Recovery, TakesThePlaceOfAnOpenDesignAlsoWhereOthersShowIt) {
     const HString lever = ToHString(design("Lever")->lineageId());
     const HString holder = ToHString(design("Holder", {shown()})->lineageId());
