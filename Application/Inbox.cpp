@@ -2,8 +2,9 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
-#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 
+#include <QtCore/QDateTime>
 #include <QtCore/QDir>
 #include <QtCore/QUrl>
 #include <QtCore/QUuid>
@@ -11,6 +12,10 @@
 namespace Veltra {
 
 namespace {
+
+/// What a program that failed to start has left must not surprise the user at some later start. Counted from
+/// the start of this one, which may have waited long for its predecessor's end.
+const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
 QDir folder() {
     QDir inbox(Ks::toQString((Ks::PathInfo::userDataDirectory() / "inbox").string()));
@@ -27,37 +32,49 @@ QString absolute(const QString& target) {
     return target.startsWith("file:") ? QUrl(target).toLocalFile() : target;
 }
 
+QFileInfoList waiting() {
+    return folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed);
+}
+
 }  // namespace
 
-bool Inbox::leave(const std::vector<std::string>& targets) {
+QString Inbox::leave(const std::vector<std::string>& targets) {
     const Ks::JSONNode list;
     for (const std::string& target : targets)
         list["open"].push_back(absolute(Ks::toQString(target)).toStdString());
-    const QString name = QUuid::createUuid().toString(QUuid::Id128) + ".json";
-    return !targets.empty() &&
-           Ks::FileUtil::writeFile(folder().filePath(name).toStdString(), list.stringify()).isOk();
+    const QString file = folder().filePath(QUuid::createUuid().toString(QUuid::Id128) + ".json");
+    const bool isLeft =
+        !targets.empty() && Ks::FileUtil::writeFile(file.toStdString(), list.stringify()).isOk();
+    return isLeft ? file : QString();
+}
+
+void Inbox::clear() {
+    for (const QFileInfo& file : waiting())
+        QFile::remove(file.filePath());
 }
 
 Inbox::Inbox() : watcher_({folder().path()}) {
-    // What a program that failed to start has left must not surprise the user at some later start.
-    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
-    const auto takeLater = [=] { Ks::Application::get()->tasks()->add([=] { take(oldest); }, "Inbox"); };
+    const auto takeLater = [] { Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(take, "Inbox")); };
     QObject::connect(&watcher_, &QFileSystemWatcher::directoryChanged, takeLater);
     takeLater();
 }
 
-void Inbox::take(const QDateTime& oldest) {
-    for (const QFileInfo& file :
-         folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed)) {
+/// False: later, or by the next program.
+bool Inbox::take() {
+    auto* const open = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"EditFileFromUrlCommand");
+    if (!open || !open->isApplicable())
+        return false;
+    for (const QFileInfo& file : waiting()) {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;
         for (const Ks::JSONRef& target : targets["open"].children()) {
             Ku::CommandContext context(Ku::CommandContext::programCode);
             context.addArgument("url", target.asIString());
-            Ku::CommandMgr::get()->executeCommand(L"EditFileFromUrlCommand", context);
+            open->executeCommand(context);
         }
     }
+    return true;
 }
 
 }  // namespace Veltra

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QtCore/QDateTime>
 #include <QtCore/QFileSystemWatcher>
 
 #include <string>
@@ -12,14 +11,16 @@ namespace Veltra {
 /// folder takes them from there: one that runs already, or the one that left them.
 class Inbox {
 public:
-    /// Returns whether there was something, and it was left.
-    static bool leave(const std::vector<std::string>& targets);
+    /// Returns the file in which they wait to be taken. No name: there was nothing, or it could not be left.
+    static QString leave(const std::vector<std::string>& targets);
+    /// Drops what waits, also for programs that have left it and wait for the end of this one.
+    static void clear();
 
     /// While it lives, opens what is there and what arrives.
     Inbox();
 
 private:
-    static void take(const QDateTime& oldest);
+    static bool take();
 
     QFileSystemWatcher watcher_;
 };

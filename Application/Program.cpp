@@ -13,6 +13,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -129,12 +130,16 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
         return runServiceUtility();
-    const bool hasLeftTargets = Inbox::leave(Ks::CommandLineMgr::get()->targets());
-    const Ks::Status data = Ks::LocalService::get()->open({}, patience);
-    if (hasLeftTargets && !automated_ && data.matchingError("ALREADY_RUNNING"))
+    const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
+    Ks::Status data = Ks::LocalService::get()->open({}, patience);
+    // A program that is ending takes nothing any more: this one opens it then.
+    while (!automated_ && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
+        data = Ks::LocalService::get()->open({}, patience);
+    if (!automated_ && !left.isEmpty() && !QFile::exists(left))
         return 0;
     if (!openData(data))
         return 1;
+    Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
     clearCaches();
     Ks::Application::get()->start();
     // While the add-ins load, their commands make the window, which needs its font from the start. They also
@@ -156,10 +161,12 @@ int Program::run() {
     Script script(linesToExecute());
     if (automated_)
         script.start();
-    // A user who doesn't sign in may have left already.
     if (!Ks::Application::get()->isExiting()) {
         const Inbox inbox;
         QApplication::exec();
+    } else if (!Ks::Application::get()->restartArguments()) {
+        // The user doesn't want to sign in, however often the file was clicked.
+        Inbox::clear();
     }
     shutDown();
     // As a shell reports it.

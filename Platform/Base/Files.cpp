@@ -121,6 +121,7 @@ Status writeFile(const fs::path& wanted, const std::function<Status(const fs::pa
     const fs::path beside =
         file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
 
+    const UnfinishedFile unfinished(beside);
     Status status = produce(beside);
     if (status.isOk() && Progress::current().isCancelled())
         status = LongWork::cancelled();

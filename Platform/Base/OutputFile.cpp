@@ -62,4 +62,33 @@ void OutputFile::flushSteadily(const std::stop_token& stop) {
     }
 }
 
+namespace {
+std::atomic<const std::filesystem::path*> folderOfUnfinished = nullptr;
+}
+
+UnfinishedFile::UnfinishedFile(const std::filesystem::path& file) {
+    const std::filesystem::path* const folder = folderOfUnfinished;
+    if (!folder)
+        return;
+    std::error_code ignored;
+    link_ = *folder / file.filename();
+    std::filesystem::create_symlink(std::filesystem::absolute(file, ignored), link_, ignored);
+}
+
+UnfinishedFile::~UnfinishedFile() {
+    std::error_code ignored;
+    if (!link_.empty())
+        std::filesystem::remove(link_, ignored);
+}
+
+void UnfinishedFile::keepIn(const std::filesystem::path& folder) {
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    for (const auto& link : std::filesystem::directory_iterator(folder, ignored)) {
+        std::filesystem::remove(std::filesystem::read_symlink(link, ignored), ignored);
+        std::filesystem::remove(link, ignored);
+    }
+    delete folderOfUnfinished.exchange(new std::filesystem::path(folder));
+}
+
 }  // namespace Ks

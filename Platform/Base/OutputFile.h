@@ -37,4 +37,20 @@ private:
     std::jthread flusher_;
 };
 
+/// While it lives, a file counts as half written, and goes with the next start should the program be killed.
+class UnfinishedFile {
+public:
+    explicit UnfinishedFile(const std::filesystem::path& file);
+    ~UnfinishedFile();
+    UnfinishedFile(const UnfinishedFile&) = delete;
+    UnfinishedFile& operator=(const UnfinishedFile&) = delete;
+
+    /// Removes what a killed program has left, and has links to such files kept in this folder from now on.
+    /// Until then nobody keeps any. No other program may use the folder.
+    static void keepIn(const std::filesystem::path& folder);
+
+private:
+    std::filesystem::path link_;
+};
+
 }  // namespace Ks

@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Tests/Application/Veltra.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>
 
@@ -107,6 +109,30 @@ TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
     EXPECT_TRUE(prints("Gehäuse 1")) << first.readAllStandardError().toStdString();
     first.kill();
     first.waitForFinished();
+}
+
+TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_next_one) {
+    const auto data = Tests::newFolder(), file = Tests::newFolder() / "Bracket.v3d";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "").isOk());
+    const auto waiting = [inbox = QString::fromStdString((data / "data" / "inbox").string())] {
+        return QDir(inbox).entryList({"*.json"}).size();
+    };
+    // This process has the data folder and takes no files any more, as a program on its way out.
+    ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
+    QProcess next;
+    next.start(program(), onData(data, {"-platform", "offscreen", QString::fromStdString(file.string())}));
+    Tests::waitUntil([&] { return waiting() == 1; });
+    EXPECT_FALSE(next.waitForFinished(4000)) << "it has left the file to a program that is ending";
+    Ks::LocalService::get()->close();
+    Tests::waitUntil([&] {
+        return std::ranges::any_of(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
+            return Ks::FileUtil::readTextFile(log).value_or("").find("login start") != std::string::npos;
+        });
+    });
+    EXPECT_EQ(waiting(), 1);
+    next.terminate();
+    EXPECT_TRUE(next.waitForFinished(60000));
+    EXPECT_EQ(waiting(), 0) << "it would open at some later start";
 }
 
 TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {

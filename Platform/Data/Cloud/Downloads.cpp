@@ -150,13 +150,15 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         return StatusCode::makeError(
             MissingXRefUtil::missingReasonAndActionUIString({LinkMgmtType::archivedProject}),
             "NO_PERMISSION");
+    // Whoever was dismissed reaches only own work that never arrived.
+    const bool hasAccess = service->role(item.folderId) != Store::Role::none;
     const auto working = cache.byId(item.id);
     std::error_code error;
     const auto savedAt = [&] {
         return working ? fs::last_write_time(working->localPath, error) : fs::file_time_type();
     };
     const auto savedBefore = savedAt();
-    if (working && fs::exists(working->localPath, error)) {
+    if (working && (hasAccess || isAhead()) && fs::exists(working->localPath, error)) {
         follow(*working, item);
         // A save may have arrived since the item was looked up.
         const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
@@ -173,14 +175,15 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         file.localPath = working->localPath;
         file.keepOffline = working->keepOffline;
         file.openArguments = working->openArguments;
-    } else if (const auto older = cache.byId(file.versionUrn); older && fs::exists(older->localPath, error)) {
+    } else if (const auto older = cache.byId(file.versionUrn);
+               older && hasAccess && fs::exists(older->localPath, error)) {
         follow(*older, item);
         path = older->localPath;
         return {};
     }
     if (const Status status = service->answer("download"); status.isError())
         return refusal(status);
-    if (service->role(item.folderId) == Store::Role::none)
+    if (!hasAccess)
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NoReadAccess",
                                             "You have no access to the folder of this design."),

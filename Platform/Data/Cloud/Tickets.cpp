@@ -52,8 +52,11 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     Rows rows;
     auto files =
         withWaiting(rows.waiting([](const auto& upload) { return upload.arguments["recent"].asBool(); }),
-                    service().recents());
+                    service().recents(std::numeric_limits<int>::max()));
     std::erase_if(files, [&](const Store::Item& item) { return !inThisHub.contains(item.projectId); });
+    // Not before: those of other teams may be newer.
+    constexpr std::size_t most = 1000;
+    files.resize(std::min(files.size(), most));
     list(answer["files"], files, [&](const JSONRef& row, const Store::Recent& recent) {
         rows.file(row, recent);
         row["lastOpenedDate"] = recent.opened;

@@ -116,7 +116,7 @@ void DeleteRequest::onExecute(Status& status) {
 PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut)
     : Request(asset, text("Paste", "Paste")), target_(target), sources_(std::move(sources)), cut_(cut) {}
 
-static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
+static void copyInto(Asset* asset, const Entity* source, Entity* parent) {
     Entity* const copy = asset->create(source->typeName(), parent, source->name());
     for (const auto& [key, value] : source->properties()) {
         if (key != "parent" && key != "order")
@@ -124,7 +124,6 @@ static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     }
     for (const Entity* child : source->children())
         copyInto(asset, child, copy);
-    return copy;
 }
 
 /// Whether the component shows the other one, itself or through what it holds. Designs may refer to each
@@ -159,7 +158,8 @@ void PasteRequest::onExecute(Status& status) {
             return status.addError(text("CantCut", "This object can't be moved: ") + source->name());
         if (cut_)
             source->parent(target_.get());
-        pasted_.push_back(cut_ ? source : copyInto(design, source, target_.get()));
+        else
+            copyInto(design, source, target_.get());
     }
 }
 

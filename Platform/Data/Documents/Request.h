@@ -68,7 +68,6 @@ private:
     const StrongRef<Entity> target_;
     const std::vector<ObjectPath> sources_;
     const bool cut_;
-    std::vector<StrongRef<Entity>> pasted_;
 };
 
 namespace DataModel {

@@ -1,5 +1,9 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OutputFile.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <csignal>
+#include <fstream>
 
 namespace {
 
@@ -17,6 +21,26 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
         EXPECT_EQ(Ks::FileUtil::readTextFile(file), content);
         EXPECT_EQ(fs::status(file).permissions(), wanted);
     }
+}
+
+TEST(Files, WhatAKilledProgramHasHalfWrittenGoesWithTheNextStart) {
+    const fs::path folder = Tests::newFolder(), links = Tests::newFolder(), file = folder / "Lamp.stl";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "first").isOk());
+    const auto count = [&] { return std::distance(fs::directory_iterator(folder), {}); };
+    Ks::UnfinishedFile::keepIn(links);
+    EXPECT_EXIT(Ks::FileUtil::writeFile(file,
+                                        [](const fs::path& beside) {
+                                            std::ofstream(beside) << "half";
+                                            ::raise(SIGKILL);
+                                            return Ks::Status();
+                                        }),
+                testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EQ(count(), 2);
+    Ks::UnfinishedFile::keepIn(links);
+    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file), "first");
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "second").isOk());
+    EXPECT_TRUE(fs::is_empty(links));
 }
 
 }  // namespace

@@ -529,6 +529,19 @@ TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
     EXPECT_FALSE(Ks::RelationshipGraphMgr::get()->create(lineage, {}).first);
 }
 
+TEST_F(CloudFiles, ACopyIsClosedToWhoeverWasDismissedUnlessTheirWorkWaitsInIt) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague role Lever none");
+    auto content = CloudFileStore::contentReady;
+    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+    store->stopUploadThreads();
+    save(path, "two");
+    EXPECT_EQ(store->downloadLatest(lineage, content), path);
+}
+
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
     const auto file = Tests::newFolder() / "Plan.pdf";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan").isOk());

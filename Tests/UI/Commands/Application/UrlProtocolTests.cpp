@@ -70,6 +70,24 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     });
 }
 
+TEST_F(UrlProtocol, TakesNothingWhileTheExitAsks) {
+    struct Question : Ku::MessageBoxEventSite {
+        Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { wasTaking = isTaking(); }
+        static bool isTaking() {
+            return Ku::CommandDefinitionMgr::get()
+                ->findCommandDefinitionById(L"EditFileFromUrlCommand")
+                ->isApplicable();
+        }
+        std::optional<bool> wasTaking;
+    } question;
+    addBody(newDesign(L"Loose"), L"Block", 1);
+    run("Test.Answer Cancel");
+    attempt("Commands.Start ExitApplicationCommand");
+    EXPECT_EQ(question.wasTaking, false);
+    EXPECT_TRUE(question.isTaking());
+}
+
 TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
     Document* const lever = design("Lever");
     const HString file = ToHString(lever->path()), version = ToHString(lever->url()),

@@ -10,6 +10,9 @@ namespace Ku::Commands {
 /// Leaves without a question, as when a session can't go on.
 void leaveApplication();
 
+/// Whether the user is just asked about what the exit would end. The program may be gone soon.
+bool isAskingBeforeExit();
+
 /// Whether the drawing is made by the program itself, and can't be saved before it is complete.
 bool isAutomatedDrawing(const Ks::Document* document);
 

@@ -79,6 +79,10 @@ void abort(const Jobs& jobs) {
 
 }  // namespace
 
+bool isAskingBeforeExit() {
+    return checksRunning;
+}
+
 bool isAutomatedDrawing(const Ks::Document* document) {
     return document && document->getCustomFlag("IsAutomatedDrawing") == "true";
 }

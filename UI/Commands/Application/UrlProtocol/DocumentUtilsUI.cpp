@@ -15,6 +15,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
@@ -337,9 +338,11 @@ struct EditFileFromUrlCmdDef : SimpleCommand {
                          .name = localizedString("EditFileFromUrlCommand", "Open Link"),
                          .scriptable = false,
                          .undisturbing = true,
-                         .run = [](const CommandContext& context) {
-                             queueEditFileFromUrlTask(context.argumentAsString("url"));
-                         }}) {}
+                         .applies = [] { return !isLeaving() && !isAskingBeforeExit(); },
+                         .run =
+                             [](const CommandContext& context) {
+                                 queueEditFileFromUrlTask(context.argumentAsString("url"));
+                             }}) {}
 };
 KU_ADDIN_MEMBER(EditFileFromUrlCmdDef);
 

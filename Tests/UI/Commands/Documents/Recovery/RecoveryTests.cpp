@@ -333,6 +333,8 @@ TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     const HString id = ToHString(lever->lineageId());
     edit(lever, "L-2");
     crash(lever);
+    // Else the data panel lists the copy in a dialog as soon as its page has loaded.
+    autoSave->recoveryDialogShown();
     const auto openAndClose = [&] {
         run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
         Tests::waitUntil([&] { return shown() != nullptr; });
