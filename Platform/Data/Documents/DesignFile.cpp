@@ -349,8 +349,8 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
             text("SavingDesign", "Saving ") + document.displayName(),
             [&](Progress&) { saved = save(*package, status, document.isCloud()); },
             [&] {
-                // One processor is left to the thread that writes.
-                tbb::task_arena(std::max(1, tbb::info::default_concurrency() - 1)).execute([&] {
+                // The rest is left to those that write the file, sum up its bytes and flush them.
+                tbb::task_arena(std::max(1, tbb::info::default_concurrency() * 2 / 3)).execute([&] {
                     std::ranges::for_each(drawings, [](auto& draw) { draw(); });
                 });
             });
