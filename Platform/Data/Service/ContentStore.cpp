@@ -5,12 +5,13 @@
 #include "Platform/Base/Zip.h"
 
 #include <fcntl.h>
-#include <openssl/evp.h>
 #include <sys/stat.h>
 #include <tbb/parallel_for.h>
 #include <unistd.h>
 
 #include <future>
+
+#include <QtCore/QCryptographicHash>
 
 namespace fs = std::filesystem;
 
@@ -53,32 +54,6 @@ Status copyFile(const fs::path& source, const fs::path& target) {
     }
     return to.finish() ? failure(target, to.error()) : Status();
 }
-
-/// SHA-256 as the processor's own instructions make it. Qt's takes three times as long.
-class Hash {
-public:
-    Hash() { check(context_ && EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr)); }
-    void add(std::string_view bytes) {
-        check(EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()) != 0);
-    }
-    HString result() {
-        HString hash(std::size_t(EVP_MD_get_size(EVP_sha256())), '\0');
-        check(EVP_DigestFinal_ex(context_.get(), reinterpret_cast<unsigned char*>(hash.data()), nullptr) !=
-              0);
-        return hash;
-    }
-
-private:
-    struct Free {
-        void operator()(EVP_MD_CTX* context) const { EVP_MD_CTX_free(context); }
-    };
-    /// Two contents must never get the same name because the memory was full.
-    static void check(bool done) {
-        if (!done)
-            throw std::bad_alloc();
-    }
-    const std::unique_ptr<EVP_MD_CTX, Free> context_{EVP_MD_CTX_new()};
-};
 
 /// What all hard links of an unchanged file share.
 struct Identity {
@@ -149,12 +124,12 @@ Status hashFile(const fs::path& file, HString& hash) {
         return failure(file, EISDIR);
 
     const std::int64_t blocks = (info.st_size + blockSize - 1) / blockSize;
-    std::vector<HString> hashes(static_cast<std::size_t>(blocks));
+    std::vector<QByteArray> hashes(static_cast<std::size_t>(blocks));
     std::atomic<int> error{0};
     tbb::parallel_for(std::int64_t(0), blocks, [&](std::int64_t block) {
         // Small enough to stay in the processor's cache.
         thread_local std::vector<char> bytes(1 << 18);
-        Hash hash;
+        QCryptographicHash hash(QCryptographicHash::Blake2b_256);
         const std::int64_t end = std::min((block + 1) * blockSize, std::int64_t(info.st_size));
         for (std::int64_t at = block * blockSize; at < end;) {
             const ssize_t got = ::pread(input.handle, bytes.data(),
@@ -165,7 +140,7 @@ Status hashFile(const fs::path& file, HString& hash) {
                 error = got < 0 ? errno : EIO;
                 return;
             }
-            hash.add({bytes.data(), std::size_t(got)});
+            hash.addData(QByteArrayView(bytes.data(), got));
             at += got;
         }
         hashes[std::size_t(block)] = hash.result();
@@ -173,11 +148,11 @@ Status hashFile(const fs::path& file, HString& hash) {
     if (error)
         return failure(file, error);
 
-    Hash whole;
-    whole.add(std::to_string(info.st_size));
-    for (const HString& block : hashes)
-        whole.add(block);
-    hash = QByteArray::fromStdString(whole.result()).toHex().toStdString();
+    QCryptographicHash whole(QCryptographicHash::Blake2b_256);
+    whole.addData(QByteArray::number(qint64(info.st_size)));
+    for (const QByteArray& block : hashes)
+        whole.addData(block);
+    hash = whole.result().toHex().toStdString();
     return {};
 }
 
