@@ -158,7 +158,8 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         return working ? fs::last_write_time(working->localPath, error) : fs::file_time_type();
     };
     const auto savedBefore = savedAt();
-    if (working && (hasAccess || isAhead()) && fs::exists(working->localPath, error)) {
+    if (working && (hasAccess || isAhead() || neverArrived(*working)) &&
+        fs::exists(working->localPath, error)) {
         follow(*working, item);
         // A save may have arrived since the item was looked up.
         const bool isNewer = working->versionNumber > file.versionNumber || isAhead();

@@ -60,14 +60,17 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
+bool neverArrived(const CloudFile& cached) {
+    HString content;
+    if (Store::hashFile(cached.localPath, content).isError())
+        return false;
+    const auto versions = LocalService::get()->versions(cached.lineageUrn);
+    return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
+}
+
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     const auto item = LocalService::get()->item(cached.lineageUrn);
-    HString content;
-    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
-        Store::hashFile(cached.localPath, content).isError())
-        return {};
-    const auto versions = LocalService::get()->versions(item->id);
-    if (std::ranges::find(versions, content, &Store::Version::content) != versions.end() ||
+    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || !neverArrived(cached) ||
         livesOnElsewhere(*item))
         return {};
     const Status kept = keepForRecovery(cached.localPath, {.oriSourceFile = ToIString(cached.localPath),

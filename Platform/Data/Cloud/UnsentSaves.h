@@ -13,8 +13,10 @@ std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// saved before. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
 
-/// Before it goes from the cache, it becomes a recovery copy of the design, and the user hears `why`. From
-/// any thread, like what follows.
+/// Whether the cached file holds what no version of its design does. From any thread, like what follows.
+bool neverArrived(const CloudFile& cached);
+/// Before such a save goes from the cache, it becomes a recovery copy of the design, and the user hears
+/// `why`.
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// That a newer version takes its place.
 IString replacedByNewer();

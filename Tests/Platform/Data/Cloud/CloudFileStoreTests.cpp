@@ -540,6 +540,8 @@ TEST_F(CloudFiles, ACopyIsClosedToWhoeverWasDismissedUnlessTheirWorkWaitsInIt) {
     store->stopUploadThreads();
     save(path, "two");
     EXPECT_EQ(store->downloadLatest(lineage, content), path);
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    EXPECT_EQ(store->downloadLatest(lineage, content), path) << "its upload was cancelled";
 }
 
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {

@@ -13,7 +13,6 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/DependentServices.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
@@ -119,7 +118,7 @@ private:
     bool isConfigured() const { return file_->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType; }
     bool isHistoric() const { return version_ != file_->tipVersionUrn(); }
 
-    /// What was saved just before belongs to the copy. False when it doesn't arrive soon.
+    /// What was saved just before belongs to the copy, if it arrives soon. False when the user cancels.
     bool awaitUploads() const {
         const auto areOnTheirWay = [this] {
             return std::ranges::any_of(items_.children(), [](const Ks::JSONRef& item) {
@@ -133,10 +132,6 @@ private:
                     Ks::waitFor([&] { return progress.isCancelled() || !areOnTheirWay(); }, 10'000);
                 }))
             return false;
-        if (areOnTheirWay()) {
-            MessageBox::warning(localizedString("CopyStillUploading", "Document is still uploading..."));
-            return false;
-        }
         // Pages name the version that was the newest until now.
         for (const Ks::JSONRef& item : items_.children())
             item["versionUrn"] = "";
