@@ -184,6 +184,25 @@ TEST_F(RenderPages, OnlyOnesOwnRenderingsAreShownAndOnlyTheOneInSightIsDeleted) 
     viewer.expect("find('img').naturalWidth + ' ' + all('dialog').length", "16 0");
 }
 
+TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
+    change(open(bracket));
+    run(L"Commands.Start NimboRenderCommand");
+    const PageDriver settings(opened(L"RenderSettings.html"));
+    settings.click("label", "Cloud renderer");
+    service.answers("slow", 60000, "upload");
+    QTimer leave;
+    QObject::connect(&leave, &QTimer::timeout, [&] {
+        if (store.isDocumentUploading(toPath(shown()->path()))) {
+            leave.stop();
+            newDesign(L"Another");
+        }
+    });
+    leave.start(50);
+    settings.click("button", "Render");
+    waitUntil([] { return !browserOf(L"RenderSettings.html"); });
+    EXPECT_EQ(std::ranges::count(notices(L""), L"Cloud rendering not started"), 1);
+}
+
 TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     open(bracket);
     run(L"Store.Colleague save \"Bracket <i>\"");
