@@ -244,14 +244,19 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         return false;
     }
     DocumentMgr::get()->documentTimestamp(&document, {});
-    for (const auto& link : linksTo(&document)) {
-        if (Status gap; isPinned(*link))
-            relink(*link, openForReference(ToHString(link->versionUrn()), gap));
-    }
+    const auto shownThen = linksTo(&document);
     if (replaced && replaced.get() != &document) {
         for (const auto& link : linksTo(replaced.get()))
             relink(*link, &document);
         replaced->close();
+    }
+    // Last, since the user can change or close what is open while a version is fetched.
+    std::vector<StrongRef<Document>> holders;
+    for (const auto& link : shownThen)
+        holders.emplace_back(link->linkMgr()->document());
+    for (const auto& link : shownThen) {
+        if (Status gap; isPinned(*link) && link->linkMgr()->document()->isOpen())
+            relink(*link, openForReference(ToHString(link->versionUrn()), gap));
     }
     DocumentEvent renamed(&document, Event::after);
     DocumentEventSource::get()->fireDocumentRenamed(renamed);

@@ -18,8 +18,11 @@ namespace Ku::Commands::Utils {
 
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId) {
     auto* const documents = Ks::DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        Ks::Document* const holder = documents->document(i);
+    // The user can close them while a component is fetched.
+    std::vector<Ks::StrongRef<Ks::Document>> holders;
+    for (int i = 0; i < documents->documents(); ++i)
+        holders.emplace_back(documents->document(i));
+    for (const auto& holder : holders) {
         bool holdsIt = false;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             if (link->toDocument() == document && link->lineageId() == formerLineageId) {
@@ -27,7 +30,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
                 holdsIt = true;
             }
         }
-        if (!holdsIt)
+        if (!holdsIt || !holder->isOpen())
             continue;
         // One that can't be read shows as a missing reference; the save has succeeded all the same.
         Ks::Status ignored;
