@@ -141,9 +141,9 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     startButton_ = 0;
     const auto* manager = CommandMgr::getActiveCommandManager(-1);
     CommandBase* command = startedCommand_.get();
-    if (!command || command->isEnded())
-        return;
-    if (command != manager->activeCommand()) {
+    if (command && command->isEnded())
+        command = nullptr;
+    if (command && command != manager->activeCommand()) {
         // Another design came to the front during the drag. This one would go on turning when it is back.
         if (CameraCmdDef::passive(command->commandContext()) && !dynamic_cast<ZoomWindowViewCmd*>(command))
             command->destroy(CommandBase::completed);
@@ -154,9 +154,16 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
         orbit->mouseUp(event);
     if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
+    if (event.button() != right || dragged_)
+        return;
+    // The menu is about what was clicked, and not about what was selected before the user chose to look
+    // around.
+    auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
+    if (chosen)
+        chosen->cancelAndEndCommand();
     // A click that turned nothing was meant for the command before: it selects what the menu is about.
     auto* const before = dynamic_cast<MouseEventSite*>(manager->activeCommand());
-    if (event.button() == right && !dragged_ && before) {
+    if ((command || chosen) && before) {
         before->mouseDown(event);
         before->mouseUp(event);
     }

@@ -3,6 +3,7 @@
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QContextMenuEvent>
 #include <QtGui/QPointingDevice>
 #include <QtWidgets/QApplication>
@@ -213,6 +214,31 @@ TEST_F(MouseNavigation, TheRightButtonOpensNoMenuBeforeItIsReleased) {
     mouse(Ku::MouseScript::up, at(4, 4), right);
     UIBaseOptionGroup::get()->mouseNavigationMode.reset();
     EXPECT_STREQ(whatChanged(before, camera().parameters()), "orbit");
+}
+
+TEST_F(MouseNavigation, TheMenuIsAboutWhatWasClickedAlsoWhileAViewCommandRuns) {
+    for (const auto mode : {UIBaseOptionGroup::veltra, UIBaseOptionGroup::buildlet}) {
+        UIBaseOptionGroup::get()->mouseNavigationMode(mode);
+        for (const wchar_t* id : {L"ConstrainedOrbitCommand", L"PanCommand", L"ZoomCommand",
+                                  L"ZoomWindowViewCommand", L"SelectCommand"}) {
+            click(at(7, 3));
+            ASSERT_EQ(selected(), std::vector<Ks::Entity*>{design->plate});
+            if (id != std::wstring(L"SelectCommand"))
+                Tests::run(L"Commands.Start " + std::wstring(id));
+            ASSERT_EQ(runningId(), id);
+            std::vector<Ks::Entity*> subject;
+            QTimer::singleShot(0, [&] {
+                subject = selected();
+                if (QWidget* const menu = QApplication::activePopupWidget())
+                    menu->close();
+            });
+            mouse(Ku::MouseScript::down, at(0, 3), right);
+            mouse(Ku::MouseScript::up, at(0, 3), right);
+            EXPECT_EQ(subject, std::vector<Ks::Entity*>{design->sketch}) << mode << " " << Ks::ToHString(id);
+            EXPECT_EQ(runningId(), L"SelectCommand");
+        }
+    }
+    UIBaseOptionGroup::get()->mouseNavigationMode.reset();
 }
 
 TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
