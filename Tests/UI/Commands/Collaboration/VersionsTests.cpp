@@ -680,6 +680,20 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
 }
 
+TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    Document* const frame = design("Frame", {bracket, hinge});
+    CyclonChooseVersionInput* const chooser = startChooser();
+    ASSERT_TRUE(chooser->valueFromText(L"3"));
+    SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->set(
+        {LogicalSelection::make(ObjectPath(root(frame)->instances().at(1)))});
+    EXPECT_TRUE(chooser->hasSelectedValidVersion()) << "it was only pointed at";
+    SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(
+        ObjectPath(root(frame)->instances().at(1)).child(root(hinge)->instances().at(0)))});
+    EXPECT_FALSE(chooser->hasSelectedValidVersion()) << "the other one would change";
+}
+
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
     answerWithName(L"Release 1");
     run(createMilestone(2));

@@ -128,9 +128,11 @@ private:
             chooser_->updateVersionsData(milestonesOnly_->value());
     }
 
-    void selectionSetChanged(Ks::SelectionSetEvent&) override {
-        if (const auto facade = isEnded() ? nullptr : selectedReference(commandContext()))
-            list(facade);
+    void selectionSetChanged(Ks::SelectionSetEvent& event) override {
+        // What the mouse only points at is told as well.
+        if (!isEnded() && event.selectionSet == SelectionMgr::activeSessionSelectionSet() &&
+            !event.selectionSet->isEmpty())
+            list(selectedReference(commandContext()));
     }
 
     void followDesign(const Ks::HString& lineage) {
