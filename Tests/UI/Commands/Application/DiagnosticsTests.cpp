@@ -167,6 +167,23 @@ TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {
     EXPECT_TRUE(fs::exists(mark));
 }
 
+TEST_F(Diagnostics, AScriptWhoseNameIsTakenDoesNotLetAnotherOneRun) {
+    const fs::path folder = Tests::newFolder(), scripts = Ks::PathInfo::scriptsDirectory();
+    const auto marks = [&](const char* name) {
+        return "open('" + (folder / name).string() + "', 'w').close()";
+    };
+    fs::create_directories(scripts);
+    Ks::FileUtil::writeFile(scripts / "a.py", marks("other"));
+    Ks::FileUtil::writeFile(scripts / "b.py", marks("known"));
+    Ks::FileUtil::writeFile(folder / "b.py", marks("new"));
+    answer(Ks::ToIString(folder / "b.py").c_str());
+    for (const wchar_t* line :
+         {L"Test.Dialog add click", L"Test.Dialog okButton click", L"Commands.Start ScriptsManagerCommand"})
+        play(line);
+    EXPECT_FALSE(fs::exists(folder / "other"));
+    EXPECT_TRUE(fs::exists(folder / "known"));
+}
+
 TEST_F(Diagnostics, AScriptThatDoesNotFitOnTheDiskIsNotAddedInPart) {
     const fs::path script = Tests::newFolder() / "long.py";
     Ks::FileUtil::writeFile(script, std::string(3'000'000, '#'));

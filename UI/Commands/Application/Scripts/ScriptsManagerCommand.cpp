@@ -138,7 +138,8 @@ private:
             status = Ks::FileUtil::failure(target, error.value());
         if (status.isError())
             MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
-        fill(status.isError() ? file : target);
+        // If the name is taken, the script that has it is chosen.
+        fill(status.isError() && !keepsOriginal ? file : target);
     }
 
     void addScript() {
