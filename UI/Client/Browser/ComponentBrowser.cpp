@@ -185,10 +185,13 @@ private:
         const QLineEdit* const field = nameField();
         const QString typed = field ? field->text() : QString();
         const Ks::ObjectPath named = field ? model_.path(currentIndex()) : Ks::ObjectPath();
+        QStringList selected;
+        for (const QModelIndex& index : selectionModel()->selectedIndexes())
+            selected << model_.key(index);
         model_.refresh();
         reopen(open);
         verticalScrollBar()->setValue(place);
-        takeSelection();
+        takeSelection(selected);
         if (const QModelIndex index = model_.index(named); index.isValid()) {
             selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
             edit(index);
@@ -209,7 +212,8 @@ private:
             Qt::QueuedConnection);
     }
 
-    void takeSelection() {
+    /// Brings the selected rows in sight, but for those that were selected before.
+    void takeSelection(const QStringList& former = {}) {
         if (!session_ || following_)
             return;
         following_ = true;
@@ -220,7 +224,8 @@ private:
             if (!index.isValid())
                 continue;
             selectionModel()->select(index, QItemSelectionModel::Select);
-            scrollTo(index);
+            if (!former.contains(model_.key(index)))
+                scrollTo(index);
         }
         following_ = false;
     }

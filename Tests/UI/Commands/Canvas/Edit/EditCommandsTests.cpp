@@ -18,6 +18,7 @@
 #include "UI/Commands/Support/CommandUtilities.h"
 
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QTreeView>
 
 #include <random>
 
@@ -82,6 +83,27 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     browser.at(0)->parent()->collapsed(true);
     Tests::run(L"Commands.Start FindInBrowser");
     EXPECT_FALSE(browser[0]->parent()->collapsed());
+}
+
+TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
+    auto* const tree =
+        qobject_cast<QWidget*>(Ku::qObject(workspace->window()))->findChild<QTreeView*>("componentBrowser");
+    ASSERT_TRUE(tree);
+    const auto select = [](const Ks::ObjectPath& path) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
+    };
+    const auto branch = [&] { return tree->selectionModel()->selectedIndexes().at(0).parent(); };
+    select(Ks::ObjectPath(design->right).child(design->knob->bodies().front()));
+    ASSERT_TRUE(tree->isExpanded(branch()));
+    tree->collapse(branch());
+    design->document->documentName(L"Handles");
+    Ks::waitFor([] { return false; }, 10);
+    EXPECT_FALSE(tree->isExpanded(branch()));
+
+    select(
+        Ks::ObjectPath(design->right).child(design->asset->create<Ks::Geometry::Body>(design->knob, L"New")));
+    Ks::waitFor([] { return false; }, 10);
+    EXPECT_TRUE(tree->isExpanded(branch())) << "what was just made and selected comes in sight";
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
