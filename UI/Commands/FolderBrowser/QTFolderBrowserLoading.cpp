@@ -120,7 +120,8 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
     // The service's answer comes later, and must not undo what the user has opened meanwhile.
     if (m_bShowLocal && !m_bShowSamples && m_localPath.empty() && !m_bUserNavigated)
         changeSelection(localFile);
-    else if (m_activeProjectId != localFile)
+    // A folder that couldn't be listed stays the chosen one.
+    else if (m_activeProjectId != localFile && (!m_bContentError || m_path.empty()))
         changeSelection(m_activeProjectId);
     selectActiveProjectInTable(true);
 }

@@ -228,6 +228,22 @@ TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     EXPECT_EQ(picker.crumbs(), "Bridge");
 }
 
+TEST_F(FolderBrowserTest, AFolderThatCannotBeListedStaysTheChosenOneWhenProjectsChange) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return picker.rows().size() == 3; });
+    ASSERT_TRUE(service.answers("failing", 0, "content").isOk());
+    picker.openRow("zeta");
+    Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
+    ASSERT_TRUE(service.renameProject(project.id, "Dam").isOk());
+    Tests::waitUntil([&] { return picker.m_projectsItem->child(0)->text() == "Dam"; });
+    ASSERT_TRUE(service.answers("good").isOk());
+    picker.findChild<QPushButton*>("TryAgainButton")->click();
+    Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
+    EXPECT_EQ(picker.crumbs(), "Dam > zeta");
+}
+
 TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     const auto root = Tests::newFolder();
     std::filesystem::create_directories(root / "sub.d" / "deeper");
