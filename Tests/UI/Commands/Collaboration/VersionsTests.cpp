@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -577,6 +578,27 @@ TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
     waitForUploads();
     EXPECT_EQ(inserted(rig)->linkInfo()->toDocument()->displayName(), L"Old Frame");
     EXPECT_EQ(shownBodies(), 5);
+}
+
+TEST_F(Versions, ACancelledCopyOfAnEarlierVersionLeavesItsComponentsFree) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(bracket);
+    addVersion(frame);
+    Document* const earlier = open(first);
+    ASSERT_EQ(insertedBodies(earlier), 5);
+    answerWithName(L"Old Frame");
+    {
+        const LongWork::Series all(L"Cancelled");
+        LongWork::run(L"Cancelling", [](Progress& progress) { progress.cancel(); });
+        start(L"CyclonSaveAsCommand");
+    }
+    ASSERT_EQ(ToHString(earlier->url()), first);
+    EXPECT_EQ(insertedBodies(earlier), 5);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(insertedBodies(earlier), 6);
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
