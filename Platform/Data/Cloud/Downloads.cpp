@@ -259,14 +259,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
         return {};
     }
     const auto path = std::make_shared<Path>();
-    const Status status = data_->wait([this, item = *item, number, path] {
+    const auto gaps = std::make_shared<Status>();
+    const Status status = data_->wait([this, item = *item, number, path, gaps] {
         Status status = data_->fetch(item, number, *path);
         // What the design refers to comes along, so that it can be opened whole.
         if (status.isOk())
-            data_->fetchReferences(Store::versionId(item.id, number));
+            *gaps = data_->fetchReferences(Store::versionId(item.id, number));
         return status;
     });
-    lastFailure = status;
+    lastFailure = status.isOk() ? *gaps : status;
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
@@ -283,8 +284,16 @@ Status CloudFileStore::whyNotDownloaded() {
         StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
 }
 
-void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     auto* service = LocalService::get();
+    Status failure;
+    const auto arrives = [&](const Store::Item& item, int number) {
+        Path path;
+        const Status status = fetch(item, number, path);
+        if (status.isError() && !status.matchingError("NO_PERMISSION") && !status.matchingError("NOT_FOUND"))
+            failure = status;
+        return status.isOk();
+    };
     std::set<HString> seen{versionUrn};
     std::vector<HString> open{versionUrn};
     while (!open.empty()) {
@@ -292,9 +301,7 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
         open.pop_back();
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
-            Path path;
-            if (!item || MissingXRefUtil::isInTrash(*item) ||
-                fetch(*item, reference.toVersion, path).isError())
+            if (!item || MissingXRefUtil::isInTrash(*item) || !arrives(*item, reference.toVersion))
                 continue;
             const HString to =
                 Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
@@ -302,6 +309,7 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
                 open.push_back(to);
         }
     }
+    return failure;
 }
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
@@ -361,7 +369,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     } catch (const std::runtime_error& refused) {
         return StatusCode::makeError(ToIString(refused.what()));
     }
-    if (path.empty())
+    // Without a component it would open with a gap.
+    if (path.empty() || lastFailure.isError())
         return StatusCode::makeError(StringTable::getLocalizedString("KsData", "CannotKeepOffline",
                                                                      "The design can't be fetched now.") +
                                          L" " + whyNotDownloaded().toString(),
