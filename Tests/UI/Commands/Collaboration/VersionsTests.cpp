@@ -198,6 +198,24 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
+TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSavedOrIsGivenUp) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(bracket);
+    const auto before = bodies(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    store->startUploadThreads();
+    closeAll();
+    Document* const again = open(lineage);
+    EXPECT_EQ(bodies(again), before + 1);
+    EXPECT_TRUE(again->isDirty()) << "nobody else has it";
+    again->close();
+    EXPECT_EQ(bodies(open(lineage)), before);
+    EXPECT_FALSE(shown()->isDirty());
+}
+
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
     closeAll();
     run("Store.Colleague save Bracket");
