@@ -1,6 +1,7 @@
 #include "Application/Restart.h"
 
 #include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 
 #include <csignal>
@@ -14,8 +15,9 @@ const Ks::CommandLineOption afterOption("after",
 
 void startSuccessor(const std::vector<std::string>& arguments) {
     QStringList words{"-after", QString::number(QCoreApplication::applicationPid())};
-    if (const auto data = Ks::CommandLineMgr::get()->option("data"))
-        words << "-data" << QString::fromStdString(*data);
+    // As an absolute path, since a script may have changed the working folder.
+    if (!Ks::CommandLineMgr::get()->option("data").value_or("").empty())
+        words << "-data" << QString::fromStdString(Ks::PathInfo::userDataDirectory().parent_path().string());
     for (const std::string& argument : arguments)
         words << QString::fromStdString(argument);
     if (!QProcess::startDetached(QCoreApplication::applicationFilePath(), words))

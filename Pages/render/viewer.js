@@ -85,6 +85,8 @@ async function show(shown) {
 
 async function select(chosen) {
     selection = chosen;
+    // It asks about the rendering that was in sight.
+    document.querySelector("dialog")?.close();
     previous.disabled = !chosen.previousJobId;
     next.disabled = !chosen.nextJobId;
     if ((await request("getJobExists", chosen.jobId)) === "False") return close();

@@ -12,7 +12,7 @@ bool isUIThread() {
     return std::this_thread::get_id() == uiThread;
 }
 
-bool waitFor(const std::function<bool()>& done, int milliseconds) {
+bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput) {
     QDeadlineTimer deadline(milliseconds);
     // A condition may have an effect, so nothing asks it again once it was true.
     for (bool idle = false; !done(); idle = true) {
@@ -25,7 +25,8 @@ bool waitFor(const std::function<bool()>& done, int milliseconds) {
         if (idle)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         Application::get()->runPending(std::chrono::milliseconds(10));
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+        QCoreApplication::processEvents(
+            takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents, 10);
     }
     return true;
 }

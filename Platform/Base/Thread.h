@@ -10,7 +10,8 @@ namespace Ks {
 bool isUIThread();
 
 /// Keeps the window alive while the user-interface thread waits: handles events, tasks and delayed events
-/// until `done` answers true or the time is over. Answers whether it is done.
-bool waitFor(const std::function<bool()>& done, int milliseconds);
+/// until `done` answers true or the time is over. Answers whether it is done. Without `takesInput`, what the
+/// user presses meanwhile comes afterwards.
+bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput = true);
 
 }  // namespace Ks

@@ -384,13 +384,18 @@ void ZipPart::save(ZipWriter& writer, const HString& path) const {
     writer.begin(path, compressed_ ? ZipWriter::deflated : ZipWriter::stored, size());
     if (!file_.empty())
         return packFile(writer, file_);
-    const auto views = awaited_.valid() ? std::vector<std::string_view>{awaited_.get()} : content_.views;
+    auto views = awaited_.valid() ? std::vector<std::string_view>{awaited_.get()} : content_.views;
     if (!compressed_)
         return store(writer, views);
-    pack(writer, [views, at = std::size_t(0)]() mutable {
+    pack(writer, [&views, at = std::size_t(0)]() mutable {
         while (at < views.size() && views[at].empty())
             ++at;
-        return at < views.size() ? views[at++] : std::string_view();
+        if (at == views.size())
+            return std::string_view();
+        constexpr std::size_t largestPiece = 1 << 30;  // zlib counts the bytes with 32 bits
+        const std::string_view piece = views[at].substr(0, largestPiece);
+        views[at].remove_prefix(piece.size());
+        return piece;
     });
 }
 

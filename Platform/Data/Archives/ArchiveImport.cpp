@@ -20,8 +20,6 @@ namespace Ks {
 
 namespace {
 
-/// Descriptions and manifests are read into memory.
-constexpr std::uint64_t largestDescription = 16 << 20;
 constexpr std::size_t mostFiles = 20'000;
 
 /// `detail` comes from the archive. It is shown as plain and as rich text, so it must not hold a tag.
@@ -78,7 +76,7 @@ Status extractZipContents(const fs::path& file, const fs::path& folder, std::uin
 
 JSONNode readDescription(const fs::path& file) {
     std::error_code error;
-    const bool fits = fs::file_size(file, error) <= largestDescription;
+    const bool fits = fs::file_size(file, error) <= V3z::largestDescription;
     return JSONNode(fits ? FileUtil::readTextFile(file).value_or("") : "");
 }
 
@@ -114,11 +112,11 @@ ArchiveImport::Summary ArchiveImport::inspect(const Path& file) {
     const ZipPart* const inner = package->getRoot()->getPart(V3z::pimZip);
     Summary summary{true, inner != nullptr, {}};
     const TemporaryFile zip("zip"), manifest("json");
-    if (!inner || inner->size() > largestDescription || extract(*inner, zip.path()).isError())
+    if (!inner || inner->size() > V3z::largestDescription || extract(*inner, zip.path()).isError())
         return summary;
     const auto data = ZipPackage::open(zip.path(), ignored);
     const ZipPart* const part = data ? data->getRoot()->getPart(V3z::pimManifest) : nullptr;
-    if (part && part->size() <= largestDescription && extract(*part, manifest.path()).isOk())
+    if (part && part->size() <= V3z::largestDescription && extract(*part, manifest.path()).isOk())
         summary.pimVersion = readDescription(manifest.path())["version"].asHString();
     return summary;
 }

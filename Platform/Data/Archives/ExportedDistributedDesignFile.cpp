@@ -77,9 +77,17 @@ public:
     }
 
     Status write(const fs::path& file) {
+        HString description = map_.description().stringify(true);
+        if (map_.nodes.size() > V3z::mostDesigns || description.size() > V3z::largestDescription)
+            return StatusCode::makeError(
+                text(
+                    "ArchiveBeyondLimits",
+                    "The archive was not written, because it would hold more designs and references than can "
+                    "be read again. Export components of the design by themselves."),
+                "LIMIT");
         const auto package = ZipPackage::create(file);
         ZipFolder& root = *package->getRoot();
-        root.addPart(V3z::designDescription, map_.description().stringify(true));
+        root.addPart(V3z::designDescription, std::move(description));
         Status status;
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {

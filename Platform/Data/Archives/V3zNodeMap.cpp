@@ -11,8 +11,6 @@ namespace Ks {
 
 namespace {
 
-/// The sorter recurses once for each design of a chain.
-constexpr std::size_t mostDesigns = 5000;
 constexpr char designMimeType[] = "application/vnd.varnholt.veltra";
 
 const HString* nativeAssetType(std::string_view mimeType) {
@@ -137,7 +135,7 @@ bool V3zNodeMap::read(const JSONRef& description) {
     const JSONRef graphs = description["designDescription"]["designGraphs"];
     const JSONRef objects = graphs[0]["designObjects"];
     if (!single(graphs) || !single(graphs[0]["rootIds"]) || !objects.isArray() ||
-        objects.size() > mostDesigns)
+        objects.size() > V3z::mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
     // Product data is no design. Links to it stay as they are.

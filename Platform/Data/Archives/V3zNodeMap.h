@@ -14,6 +14,10 @@ inline constexpr char designDescription[] = "DesignDescription.json";
 inline constexpr char pimZip[] = "pim.zip";
 inline constexpr char pimManifest[] = "manifest.pim.json";
 inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
+/// The sorter recurses once for each design of a chain.
+inline constexpr std::size_t mostDesigns = 5000;
+/// Descriptions and manifests are read into memory.
+inline constexpr std::uint64_t largestDescription = 16 << 20;
 /// What is known of a design that was edited inside another one. It stays with the design.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
 

@@ -164,6 +164,9 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     }
     if (!ticket)
         return false;
+    // When the service answers, the user may have gone to another team.
+    if (!ticket->onUIThread && args->isObject())
+        (*args)["hubId"] = Browser::get()->currentHubId();
 
     // A long answer becomes text at once, where it was made: the user-interface thread has other work.
     const auto answer = std::make_shared<HString>();

@@ -207,6 +207,9 @@ Folder::Content Folder::load() {
 }
 
 Folder::Content Folder::contentNow() {
+    // What is known outlives a change of the user's role.
+    if (!permission(Actions::READ_ACTION))
+        return {};
     return answerNow(content_, "content", [this] { return load(); });
 }
 
@@ -234,7 +237,8 @@ void Folder::content(const ContentCompletion& completion) {
     Browser::get()->later(
         "content",
         [self = shared_from_this(), found] {
-            *found = self->content_.valueOr([&] { return self->load(); });
+            if (self->permission(Actions::READ_ACTION))
+                *found = self->content_.valueOr([&] { return self->load(); });
             return Status();
         },
         [completion, found](const Status& status) {

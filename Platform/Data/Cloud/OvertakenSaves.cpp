@@ -66,7 +66,9 @@ Status convertToConfiguredDesign(const Store::Item& item) {
 }
 
 IString converterOf(const QueueItem& save) {
-    const auto item = service().item(save.lineageUrn);
+    const auto known = service().item(save.lineageUrn);
+    // The user's own conversion can come too late as well.
+    const auto item = known ? known : service().item(save.arguments["converts"].asHString());
     if (!item || !Store::isConfigurationFolder(item->folderId) ||
         Store::isConfigurationFolder(save.parentFolderUrn))
         return {};
@@ -76,6 +78,9 @@ IString converterOf(const QueueItem& save) {
 }
 
 QueueItem asSeparateCopy(QueueItem save) {
+    // A conversion is a design of its own already.
+    if (!service().item(save.lineageUrn))
+        return save;
     const QUuid id = QUuid::createUuidV5(QUuid(), toQString(save.lineageUrn + service().currentUserId()));
     save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
                             id.toString(QUuid::WithoutBraces).toStdString());

@@ -160,7 +160,7 @@ Status lastUsedProject(const JSONRef& args, const JSONRef& answer) {
 Status createProject(const JSONRef& args, const JSONRef& answer) {
     Store::Project project;
     const Status status =
-        service().createProject(Browser::get()->currentHubId(), args["name"].asHString(), project);
+        service().createProject(args["hubId"].asHString(), args["name"].asHString(), project);
     answer["id"] = project.id;
     answer["name"] = project.name;
     if (status.isError()) {
@@ -208,7 +208,7 @@ Status rename(const JSONRef& args, const JSONRef&) {
 /// {"emails": […], "role"}. Each address is "invited" into the current hub, or "failed" with a "message".
 Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
     Store::Invitation invitation;
-    invitation.hubId = Browser::get()->currentHubId();
+    invitation.hubId = args["hubId"].asHString();
     for (const auto role : {Store::Role::reader, Store::Role::viewer, Store::Role::administrator}) {
         if (args["role"].asHString() == Store::roleName(role))
             invitation.role = role;

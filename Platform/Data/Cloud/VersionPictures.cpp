@@ -24,7 +24,7 @@ HString shownMember(const CloudFile& file) {
     const ConfigurationTable* const table = ConfigurationTable::of(design);
     const Entity* const row = table && design->isConfiguredDesign() ? table->activeRow() : nullptr;
     const auto members = row ? Store::configurationsOf(file.lineageUrn) : std::map<HString, Store::Item>();
-    const auto member = row ? members.find(std::to_string(row->id())) : members.end();
+    const auto member = row ? members.find(ConfigurationTable::keyOf(row)) : members.end();
     return member == members.end() ? HString() : member->second.tipVersionId();
 }
 

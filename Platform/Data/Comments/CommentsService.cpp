@@ -132,6 +132,9 @@ Service::Answer Service::renew(const HString& documentUrn, const HString& reques
 
 Service::Answer Service::renew(const HString& documentUrn, const HString& requestToken,
                                const TreeNode::Pointer& former) {
+    const auto item = service().item(documentUrn);
+    if (item && service().role(item->folderId) == Store::Role::none)
+        return {nullptr, unknownComment()};
     const TreeNode::Pointer latest = read(documentUrn);
     CacheManager::get()->keep(latest);
     auto changes = former ? differences(former, latest) : ChangesEvent::Changes();

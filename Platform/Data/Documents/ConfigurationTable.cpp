@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Service/Records.h"
 
 namespace Ks {
 
@@ -51,9 +52,15 @@ Entity* ConfigurationTable::row(const IString& name) const {
 Entity* ConfigurationTable::addRow(const IString& name) {
     const Entity* const model = activeRow();
     Entity* const added = asset()->create("Configuration", this, name);
+    added->set("key", Store::newId());
     if (model)
         added->set("hidden", model->property("hidden"));
     return added;
+}
+
+HString ConfigurationTable::keyOf(const Entity* row) {
+    // Rows of older designs have none.
+    return row->get<HString>("key", std::to_string(row->id()));
 }
 
 Entity* ConfigurationTable::activeRow() const {

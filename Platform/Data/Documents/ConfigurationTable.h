@@ -23,6 +23,9 @@ public:
     Entity* row(const IString& name) const;
     /// The new row starts as the active one is.
     Entity* addRow(const IString& name);
+    /// What a row is known by in its project. Two people who add rows to the same version give them the same
+    /// entity id, but never the same key.
+    static HString keyOf(const Entity* row);
     Entity* activeRow() const;
     /// Makes the design look as the row says.
     void activate(const Entity* row);

@@ -120,10 +120,10 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
 }
 
 void EIPMgr::endEditInPlace(Document* document) {
+    hideNotice(document);
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
-    hideNotice(document);
     // What was changed inside the design is saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);

@@ -244,6 +244,23 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
     std::erase(resolvers_, resolver);
 }
 
+/// Neither a design of a project nor its recovery copy.
+static bool isPlainFile(const Document& document) {
+    const auto isBelow = [&document](const fs::path& folder) {
+        return toPath(document.path()).native().starts_with((folder / "").native());
+    };
+    return document.isOnDisk() && !isBelow(PathInfo::cloudCacheDirectory()) &&
+           !isBelow(PathInfo::crashRecoveryDirectory());
+}
+
+/// An exported copy has the lineage of its design. Only other plain files may take it for that one: what is
+/// changed in it never reaches the project.
+static bool isStrayCopy(const Document& open, const LinkInfo& link) {
+    const LinkMgr* const manager = link.linkMgr();
+    return isPlainFile(open) && manager && manager->document()->isOnDisk() &&
+           !isPlainFile(*manager->document());
+}
+
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
     // An earlier version takes its components as they were then, whatever is open.
     const auto& then = ContextRGNodeForDocumentOpen::current();
@@ -251,7 +268,7 @@ bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& p
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
         // Somebody only looks at it, or has chosen it for another design.
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
-            EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
+            EarlierVersions::isBesideWorkingCopy(toPath(open->path())) || isStrayCopy(*open, *link))
             continue;
         path = open->path();
         link->resolveToDocument(open);

@@ -170,6 +170,10 @@ StrongRef<Document> newestVersionOf(const Document& document, Status& status) {
         status.addError(L"The design is not in a project.");
         return {};
     }
+    if (service->role(item->folderId) == Store::Role::none) {
+        status.addError(L"You have no access to the design any more.");
+        return {};
+    }
     return DesignFile::read(ToIString(service->content(item->tipVersionId())), status);
 }
 

@@ -49,6 +49,12 @@ HString configuredDesignOf(const HString& folderId) {
     return {};
 }
 
+bool DesignVersion::isOvertaken() const {
+    const auto item = service().item(converts_);
+    return item && isConfigurationFolder(item->folderId) &&
+           item->folderId != configurationFolderId(version_.itemId);
+}
+
 Status DesignVersion::prepare() {
     if (version_.subType != CloudFileUtility::ConfiguredDesignSubType)
         return {};
@@ -59,11 +65,13 @@ Status DesignVersion::prepare() {
         return status;
     // Its picture shows only one of the rows.
     design->clearPath();
+    if (isOvertaken())
+        converts_.clear();
     const auto known = configurationsOf(version_.itemId);
     const IString partNumber = PartNumbers::of(*design);
     int position = 0;
     for (const Entity* row : table->rows()) {
-        const HString rowId = std::to_string(row->id());
+        const HString rowId = ConfigurationTable::keyOf(row);
         const bool isFirst = ++position == 1;
         NewVersion member = version_;
         member.itemId = known.contains(rowId)           ? known.at(rowId).id
@@ -106,6 +114,9 @@ Status DesignVersion::store(const HString& folderId, Version& created) {
 }
 
 Status DesignVersion::storeWithMembers(Version& created) {
+    // Its file names the lineage already, so the next attempt has to write another one.
+    if (isOvertaken())
+        return StatusCode::makeError(L"The design was converted by somebody else meanwhile.", "CONVERTED");
     const auto design = service().item(version_.itemId);
     Status status =
         service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);

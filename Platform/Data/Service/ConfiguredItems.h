@@ -26,6 +26,8 @@ public:
 
 private:
     Status storeWithMembers(Version& created);
+    /// Whether the design to convert has become a configuration of another design meanwhile.
+    bool isOvertaken() const;
 
     NewVersion version_;
     HString converts_;
@@ -34,7 +36,7 @@ private:
     std::list<TemporaryFile> files_;
 };
 
-/// The members of a configured design, by the ids of their rows, which copies of the design share.
+/// The members of a configured design, by the keys of their rows, which copies of the design share.
 std::map<HString, Item> configurationsOf(const HString& designId);
 /// The configured design whose members lie in a folder; empty for any other folder.
 HString configuredDesignOf(const HString& folderId);

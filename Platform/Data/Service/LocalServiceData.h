@@ -96,6 +96,8 @@ public:
     /// Ends the reservations that somebody has in a hub or project without being an editor there any more:
     /// nobody else could save these files.
     void endReservations(const HString& placeId, const HString& ofUser);
+    /// The same for these files, whoever has reserved them, after they have come to another place.
+    void endReservations(const std::vector<Item>& moved);
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
         events.emplace_back(kind, action, id, placeId, userId);

@@ -120,6 +120,7 @@ Status LocalService::moveItem(const HString& id, const HString& folderId) {
         change.db.save(item);
         if (change.db.one<Store::Folder>("WHERE id = ?", configurationFolderId(id)))
             placeConfigurations(change, id, target);
+        change.endReservations({item});
         change.announce(LocalServiceEvent::item, LocalServiceEvent::removed, id, former);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::added, id, folderId);
     });

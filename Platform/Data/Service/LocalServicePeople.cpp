@@ -147,12 +147,16 @@ void Change::allowWork(const HString& itemId) {
 }
 
 void Change::endReservations(const HString& placeId, const HString& ofUser) {
-    const auto reserved = db.all<Item>(
+    endReservations(db.all<Item>(
         "WHERE id IN (SELECT item FROM reservations WHERE user = ?) AND project IN (SELECT id FROM projects "
         "WHERE ? IN (id, hub))",
-        ofUser, placeId);
-    for (const Item& item : reserved) {
-        if (roleAt(db, ofUser, item.folderId) >= Role::editor)
+        ofUser, placeId));
+}
+
+void Change::endReservations(const std::vector<Item>& moved) {
+    for (const Item& item : moved) {
+        const auto held = db.one<Reservation>("WHERE item = ?", item.id);
+        if (!held || roleAt(db, held->userId, item.folderId) >= Role::editor)
             continue;
         db.run("DELETE FROM reservations WHERE item = ?", item.id);
         announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, item.id, item.folderId);

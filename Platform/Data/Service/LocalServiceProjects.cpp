@@ -218,6 +218,10 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
             "DELETE FROM folderRoles WHERE user = ? AND folder IN (SELECT folders.id FROM folders "
             "JOIN projects ON projects.id = project WHERE ? IN (project, hub))",
             userId, placeId);
+        change.db.run(
+            "DELETE FROM invitations WHERE ? IN (project, hub) AND status = 'PENDING' AND "
+            "email = (SELECT email FROM users WHERE id = ?) COLLATE NOCASE",
+            placeId, userId);
         change.endReservations(placeId, userId);
         change.announce(LocalServiceEvent::member, LocalServiceEvent::removed, userId, placeId);
     });
@@ -344,6 +348,8 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
             change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
                           Role::administrator);
         change.db.run("UPDATE invitations SET hub = ? WHERE project = ? AND status = 'PENDING'", hubId, id);
+        change.endReservations(
+            change.db.all<Item>("WHERE project = ? AND id IN (SELECT item FROM reservations)", id));
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });
@@ -436,6 +442,8 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
         for (const HString& moved : inside) {
             change.db.run("UPDATE folders SET project = ? WHERE id = ?", parent.projectId, moved);
             change.db.run("UPDATE items SET project = ? WHERE folder = ?", parent.projectId, moved);
+            change.endReservations(
+                change.db.all<Item>("WHERE folder = ? AND id IN (SELECT item FROM reservations)", moved));
         }
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::removed, id, former);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, id, parentId);

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DataReadyEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -152,7 +153,7 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
         [&] {
             return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
         },
-        300'000);
+        300'000, false);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
@@ -170,7 +171,7 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
 
     const ErrorWatcher errors;
     const auto ready = [&] {
-        if (errors.failed || !isAutomated())
+        if (errors.failed || !isAutomated() || Ks::OfflineFileCache::get()->isOffline())
             return true;
         const auto now = store->fileByPath(Ks::toPath(path));
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
@@ -179,7 +180,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
         return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
                now->versionUrn != before->versionUrn;
     };
-    const bool done = Ks::waitFor(ready, longestWait);
+    // What the user does meanwhile would count as part of this step.
+    const bool done = Ks::waitFor(ready, longestWait, false);
     if (errors.failed)
         status.addError(L"Store cloud file error");
     else if (!done)

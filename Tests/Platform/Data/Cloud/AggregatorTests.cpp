@@ -84,6 +84,28 @@ TEST_F(AggregatorTest, FailuresSayWhy) {
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
+TEST_F(AggregatorTest, ASlowAnswerStaysWithTheTeamInWhichItWasAskedFor) {
+    Browser& browser = *Browser::get();
+    const auto team = browser.currentTenant();
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    const auto next = browser.getTenantByHubId(other.id);
+    ASSERT_TRUE(service.answers("slow", 60000).isOk());
+    int answers = 0;
+    const auto count = [&](const HString&, const HString& data, bool complete, bool, bool) {
+        EXPECT_TRUE(complete) << data;
+        ++answers;
+    };
+    EXPECT_TRUE(aggregator.openTicket("create_project", R"({"name": "Late"})", count));
+    EXPECT_TRUE(aggregator.openTicket("invite_members", R"({"emails": ["late@team.example"]})", count));
+    ASSERT_TRUE(browser.switchHub(next).isOk());
+    ASSERT_TRUE(service.answers("good").isOk());
+    Tests::waitUntil([&] { return answers == 2; });
+    ASSERT_TRUE(browser.switchHub(team).isOk());
+    EXPECT_EQ(std::ranges::count(service.projects(team->id()), "Late", &Store::Project::name), 1);
+    EXPECT_EQ(service.openInvitations(team->id()).size(), 1u);
+}
+
 TEST_F(AggregatorTest, DeletingAsksFirst) {
     class Helper : public AggregatorUIHelperInterface {
     public:

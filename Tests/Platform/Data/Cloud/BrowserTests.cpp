@@ -108,6 +108,21 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     EXPECT_EQ(names(held), std::vector<HString>{"deep"});
 }
 
+TEST_F(BrowserTest, AFolderThatIsClosedToTheUserShowsNothing) {
+    const HString id = add("Part", root->id());
+    Tests::run(L"Store.Colleague move Part Closed");
+    const auto folder = browser.getFileById(id)->parent();
+    ASSERT_EQ(folder->files().count(), 1u);
+    Tests::run(L"Store.Colleague folderRole Part none");
+    EXPECT_TRUE(folder->files().empty());
+    std::optional<std::size_t> count;
+    folder->content([&](const Status&, const Collection<File>& files, const Collection<Folder>&, bool) {
+        count = files.count();
+    });
+    Tests::waitUntil([&] { return count.has_value(); });
+    EXPECT_EQ(count, 0u);
+}
+
 TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
     add("one", root->id());
     struct Case {

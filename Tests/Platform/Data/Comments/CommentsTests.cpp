@@ -134,6 +134,21 @@ TEST_F(Comments, OfOthersAreToldWhileSomebodyFollowsThem) {
     EXPECT_EQ(text, "Ask @Robin Berg or @nobody@varn.local.");
 }
 
+TEST_F(Comments, StayWithThoseWhoMaySeeTheDesign) {
+    const HString hub = store.hubs().at(0).id;
+    ASSERT_TRUE(store.saveUser({"robin", "Robin", "Berg", "robin.berg@varn.local"}).isOk());
+    ASSERT_TRUE(store.setMember(hub, {"robin", Ks::Store::Role::administrator}).isOk());
+    {
+        const Ks::LocalServiceActor robin("robin");
+        ASSERT_TRUE(store.setMember(hub, {store.localUserId(), Ks::Store::Role::none}).isOk());
+        Ks::Store::Comment secret{.itemId = design, .text = "secret"};
+        ASSERT_TRUE(store.saveComment(secret).isOk());
+    }
+    EXPECT_TRUE(service.query(design, {}, status).get().second.matchingError("NOT_FOUND"));
+    EXPECT_FALSE(service.queryExternalChanges(design, "token", status).get().first);
+    EXPECT_TRUE(CacheManager::get()->getCache(design)->children().empty());
+}
+
 TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     const auto folder = Tests::newFolder();
     service.helper(

@@ -242,6 +242,8 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     const auto roleIn = [&](const HString& place) { return asRobin([&] { return service.role(place); }); };
 
     const HString first = invite("", Store::Role::editor);
+    const HString unanswered[] = {invite(project.id, Store::Role::editor),
+                                  invite(former.id, Store::Role::editor)};
     ASSERT_TRUE(accept(first).isOk());
     for (const HString& place : {former.id, project.id})
         ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
@@ -258,6 +260,8 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
 
     ASSERT_TRUE(service.removeMember(hub.id, robin.id).isOk());
     EXPECT_TRUE(accept(first).isError());
+    for (const HString& id : unanswered)
+        EXPECT_TRUE(accept(id).isError());
     EXPECT_EQ(roleIn(hub.id), Store::Role::none);
     ASSERT_TRUE(accept(invite(project.id, Store::Role::viewer)).isOk());
     EXPECT_EQ(roleIn(project.id), Store::Role::viewer);
@@ -266,6 +270,39 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     ASSERT_TRUE(service.setMember(project.id, {robin.id, Store::Role::none}).isOk());
     ASSERT_TRUE(accept(invite(project.id, Store::Role::editor)).isOk());
     EXPECT_EQ(roleIn(project.id), Store::Role::editor);
+}
+
+TEST_F(LocalServiceTest, AReservationEndsWhereItsHolderMayNotEdit) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    for (const HString& place : {hub.id, project.id})
+        ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
+    Store::Folder open, closed, parts;
+    Store::Hub team;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Open", open).isOk());
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Closed", closed).isOk());
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Parts", parts).isOk());
+    ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
+    ASSERT_TRUE(service.setFolderRole(closed.id, robin.id, Store::Role::viewer).isOk());
+    const HString item = add("Bracket", "one").itemId;
+    const auto isHeldAfter = [&](const Status& moved) {
+        EXPECT_TRUE(moved.isOk());
+        return service.reservation(item).has_value();
+    };
+    const auto reserve = [&] {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.reserve(item, "").isOk());
+    };
+    reserve();
+    EXPECT_TRUE(isHeldAfter(service.moveItem(item, open.id)));
+    EXPECT_FALSE(isHeldAfter(service.moveItem(item, closed.id)));
+    ASSERT_TRUE(service.moveItem(item, parts.id).isOk());
+    reserve();
+    EXPECT_TRUE(isHeldAfter(service.moveFolder(parts.id, open.id)));
+    EXPECT_FALSE(isHeldAfter(service.moveFolder(parts.id, closed.id)));
+    ASSERT_TRUE(service.moveFolder(parts.id, open.id).isOk());
+    reserve();
+    EXPECT_FALSE(isHeldAfter(service.moveProject(project.id, team.id)));
 }
 
 TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {

@@ -156,6 +156,53 @@ TEST_F(RenderPages, TheNextPersonDoesNotFindTheRenderingThatWasLookedAt) {
     EXPECT_FALSE(browserOf(L"Viewer.html"));
 }
 
+TEST_F(RenderPages, OnlyOnesOwnRenderingsAreShownAndOnlyTheOneInSightIsDeleted) {
+    newDesign(L"Unsaved");
+    SessionMgr::get()->activeAssetSession()->activateEnvironment(
+        EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
+    const PageDriver gallery(opened(L"Gallery.html"));
+    gallery.see(".place", "No renderings");
+    const auto render = [](int width) {
+        const JSONNode job = renderJob(width, 8);
+        job["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["DesignId"] = "";
+        EXPECT_EQ(request("doLocalRender", job.stringify()), "ok");
+    };
+    {
+        const LocalServiceActor former("former");
+        render(8);
+    }
+    render(16);
+    render(32);
+    gallery.expect("all('.tile img').map((e) => e.naturalWidth).join()", "32,16");
+
+    gallery.click(".tile");
+    const PageDriver viewer(opened(L"Viewer.html"));
+    viewer.expect("find('img').naturalWidth", "32");
+    viewer.click("button", "Delete");
+    viewer.see("dialog", "deleted for good");
+    gallery.click(".tile:last-child");
+    viewer.expect("find('img').naturalWidth + ' ' + all('dialog').length", "16 0");
+}
+
+TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
+    change(open(bracket));
+    run(L"Commands.Start NimboRenderCommand");
+    const PageDriver settings(opened(L"RenderSettings.html"));
+    settings.click("label", "Cloud renderer");
+    service.answers("slow", 60000, "upload");
+    QTimer leave;
+    QObject::connect(&leave, &QTimer::timeout, [&] {
+        if (store.isDocumentUploading(toPath(shown()->path()))) {
+            leave.stop();
+            newDesign(L"Another");
+        }
+    });
+    leave.start(50);
+    settings.click("button", "Render");
+    waitUntil([] { return !browserOf(L"RenderSettings.html"); });
+    EXPECT_EQ(std::ranges::count(notices(L""), L"Cloud rendering not started"), 1);
+}
+
 TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     open(bracket);
     run(L"Store.Colleague save \"Bracket <i>\"");

@@ -250,6 +250,9 @@ TEST_F(Validators, SeeProductDataInEachJournal) {
     EXPECT_EQ(failure("PimValidator rules /validateLocalMainJournal"),
               "ruleBasedValiation failed on local main journal");
     passes("PimValidator rules names,identifiers /validateLocalMainJournal");
+
+    run("Store.Colleague role Arm none");
+    EXPECT_NE(attempt("pim.dumpToJson /remote").code, 0) << "the user may not see it any more";
 }
 
 class PerformanceValidation : public Tests::DesignOnCanvas {};

@@ -198,10 +198,9 @@ Result open(Document& design, const Parameters& parameters) {
     const Ks::Entity* const row = rowNamed(design, parameters[0]);
     if (!row)
         return noRow(parameters[0]);
-    const Ks::HString rowId = std::to_string(row->id());
     const auto members =
         Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(Ks::LinkedDesigns::savedVersion(design)));
-    const auto member = members.find(rowId);
+    const auto member = members.find(ConfigurationTable::keyOf(row));
     if (member == members.end())
         return {1, L"The configuration is not in the project yet. Save the design first."};
     CommandContext context(CommandContext::programCode);

@@ -15,8 +15,9 @@ namespace {
 
 /// Whether the user has put off this copy, and saved the design since.
 bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo& copy) {
-    const QDateTime saved = QFileInfo(toQString(ToIString(file.localPath))).lastModified();
-    return copy.fileSavedTime < saved.toString("yyyyMMddThhmmss").toStdWString();
+    // Its record has the local time, which jumps with summer time and on journeys.
+    const auto writtenAt = [](const IString& path) { return QFileInfo(toQString(path)).lastModified(); };
+    return writtenAt(copy.autoSavedFile) < writtenAt(ToIString(file.localPath));
 }
 
 /// The copy was opened from the recovery folder, where nothing says which item of which project it is.

@@ -64,7 +64,12 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
         params.relationshipGraph = graph;
 }
 
-/// Of this file, else of another version of the same design.
+bool isInCache(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && Ks::toPath(path).parent_path().parent_path() == store->cacheDirectory();
+}
+
+/// Of this file, else of another version of the same design. An exported copy of that has its own.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
     const auto file = cloudFileOf(path);
@@ -75,7 +80,10 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto exact = find([&](const auto& copy) { return copy.oriSourceFile == path; });
     if (exact || !file || file->lineageUrn.empty())
         return exact;
-    return find([&](const auto& copy) { return copy.lineageID == file->lineageUrn; });
+    return find([&](const auto& copy) {
+        return copy.lineageID == file->lineageUrn &&
+               (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
+    });
 }
 
 /// The position of "no" and a closed box are different things: only the first gives the copy up.
@@ -163,11 +171,8 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
 
 /// Whether the file is there. In the cache, one without a record belongs to no project any more.
 bool isUsable(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const std::filesystem::path file = Ks::toPath(path);
-    const bool isCached = store && file.parent_path().parent_path() == store->cacheDirectory();
     std::error_code ignored;
-    return std::filesystem::exists(file, ignored) && (!isCached || cloudFileOf(path));
+    return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
 /// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.

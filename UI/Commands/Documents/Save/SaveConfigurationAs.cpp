@@ -28,10 +28,11 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
             localizedString("ConfiguredDesignNeeded", "Open a configured design from a project first."));
         return;
     }
-    const Ks::HString rowId = std::to_string(Ks::ConfigurationTable::of(design.get())->activeRow()->id());
+    const Ks::HString row =
+        Ks::ConfigurationTable::keyOf(Ks::ConfigurationTable::of(design.get())->activeRow());
     const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
     const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));
-    const auto member = members.find(rowId);
+    const auto member = members.find(row);
     // The members in the project are those of the newest version.
     if (member == members.end() || !design->isTipVersion()) {
         status.addError(

@@ -234,7 +234,7 @@ void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status)
             return !Ks::TranscriptMgr::get()->replaying() || !Ks::OfflineFileCache::get()->isOnline() ||
                    !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
         },
-        minutes * 60 * 1000);
+        minutes * 60 * 1000, false);
     if (!done)
         status.addError((boost::wformat(L"Failed to upload %1% within %2% minutes") % path % minutes).str());
 }

@@ -5,6 +5,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -266,7 +267,11 @@ void NimboRenderGalleryFactoryImpl::pageEvent(const Ks::HString& event, Payload 
 
 void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(
     Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
-    if (event.designId() == designId_)
+    // What somebody else began here before may still be under way.
+    const Ks::HString user = Ks::LocalService::get()->currentUserId();
+    const bool isOthers =
+        event.type() == "Render" && event.jobInfoJson()["JobInfo"]["UserId"].asHString(user) != user;
+    if (event.designId() == designId_ && !isOthers)
         send("updateJobInfo", event.jobInfo());
 }
 

@@ -81,9 +81,17 @@ bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& d
         showNotification(
             localizedString("NimboRenderCmd_E56", "Generating configuration"),
             localizedString("NimboRenderCmd_E57", "Please wait while the configuration is being generated."));
-    return waitForDocumentUpload(Ks::toPath(document.path()), [&] {
+    const auto isWanted = [&] {
         return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument();
-    });
+    };
+    if (waitForDocumentUpload(Ks::toPath(document.path()), isWanted))
+        return true;
+    if (!isWanted())
+        showNotification(localizedString("CloudRenderNotStarted", "Cloud rendering not started"),
+                         localizedString("CloudRenderLeft",
+                                         "The settings were closed while the design was being uploaded. "
+                                         "Choose Render again."));
+    return false;
 }
 
 /// "{}" when the service has nothing that looks like the design; empty when the dialog should close.

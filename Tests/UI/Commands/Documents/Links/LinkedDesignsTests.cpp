@@ -365,6 +365,42 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_TRUE(shownInRoom->asset()->document()->isConfigMember());
 }
 
+TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachOther) {
+    Document* const rack = design("Rack");
+    configure(rack);
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString id = save(rack), members = Store::configurationFolderId(id);
+    closeAll();
+    Document* const second = open(id);
+    run("Configurations.Add Large");
+    save(second);
+    const HString large = item("Large", members).id;
+    closeAll();
+    ASSERT_TRUE(open(Store::versionId(id, 1)));
+    run("Configurations.Add Small");
+    click({L"save"});
+    run("Commands.Start CyclonSaveAsLatestCommand");
+    waitForUploads();
+    EXPECT_THAT(names(members), ElementsAre("Empty", "Full", "Small"));
+    EXPECT_NE(item("Small", members).id, large) << "who shows the one would get the other";
+}
+
+TEST_F(LinkedDesignsTest, AConversionTakesNoConfigurationOutOfAColleaguesDesign) {
+    Document* const rack = design("Rack");
+    const HString former = ToHString(rack->lineageId());
+    configure(rack);
+    run("Store.Answers 503 0 upload");
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Rack");
+    const HString hers = Store::configurationFolderId(item("Rack", home).id);
+    ASSERT_EQ(service.item(former)->folderId, hers);
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_EQ(service.item(former)->folderId, hers);
+    EXPECT_EQ(Store::configurationsOf(ToHString(rack->lineageId())).size(), 2u);
+}
+
 TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawings) {
     Document* const rack = design("Rack");
     configure(rack);

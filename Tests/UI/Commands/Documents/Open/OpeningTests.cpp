@@ -226,6 +226,24 @@ TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
     EXPECT_EQ(documents->documents(), 0);
 }
 
+TEST_F(Opening, OnlyExportedCopiesShowEachOther) {
+    Document* const lever = design("Lever");
+    Document* const frame = design("Frame", {lever});
+    const HString id = ToHString(frame->lineageId());
+    const IString original = lever->path();
+    const auto folder = Tests::newFolder();
+    const IString leverCopy = ToIString(folder / "Lever.v3d"), frameCopy = ToIString(folder / "Frame.v3d");
+    Status status;
+    ASSERT_TRUE(lever->saveCopyAs(leverCopy, status) && frame->saveCopyAs(frameCopy, status));
+    closeAll();
+    const auto componentOf = [](const Document* assembly) {
+        return root(assembly)->instances().at(0)->linkInfo()->toDocument()->path();
+    };
+    ASSERT_TRUE(openFile(leverCopy));
+    EXPECT_EQ(componentOf(openFile(frameCopy)), leverCopy);
+    EXPECT_EQ(componentOf(open(id)), original) << "changes would never reach the project";
+}
+
 TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
     Document* const lever = design("Lever");
     Document* const frame = design("Frame", {lever});

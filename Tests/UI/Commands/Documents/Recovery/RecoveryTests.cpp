@@ -328,6 +328,32 @@ TEST_F(Recovery, OfTheNewestVersionReplacesItWhenAnEarlierOneIsOpened) {
     EXPECT_EQ(documents->documentsByLineage(ToIString(id)), std::vector{shown()});
 }
 
+TEST_F(Recovery, KeepsDesignsApartFromTheirExportedCopies) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    const IString original = lever->path();
+    const HString exported = (Tests::newFolder() / "Lever.v3d").string();
+    run("KuCommands.SaveDocumentCopyAsCmd " + exported);
+    edit(design("Holder", {lever}), "H-2");
+    crash(shown());
+    run("KuCommands.OpenDocCmd " + exported);
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*shown()), L"H-2");
+    EXPECT_EQ(root(shown())->instances().at(0)->linkInfo()->toDocument()->path(), original);
+    closeAll();
+
+    run("KuCommands.OpenDocCmd " + exported);
+    edit(shown(), "L-2");
+    crash(shown());
+    autoSave->recoveryDialogShown();
+    Ku::ScriptedAnswers::get()->add(L"No");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    EXPECT_EQ(shown()->path(), original);
+    closeAll();
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the work in the exported copy is lost";
+}
+
 TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());

@@ -278,6 +278,15 @@ TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     EXPECT_FALSE(exists(archive));
 }
 
+TEST_F(Archives, IsNotWrittenWhenItCouldNotBeReadAgain) {
+    CloudService::CloudFileStore::get()->change(toPath(design("Cart")->path()), [](auto& file) {
+        file.name = IString(V3z::largestDescription / 2, L'x');
+    });
+    EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
+                HasSubstr("read again"));
+    EXPECT_FALSE(exists(archive));
+}
+
 TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
     Ku::FileDialogUI::get()->lastDirectory(ToIString(local));
     Document* const hub = configured("Hub");
