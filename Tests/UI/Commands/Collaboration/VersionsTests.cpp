@@ -417,8 +417,6 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        waitFor([] { return false; }, 20);
-        run("Store.Colleague save Bracket");
         ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
         Application::get()->tasks()->add(
             [&] {
