@@ -418,6 +418,11 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
+        // A component that has to come keeps the download going until the click.
+        bool isSettled = false;
+        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
+        waitUntil([&] { return isSettled; });
+        run("Store.Colleague save Bracket");
         ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
         Application::get()->tasks()->add(
             [&] {
