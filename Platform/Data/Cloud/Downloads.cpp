@@ -128,6 +128,10 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
+    // What the user opens meanwhile has nothing to do with the version that waits for this.
+    std::optional<ContextRGNodeForDocumentOpen> noVersion;
+    if (isForWindow)
+        noVersion.emplace(nullptr);
     const Progress& progress = Progress::current();
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
     const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
@@ -259,14 +263,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
         return {};
     }
     const auto path = std::make_shared<Path>();
-    const Status status = data_->wait([this, item = *item, number, path] {
+    const auto gaps = std::make_shared<Status>();
+    const Status status = data_->wait([this, item = *item, number, path, gaps] {
         Status status = data_->fetch(item, number, *path);
         // What the design refers to comes along, so that it can be opened whole.
         if (status.isOk())
-            data_->fetchReferences(Store::versionId(item.id, number));
+            *gaps = data_->fetchReferences(Store::versionId(item.id, number));
         return status;
     });
-    lastFailure = status;
+    lastFailure = status.isOk() ? *gaps : status;
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
@@ -283,25 +288,38 @@ Status CloudFileStore::whyNotDownloaded() {
         StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
 }
 
-void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     auto* service = LocalService::get();
+    Status failure;
+    const auto arrives = [&](const Store::Item& item, int number) {
+        Path path;
+        const Status status = fetch(item, number, path);
+        if (status.isError() && !status.matchingError("NO_PERMISSION") && !status.matchingError("NOT_FOUND"))
+            failure = status;
+        return status.isOk();
+    };
     std::set<HString> seen{versionUrn};
     std::vector<HString> open{versionUrn};
     while (!open.empty()) {
         const HString from = open.back();
         open.pop_back();
+        const bool isNewest = !EarlierVersions::momentOf(from);
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
-            Path path;
-            if (!item || MissingXRefUtil::isInTrash(*item) ||
-                fetch(*item, reference.toVersion, path).isError())
+            if (!item || MissingXRefUtil::isInTrash(*item))
                 continue;
-            const HString to =
-                Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
-            if (seen.insert(to).second)
-                open.push_back(to);
+            // A newest version shows the newest ones of its components, but for those that the user chose.
+            std::set<int> wanted{reference.toVersion};
+            if (isNewest && reference.kind == "XREF")
+                wanted.insert(0);
+            for (const int number : wanted) {
+                const HString to = Store::versionId(item->id, number ? number : item->tipVersion);
+                if (arrives(*item, number) && seen.insert(to).second)
+                    open.push_back(to);
+            }
         }
     }
+    return failure;
 }
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
@@ -361,7 +379,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     } catch (const std::runtime_error& refused) {
         return StatusCode::makeError(ToIString(refused.what()));
     }
-    if (path.empty())
+    // Without a component it would open with a gap.
+    if (path.empty() || lastFailure.isError())
         return StatusCode::makeError(StringTable::getLocalizedString("KsData", "CannotKeepOffline",
                                                                      "The design can't be fetched now.") +
                                          L" " + whyNotDownloaded().toString(),
@@ -486,6 +505,11 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             auto target = store->fileById(wanted);
             if (!target || target->localPath.empty())
                 target = store->fileById(reference.toItemId);
+            // The next download would put a newer version in the place of what is shown from here.
+            if (auto apart = time && target && !target->localPath.empty()
+                                 ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath))
+                                 : nullptr)
+                target = std::move(apart);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.
             const bool isGone = item && MissingXRefUtil::isInTrash(*item);

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -7,6 +8,8 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -75,6 +78,9 @@ protected:
     }
     static int insertedBodies(const Document* assembly) {
         return bodies(inserted(assembly)->linkInfo()->toDocument());
+    }
+    static HString shownVersion(const Document* assembly) {
+        return ToHString(inserted(assembly)->linkInfo()->toDocument()->url());
     }
     static void selectInserted() {
         SelectionMgr::activeSessionSelectionSet()->set(
@@ -198,6 +204,24 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
+TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSavedOrIsGivenUp) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(bracket);
+    const auto before = bodies(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    store->startUploadThreads();
+    closeAll();
+    Document* const again = open(lineage);
+    EXPECT_EQ(bodies(again), before + 1);
+    EXPECT_TRUE(again->isDirty()) << "nobody else has it";
+    again->close();
+    EXPECT_EQ(bodies(open(lineage)), before);
+    EXPECT_FALSE(shown()->isDirty());
+}
+
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
     closeAll();
     run("Store.Colleague save Bracket");
@@ -312,12 +336,11 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     Document* const assembly = open(frame);
-    const auto shownVersion = [&] { return inserted(assembly)->linkInfo()->toDocument()->url(); };
     run("Store.Colleague save Bracket");
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
-    EXPECT_EQ(shownVersion(), ToIString(urn(5)));
+    EXPECT_EQ(shownVersion(assembly), urn(5));
     run("Commands.Start XRefsBUComputeCmd");
-    EXPECT_EQ(shownVersion(), ToIString(urn(6)));
+    EXPECT_EQ(shownVersion(assembly), urn(6));
     EXPECT_TRUE(assembly->isDirty());
 
     choose(2);
@@ -331,9 +354,6 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     const HString rig = ToHString(design("Rig", {frame})->lineageId());
     closeAll();
     const Document* const assembly = open(rig);
-    const auto shownVersion = [](const Document* holder) {
-        return ToHString(inserted(holder)->linkInfo()->toDocument()->url());
-    };
     const auto saveAsColleague = [&] {
         run("Store.Colleague save Bracket");
         const Document* const shownFrame = inserted(assembly)->linkInfo()->toDocument();
@@ -398,6 +418,11 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
+        // A component that has to come keeps the download going until the click.
+        bool isSettled = false;
+        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
+        waitUntil([&] { return isSettled; });
+        run("Store.Colleague save Bracket");
         ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
         Application::get()->tasks()->add(
             [&] {
@@ -502,6 +527,79 @@ TEST_F(Versions, ChangesToTheLatestSurviveWhileAnEarlierVersionFetchesItsCompone
     EXPECT_EQ(inserted(earlier)->linkInfo()->toDocument(), shownThen);
 }
 
+TEST_F(Versions, AnInsertedAssemblyShowsTheNewestComponents) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString rig = ToHString(design("Rig")->lineageId());
+    closeAll();
+    run("Store.Colleague save Bracket");
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const into = open(rig);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame);
+    EXPECT_EQ(shownVersion(inserted(into)->linkInfo()->toDocument()), urn(6));
+}
+
+TEST_F(Versions, TheComponentsOfAChosenVersionStayOutOfOtherDesigns) {
+    Document* const frame = design("Frame", {bracket});
+    const HString stand = ToHString(design("Stand", {bracket})->lineageId());
+    addVersion(bracket);
+    addVersion(frame);
+    const HString rig = ToHString(design("Rig", {frame})->lineageId());
+    closeAll();
+    const Document* const assembly = open(rig);
+    choose(1);
+    open(lineage)->close();
+    const Document* const chosen = inserted(assembly)->linkInfo()->toDocument();
+    ASSERT_EQ(shownVersion(chosen), urn(5));
+    EXPECT_TRUE(inserted(chosen)->linkInfo()->toDocument()->isReadOnly());
+    EXPECT_EQ(shownVersion(open(stand)), urn(6));
+}
+
+TEST_F(Versions, AnOpenEarlierVersionKeepsItsComponentsWhenTheLatestOpensBesideIt) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(frame);
+    const HString latest = ToHString(frame->lineageId());
+    closeAll();
+    run("Store.Colleague save Bracket");
+    const Document* const earlier = open(first);
+    ASSERT_EQ(shownVersion(earlier), urn(5));
+    const Document* const newest = open(latest);
+    waitUntil([&] { return shownVersion(newest) == urn(6); });
+    EXPECT_EQ(shownVersion(newest), urn(6));
+    EXPECT_EQ(shownVersion(earlier), urn(5));
+}
+
+TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestComponents) {
+    Document* const pin = design("Pin");
+    const HString stand = ToHString(design("Stand", {pin})->lineageId());
+    Document* const frame = design("Frame", {bracket, pin});
+    choose(2);
+    save(frame);
+    const HString latest = ToHString(frame->lineageId()), earlier = ToHString(frame->url());
+    addVersion(pin);
+    addVersion(frame);
+    const HString rig = ToHString(design("Rig")->lineageId());
+    closeAll();
+    const Document* const into = open(rig);
+    const ClickDuringOpening user(
+        latest, [&] { run("Commands.Start VeltraImportCommand DashboardImportFile string::" + stand); });
+    ASSERT_EQ(insertedBodies(open(earlier)), 2);
+    EXPECT_EQ(insertedBodies(inserted(into)->linkInfo()->toDocument()), 2);
+}
+
+TEST_F(Versions, ADesignThatWasMissingIsShownOnceItIsInserted) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    run("Service.Cable out");
+    const Document* const assembly = open(frame);
+    run("Service.Cable in");
+    waitUntil([] { return !CloudService::CloudFileStore::get()->isOffline(); });
+    ASSERT_EQ(insertedBodies(assembly), -1);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_EQ(insertedBodies(assembly), 5);
+}
+
 TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
     const Document* const other = design("Pin");
     Document* const assembly = design("Frame", {bracket});
@@ -515,6 +613,85 @@ TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
     run("Commands.Start UndoCommand");
     waitFor([] { return false; }, 100);
     EXPECT_TRUE(root(assembly)->instances().empty());
+}
+
+TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
+    Document* const other = design("Pin");
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    run("Commands.Start DeleteCommand");
+    activate(other);
+    run("Commands.Start CloseDocumentCommand");
+    activate(assembly);
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(urn(2))->localPath);
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(assembly, L"Meanwhile", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    run("Commands.Start UndoDropDownCommand TransactionIndex int::1");
+    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later of both steps was undone";
+    EXPECT_EQ(bodies(assembly), 2);
+}
+
+TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const assembly = open(frame);
+    choose(2);
+    choose(5);
+    const auto changeInPlace = [&] {
+        selectInserted();
+        run("Commands.Start EditInPlaceCmd");
+        addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
+        run("Commands.Start EndEditInPlaceCmd");
+    };
+    changeInPlace();
+    EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
+    EXPECT_EQ(insertedBodies(assembly), 6);
+    save(assembly);
+    EXPECT_EQ(tip(), 6) << "its changes are saved with the design that shows it";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(insertedBodies(assembly), 2);
+
+    run("Commands.Start UndoCommand");
+    changeInPlace();
+    EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
+    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing asks about them";
+}
+
+TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const assembly = open(frame);
+    Document* const component = inserted(assembly)->linkInfo()->toDocument();
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(component, L"Unsaved", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    EXPECT_TRUE(EarlierVersions::show(*shown(), *inserted(assembly)->linkInfo(), urn(2)).isError());
+    EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), component);
+}
+
+TEST_F(Versions, AChosenVersionEndsEditInPlace) {
+    Document* const assembly = design("Frame", {bracket});
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(assembly));
+    EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly)) << "it can't be changed";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(insertedBodies(assembly), 5);
+
+    startChooser();
+    run("Commands.Start EditInPlaceCmd");
+    EXPECT_FALSE(InteractiveCommandBaseUtil::activeInteractiveCommand());
 }
 
 TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
@@ -577,6 +754,27 @@ TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
     waitForUploads();
     EXPECT_EQ(inserted(rig)->linkInfo()->toDocument()->displayName(), L"Old Frame");
     EXPECT_EQ(shownBodies(), 5);
+}
+
+TEST_F(Versions, ACancelledCopyOfAnEarlierVersionLeavesItsComponentsFree) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(bracket);
+    addVersion(frame);
+    Document* const earlier = open(first);
+    ASSERT_EQ(insertedBodies(earlier), 5);
+    answerWithName(L"Old Frame");
+    {
+        const LongWork::Series all(L"Cancelled");
+        LongWork::run(L"Cancelling", [](Progress& progress) { progress.cancel(); });
+        start(L"CyclonSaveAsCommand");
+    }
+    ASSERT_EQ(ToHString(earlier->url()), first);
+    EXPECT_EQ(insertedBodies(earlier), 5);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(insertedBodies(earlier), 6);
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
