@@ -144,8 +144,7 @@ private:
     int addOpen(Document& document, bool isRoot = false) {
         const HString lineage = ToHString(document.lineageId());
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
-        const bool isStored = cached && cached->isReady() && !document.isDirty() &&
-                              !CloudFileStore::get()->isLineageQueued(lineage);
+        const bool isStored = cached && cached->isReady() && !document.isDirty() && hasArrived(*cached);
         // The cache may hold a colleague's version by now, which the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
@@ -203,7 +202,13 @@ private:
         if (isService_ || !store.isOffline())
             return service().content(versionUrn);
         const auto cached = store.fileById(versionUrn);
-        return cached && !store.isLineageQueued(cached->lineageUrn) ? cached->localPath : fs::path();
+        return cached && hasArrived(*cached) ? cached->localPath : fs::path();
+    }
+
+    /// An earlier version did, whatever waits of its design.
+    static bool hasArrived(const CloudService::CloudFile& cached) {
+        return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
+               !CloudFileStore::get()->isLineageQueued(cached.lineageUrn);
     }
 
     void describeStored(V3zNode& node, bool isRoot) {

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -379,11 +380,17 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     const StrongRef<Document> kept = &holder;
     const bool hadTab = !holder.openedForReference();
     auto chosen = std::make_shared<LinkInfo>(link);
-    if (link.toDocument() && Utility::wouldLoseChanges(link.toDocument())) {
+    const auto replacesChanges = [&](const Document* by) {
+        const auto now = holder.linkMgr()->linkInfo(link.name());
+        Document* const replaced = now ? now->toDocument() : nullptr;
+        if (!replaced || replaced == by || !Utility::wouldLoseChanges(replaced))
+            return false;
         status.addError(
             text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
+        return true;
+    };
+    if (replacesChanges(nullptr))
         return nullptr;
-    }
     if (const auto missing = MissingXRefUtil::whyMissing(versionUrn)) {
         status.addError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
         return nullptr;
@@ -391,6 +398,9 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     Document* const component = openForReference(versionUrn, status);
     // Designs that show the holder keep it open when its user closes it.
     if (!component || !holder.isOpen() || (hadTab && holder.openedForReference()))
+        return nullptr;
+    // The user can have changed what is shown during the download.
+    if (replacesChanges(component))
         return nullptr;
     // That version may be from a time when it was the other way round.
     if (contains(*component, holder.lineageId())) {
@@ -412,6 +422,8 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     // The component can have been deleted during the download.
     if (const auto chosen = linkTo(holder, link, versionUrn, status);
         chosen && holder.linkMgr()->linkInfo(chosen->name())) {
+        // An earlier version can't be changed, and the choice is a step of the design around it.
+        EIPMgr::get()->endEditInPlace(&holder);
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();

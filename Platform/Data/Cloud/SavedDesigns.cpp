@@ -98,6 +98,19 @@ private:
         document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }
 
+    /// A save whose upload was cancelled passes for the version before, though nobody else has it: it still
+    /// has to be saved. Whoever closes it now without that gives it up.
+    void documentFullyOpened(DocumentEvent& event) override {
+        Document* const document = event.document();
+        const auto unsent = unsentSaves().find(toPath(document->path()));
+        const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        if (unsent == unsentSaves().end() || !file || !file->isReady() || document->isRecoveredFile() ||
+            CloudFileStore::get()->isLineageQueued(file->lineageUrn) || !neverArrived(*file))
+            return;
+        unsent->second = Unsent::notQueued;
+        document->markDirty(false);
+    }
+
     /// Each design of a project has a part number from its first version on.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
@@ -155,8 +168,13 @@ private:
     /// A new design that never arrived is reached only through the row of its upload, which goes after a day.
     void userAuthenticated(CloudFileStoreEvent&) override {
         std::set<HString> listed;
-        for (const auto& job : JobManager::Manager::get()->jobs())
-            listed.insert(job->description()["attachment"]["lineageUri"].asHString());
+        for (const auto& job : JobManager::Manager::get()->jobs()) {
+            const HString lineage = job->description()["attachment"]["lineageUri"].asHString();
+            listed.insert(lineage);
+            const auto file = CloudFileStore::get()->fileById(lineage);
+            if (file && job->type() == JobManager::Job::cloudSave && job->isCancelled())
+                unsentSaves().try_emplace(file->localPath, Unsent::cancelled);
+        }
         for (const CloudFile& file : CloudFileStore::get()->files()) {
             if (!file.isReady() && !listed.contains(file.lineageUrn))
                 recoverNewDesign(file.lineageUrn);

@@ -34,7 +34,10 @@ protected:
 
 class EditInPlaceCommands : private SessionEventSite {
 public:
-    EditInPlaceCommands() { SessionEventSource::get()->subscribe(this); }
+    EditInPlaceCommands() {
+        SessionEventSource::get()->subscribe(this);
+        start_.readonly(false);  // commands that change the design around it end
+    }
 
 private:
     /// The home tab is no place for it.

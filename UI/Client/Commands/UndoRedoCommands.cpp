@@ -28,6 +28,23 @@ const StepwiseChanges* stepwiseChanges(const AssetSession* session) {
     return nullptr;
 }
 
+/// The components whose unsaved changes go with the design.
+std::vector<Ks::StrongRef<Ks::Document>> changedInside(Ks::Document& design) {
+    std::vector<Ks::StrongRef<Ks::Document>> changed;
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
+        if (component->isDirty() && component->openedForReference() && component->isOnDisk())
+            changed.emplace_back(component);
+    }
+    return changed;
+}
+
+bool losesSightOf(const std::vector<Ks::StrongRef<Ks::Document>>& changed, Ks::Document& design) {
+    const auto shown = Ks::Utility::getTopologicallySortedChildren(&design);
+    return std::ranges::any_of(changed, [&](const auto& component) {
+        return component->isOpen() && component->isDirty() && !std::ranges::count(shown, component.get());
+    });
+}
+
 class UndoRedoCmd : public Command {
 public:
     UndoRedoCmd(CommandDefinition* definition, const CommandContext& context, bool isUndo, int steps)
@@ -39,12 +56,19 @@ protected:
     void onExecute(Ks::Status& status) override {
         Ks::TransactionMgr* history = transactions(assetSession());
         const Ks::StrongRef<Ks::Document> kept = history ? history->document() : nullptr;
-        for (int i = 0; i < steps_; ++i) {
+        std::vector<int> wanted;
+        for (const Ks::Transaction* step : UndoRedoCmdDef::steps(assetSession(), isUndo_)) {
+            if (int(wanted.size()) < steps_)
+                wanted.push_back(step->id());
+        }
+        for (const int id : wanted) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
-            if (steps.empty())
+            // The user can have taken a further step while a component was fetched.
+            if (steps.empty() || steps.front()->id() != id)
                 return;
             const Ks::IString command = steps.front()->cmdKey();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
+            const auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
             // The user can have closed the design while a component was fetched.
@@ -57,6 +81,13 @@ protected:
                     ClientCommands::text("UndoCircle",
                                          "This step would bring back a component that contains the design by "
                                          "now, so each would contain the other."));
+            }
+            // Nobody would save what was changed in a component that goes, or ask about it.
+            if (losesSightOf(changed, *history->document())) {
+                isUndo_ ? history->redo() : history->undo();
+                return status.addError(ClientCommands::text(
+                    "UndoHasChanges",
+                    "This step would replace a component with unsaved changes. Save the design first."));
             }
             UndoRedoEvent event(assetSession(), isUndo_, command);
             UndoRedoEventSource::get()->fireStep(event);

@@ -7,6 +7,8 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -196,6 +198,24 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     waitForUploads();
     EXPECT_EQ(tip(), 6);
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
+}
+
+TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSavedOrIsGivenUp) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(bracket);
+    const auto before = bodies(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    store->startUploadThreads();
+    closeAll();
+    Document* const again = open(lineage);
+    EXPECT_EQ(bodies(again), before + 1);
+    EXPECT_TRUE(again->isDirty()) << "nobody else has it";
+    again->close();
+    EXPECT_EQ(bodies(open(lineage)), before);
+    EXPECT_FALSE(shown()->isDirty());
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
@@ -515,6 +535,85 @@ TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
     run("Commands.Start UndoCommand");
     waitFor([] { return false; }, 100);
     EXPECT_TRUE(root(assembly)->instances().empty());
+}
+
+TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
+    Document* const other = design("Pin");
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    run("Commands.Start DeleteCommand");
+    activate(other);
+    run("Commands.Start CloseDocumentCommand");
+    activate(assembly);
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(urn(2))->localPath);
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(assembly, L"Meanwhile", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    run("Commands.Start UndoDropDownCommand TransactionIndex int::1");
+    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later of both steps was undone";
+    EXPECT_EQ(bodies(assembly), 2);
+}
+
+TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const assembly = open(frame);
+    choose(2);
+    choose(5);
+    const auto changeInPlace = [&] {
+        selectInserted();
+        run("Commands.Start EditInPlaceCmd");
+        addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
+        run("Commands.Start EndEditInPlaceCmd");
+    };
+    changeInPlace();
+    EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
+    EXPECT_EQ(insertedBodies(assembly), 6);
+    save(assembly);
+    EXPECT_EQ(tip(), 6) << "its changes are saved with the design that shows it";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(insertedBodies(assembly), 2);
+
+    run("Commands.Start UndoCommand");
+    changeInPlace();
+    EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
+    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing asks about them";
+}
+
+TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const assembly = open(frame);
+    Document* const component = inserted(assembly)->linkInfo()->toDocument();
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(component, L"Unsaved", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    EXPECT_TRUE(EarlierVersions::show(*shown(), *inserted(assembly)->linkInfo(), urn(2)).isError());
+    EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), component);
+}
+
+TEST_F(Versions, AChosenVersionEndsEditInPlace) {
+    Document* const assembly = design("Frame", {bracket});
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(assembly));
+    EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly)) << "it can't be changed";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(insertedBodies(assembly), 5);
+
+    startChooser();
+    run("Commands.Start EditInPlaceCmd");
+    EXPECT_FALSE(InteractiveCommandBaseUtil::activeInteractiveCommand());
 }
 
 TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {

@@ -104,7 +104,7 @@ Ks::CloudService::CloudFile getActiveCloudFile() {
 }
 
 bool hasChanges(Ks::Document& document) {
-    return document.isDirty() || (document.isSmudge() && Ks::Utility::hasDirtyXRefs(&document));
+    return document.isDirty() || Ks::Utility::hasDirtyXRefs(&document);
 }
 
 bool isActiveDesignUploading() {
