@@ -128,6 +128,10 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
+    // What the user opens meanwhile has nothing to do with the version that waits for this.
+    std::optional<ContextRGNodeForDocumentOpen> noVersion;
+    if (isForWindow)
+        noVersion.emplace(nullptr);
     const Progress& progress = Progress::current();
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
     const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
@@ -290,16 +294,20 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     while (!open.empty()) {
         const HString from = open.back();
         open.pop_back();
+        const bool isNewest = !EarlierVersions::momentOf(from);
         for (const Store::Reference& reference : service->references(from)) {
             const auto item = service->item(reference.toItemId);
-            Path path;
-            if (!item || MissingXRefUtil::isInTrash(*item) ||
-                fetch(*item, reference.toVersion, path).isError())
+            if (!item || MissingXRefUtil::isInTrash(*item))
                 continue;
-            const HString to =
-                Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
-            if (seen.insert(to).second)
-                open.push_back(to);
+            // A newest version shows the newest ones of its components, but for those that the user chose.
+            std::set<int> wanted{reference.toVersion};
+            if (isNewest && reference.kind == "XREF")
+                wanted.insert(0);
+            for (const int number : wanted) {
+                const HString to = Store::versionId(item->id, number ? number : item->tipVersion);
+                if (Path path; fetch(*item, number, path).isOk() && seen.insert(to).second)
+                    open.push_back(to);
+            }
         }
     }
 }
@@ -486,6 +494,11 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             auto target = store->fileById(wanted);
             if (!target || target->localPath.empty())
                 target = store->fileById(reference.toItemId);
+            // The next download would put a newer version in the place of what is shown from here.
+            if (auto apart = time && target && !target->localPath.empty()
+                                 ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath))
+                                 : nullptr)
+                target = std::move(apart);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.
             const bool isGone = item && MissingXRefUtil::isInTrash(*item);

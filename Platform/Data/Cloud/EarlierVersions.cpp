@@ -343,6 +343,10 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (momentOf(versionUrn)) {
         document->isCloudTipVersion(false);
         OS::platformMakeReadOnly(path);
+        for (const Document* component : Utility::getTopologicallySortedChildren(document)) {
+            if (isBesideWorkingCopy(toPath(component->path())))
+                OS::platformMakeReadOnly(toPath(component->path()));
+        }
     }
     return document;
 }

@@ -53,8 +53,12 @@ IString LinkMgr::getLinkName(const Document* target) {
 
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     const IString name = getLinkName(target);
-    if (auto existing = linkInfo(name))
+    if (auto existing = linkInfo(name)) {
+        // The design may have been missing until now.
+        if (!existing->toDocument() && !existing->keepsGeometry() && !EarlierVersions::isPinned(*existing))
+            LinkUsers::relink(*existing, target);
         return existing;
+    }
     auto link = std::make_shared<LinkInfo>();
     link->name(name);
     link->linkType(linkType);
@@ -263,7 +267,8 @@ bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& p
     const bool isFixed = then && then->node(ToHString(link->lineageId()));
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
         // Somebody only looks at it, or has chosen it for another design.
-        if (isFixed || EarlierVersions::isEarlierVersion(*open) || isStrayCopy(*open, *link))
+        if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
+            EarlierVersions::isBesideWorkingCopy(toPath(open->path())) || isStrayCopy(*open, *link))
             continue;
         path = open->path();
         link->resolveToDocument(open);

@@ -78,6 +78,9 @@ protected:
     static int insertedBodies(const Document* assembly) {
         return bodies(inserted(assembly)->linkInfo()->toDocument());
     }
+    static HString shownVersion(const Document* assembly) {
+        return ToHString(inserted(assembly)->linkInfo()->toDocument()->url());
+    }
     static void selectInserted() {
         SelectionMgr::activeSessionSelectionSet()->set(
             {LogicalSelection::make(ObjectPath(inserted(shown())))});
@@ -332,12 +335,11 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     Document* const assembly = open(frame);
-    const auto shownVersion = [&] { return inserted(assembly)->linkInfo()->toDocument()->url(); };
     run("Store.Colleague save Bracket");
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
-    EXPECT_EQ(shownVersion(), ToIString(urn(5)));
+    EXPECT_EQ(shownVersion(assembly), urn(5));
     run("Commands.Start XRefsBUComputeCmd");
-    EXPECT_EQ(shownVersion(), ToIString(urn(6)));
+    EXPECT_EQ(shownVersion(assembly), urn(6));
     EXPECT_TRUE(assembly->isDirty());
 
     choose(2);
@@ -351,9 +353,6 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     const HString rig = ToHString(design("Rig", {frame})->lineageId());
     closeAll();
     const Document* const assembly = open(rig);
-    const auto shownVersion = [](const Document* holder) {
-        return ToHString(inserted(holder)->linkInfo()->toDocument()->url());
-    };
     const auto saveAsColleague = [&] {
         run("Store.Colleague save Bracket");
         const Document* const shownFrame = inserted(assembly)->linkInfo()->toDocument();
@@ -520,6 +519,79 @@ TEST_F(Versions, ChangesToTheLatestSurviveWhileAnEarlierVersionFetchesItsCompone
     EXPECT_TRUE(latest->isOpen() && latest->isDirty());
     EXPECT_TRUE(EarlierVersions::isEarlierVersion(*earlier));
     EXPECT_EQ(inserted(earlier)->linkInfo()->toDocument(), shownThen);
+}
+
+TEST_F(Versions, AnInsertedAssemblyShowsTheNewestComponents) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString rig = ToHString(design("Rig")->lineageId());
+    closeAll();
+    run("Store.Colleague save Bracket");
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const into = open(rig);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame);
+    EXPECT_EQ(shownVersion(inserted(into)->linkInfo()->toDocument()), urn(6));
+}
+
+TEST_F(Versions, TheComponentsOfAChosenVersionStayOutOfOtherDesigns) {
+    Document* const frame = design("Frame", {bracket});
+    const HString stand = ToHString(design("Stand", {bracket})->lineageId());
+    addVersion(bracket);
+    addVersion(frame);
+    const HString rig = ToHString(design("Rig", {frame})->lineageId());
+    closeAll();
+    const Document* const assembly = open(rig);
+    choose(1);
+    open(lineage)->close();
+    const Document* const chosen = inserted(assembly)->linkInfo()->toDocument();
+    ASSERT_EQ(shownVersion(chosen), urn(5));
+    EXPECT_TRUE(inserted(chosen)->linkInfo()->toDocument()->isReadOnly());
+    EXPECT_EQ(shownVersion(open(stand)), urn(6));
+}
+
+TEST_F(Versions, AnOpenEarlierVersionKeepsItsComponentsWhenTheLatestOpensBesideIt) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(frame);
+    const HString latest = ToHString(frame->lineageId());
+    closeAll();
+    run("Store.Colleague save Bracket");
+    const Document* const earlier = open(first);
+    ASSERT_EQ(shownVersion(earlier), urn(5));
+    const Document* const newest = open(latest);
+    waitUntil([&] { return shownVersion(newest) == urn(6); });
+    EXPECT_EQ(shownVersion(newest), urn(6));
+    EXPECT_EQ(shownVersion(earlier), urn(5));
+}
+
+TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestComponents) {
+    Document* const pin = design("Pin");
+    const HString stand = ToHString(design("Stand", {pin})->lineageId());
+    Document* const frame = design("Frame", {bracket, pin});
+    choose(2);
+    save(frame);
+    const HString latest = ToHString(frame->lineageId()), earlier = ToHString(frame->url());
+    addVersion(pin);
+    addVersion(frame);
+    const HString rig = ToHString(design("Rig")->lineageId());
+    closeAll();
+    const Document* const into = open(rig);
+    const ClickDuringOpening user(
+        latest, [&] { run("Commands.Start VeltraImportCommand DashboardImportFile string::" + stand); });
+    ASSERT_EQ(insertedBodies(open(earlier)), 2);
+    EXPECT_EQ(insertedBodies(inserted(into)->linkInfo()->toDocument()), 2);
+}
+
+TEST_F(Versions, ADesignThatWasMissingIsShownOnceItIsInserted) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    run("Service.Cable out");
+    const Document* const assembly = open(frame);
+    run("Service.Cable in");
+    waitUntil([] { return !CloudService::CloudFileStore::get()->isOffline(); });
+    ASSERT_EQ(insertedBodies(assembly), -1);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_EQ(insertedBodies(assembly), 5);
 }
 
 TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
