@@ -18,7 +18,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void follow(const CloudFile& cached, const Store::Item& item);
     Status wait(std::function<Status()> work);
     Status fetch(const Store::Item& item, int number, Path& path);
-    void fetchReferences(const HString& versionUrn);
+    /// Answers why the last one that could be had is missing.
+    Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;
     UploadQueue queue{cache};

@@ -263,14 +263,15 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
         return {};
     }
     const auto path = std::make_shared<Path>();
-    const Status status = data_->wait([this, item = *item, number, path] {
+    const auto gaps = std::make_shared<Status>();
+    const Status status = data_->wait([this, item = *item, number, path, gaps] {
         Status status = data_->fetch(item, number, *path);
         // What the design refers to comes along, so that it can be opened whole.
         if (status.isOk())
-            data_->fetchReferences(Store::versionId(item.id, number));
+            *gaps = data_->fetchReferences(Store::versionId(item.id, number));
         return status;
     });
-    lastFailure = status;
+    lastFailure = status.isOk() ? *gaps : status;
     if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
         throwAs(status);
     contentStatusOut = contentStatus(status);
@@ -287,8 +288,16 @@ Status CloudFileStore::whyNotDownloaded() {
         StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
 }
 
-void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     auto* service = LocalService::get();
+    Status failure;
+    const auto arrives = [&](const Store::Item& item, int number) {
+        Path path;
+        const Status status = fetch(item, number, path);
+        if (status.isError() && !status.matchingError("NO_PERMISSION") && !status.matchingError("NOT_FOUND"))
+            failure = status;
+        return status.isOk();
+    };
     std::set<HString> seen{versionUrn};
     std::vector<HString> open{versionUrn};
     while (!open.empty()) {
@@ -305,11 +314,12 @@ void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
                 wanted.insert(0);
             for (const int number : wanted) {
                 const HString to = Store::versionId(item->id, number ? number : item->tipVersion);
-                if (Path path; fetch(*item, number, path).isOk() && seen.insert(to).second)
+                if (arrives(*item, number) && seen.insert(to).second)
                     open.push_back(to);
             }
         }
     }
+    return failure;
 }
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
@@ -369,7 +379,8 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     } catch (const std::runtime_error& refused) {
         return StatusCode::makeError(ToIString(refused.what()));
     }
-    if (path.empty())
+    // Without a component it would open with a gap.
+    if (path.empty() || lastFailure.isError())
         return StatusCode::makeError(StringTable::getLocalizedString("KsData", "CannotKeepOffline",
                                                                      "The design can't be fetched now.") +
                                          L" " + whyNotDownloaded().toString(),

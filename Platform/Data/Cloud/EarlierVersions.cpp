@@ -273,6 +273,11 @@ void pin(LinkInfo& link, const HString& versionUrn) {
     link.versionUrn(ToIString(versionUrn));
 }
 
+void unpin(LinkInfo& link, const IString& formerVersionUrn) {
+    link.attributeValue(pinnedAttribute, L"");
+    link.versionUrn(formerVersionUrn);
+}
+
 void pinEarlierComponents(const Document& copy) {
     for (const auto& [name, link] : copy.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();

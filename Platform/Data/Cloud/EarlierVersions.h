@@ -32,6 +32,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 bool isPinned(const LinkInfo& link);
 /// Has the link stay at this version.
 void pin(LinkInfo& link, const HString& versionUrn);
+/// Has it follow the newest version again, with the version that it named before.
+void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// What an earlier version of a design shows of its components, a copy of it goes on showing.
 void pinEarlierComponents(const Document& copy);
 /// When an earlier version was saved; 0 for the newest one. From any thread.

@@ -143,12 +143,13 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (arguments.exists("tempId"))
         version["tempId"] = arguments["tempId"];
     file.isConfiguredDesign |= version.exists("subType");
-    if (refuses(copyFile(source, file.localPath)) || refuses(data_->cache.save(file)))
+    if (refuses(copyFile(source, file.localPath)))
         return false;
     if (const Path picture = Path(source).replace_extension("png"); isOfArchive && fs::exists(picture, error))
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
-    if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
+    if (refuses(data_->cache.save(file)) ||
+        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
                             info, version))) {
         // It is no version of the item, and its source is still there.
         if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())

@@ -432,11 +432,16 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
-    // One that can't be queued leaves no trace.
+    // One that can't be recorded or queued leaves no trace.
     const auto data = Ks::PathInfo::userDataDirectory();
     const auto elsewhere = std::filesystem::path(data) += " elsewhere";
-    const auto cached = store->fileById(item->id)->localPath;
+    const auto cached = store->fileById(item->id)->localPath, record = cached.parent_path() / "item.json";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan X").isOk());
+    std::filesystem::remove(record);
+    std::filesystem::create_directories(record / "in the way");
+    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    EXPECT_EQ(Ks::FileUtil::readTextFile(cached), "plan B");
+    std::filesystem::remove_all(record);
     std::filesystem::rename(data, elsewhere);
     EXPECT_FALSE(store->importDocument(file, request, {}, status));
     std::filesystem::remove_all(data);

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -417,6 +418,11 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
+        // A component that has to come keeps the download going until the click.
+        bool isSettled = false;
+        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
+        waitUntil([&] { return isSettled; });
+        run("Store.Colleague save Bracket");
         ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
         Application::get()->tasks()->add(
             [&] {
@@ -748,6 +754,27 @@ TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
     waitForUploads();
     EXPECT_EQ(inserted(rig)->linkInfo()->toDocument()->displayName(), L"Old Frame");
     EXPECT_EQ(shownBodies(), 5);
+}
+
+TEST_F(Versions, ACancelledCopyOfAnEarlierVersionLeavesItsComponentsFree) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(bracket);
+    addVersion(frame);
+    Document* const earlier = open(first);
+    ASSERT_EQ(insertedBodies(earlier), 5);
+    answerWithName(L"Old Frame");
+    {
+        const LongWork::Series all(L"Cancelled");
+        LongWork::run(L"Cancelling", [](Progress& progress) { progress.cancel(); });
+        start(L"CyclonSaveAsCommand");
+    }
+    ASSERT_EQ(ToHString(earlier->url()), first);
+    EXPECT_EQ(insertedBodies(earlier), 5);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(insertedBodies(earlier), 6);
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {

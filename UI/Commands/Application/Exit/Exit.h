@@ -7,7 +7,8 @@ class Document;
 /// What other features ask of the exit.
 namespace Ku::Commands {
 
-/// Leaves without a question, as when a session can't go on.
+/// Leaves without a question, as when a session can't go on. Only when unsaved work can't be put into
+/// recovery copies, the user is asked about it, and may stay.
 void leaveApplication();
 
 /// Whether the user is just asked about what the exit would end. The program may be gone soon.

@@ -89,11 +89,13 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
 }
 
 void leaveApplication() {
-    // Nobody is asked about changed designs, so their copies have to outlive them.
-    Ks::AutoSaveController::get()->remoteTermination(true);
-    Ks::AutoSaveController::get()->backUpAll();
+    // Nobody is asked about changed designs that all have a copy, so these have to outlive them.
+    auto* const backups = Ks::AutoSaveController::get();
+    const bool isComplete = backups->backUpAll();
+    backups->remoteTermination(isComplete);
     CommandContext context(CommandContext::programCode);
-    context.addArgument("SkipExitChecks", 1);
+    context.addArgument("SkipExitChecks", int(isComplete));
+    context.addArgument("NoSurvey", 1);
     CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);
 }
 

@@ -29,14 +29,15 @@ bool exists(const IString& path) {
     return std::filesystem::is_regular_file(Ks::toPath(path), ignored);
 }
 
-/// A design that can't be saved is commented as its project has it.
-bool isUnsaved(const Ks::Document& document) {
-    return document.isDirty() && !document.isReadOnly();
-}
-
 /// Also when only a component was changed in it.
 bool needsSave(Ks::Document& document) {
     return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly();
+}
+
+/// What can't be saved is commented as its project has it.
+bool isUnsaved(Ks::Document& document) {
+    return needsSave(document) &&
+           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
 }
 
 void saveCloudDocument(const Ks::Document& document) {

@@ -5,6 +5,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -351,7 +352,12 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       // A save that fails may have saved the changed components already.
-      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {}
+      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (!Ks::EarlierVersions::isPinned(*link))
+            following_.emplace_back(link, link->versionUrn());
+    }
+}
 
 void DocumentIdentity::restore() const {
     document_->identifier(identifier_);
@@ -371,6 +377,11 @@ void DocumentIdentity::restore() const {
     Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);
+    // A copy of an earlier version pins what that shows.
+    for (const auto& [link, versionUrn] : following_) {
+        if (Ks::EarlierVersions::isPinned(*link))
+            Ks::EarlierVersions::unpin(*link, versionUrn);
+    }
     if (!dirty_)
         document_->clearChange();
     else if (!document_->isDirty())

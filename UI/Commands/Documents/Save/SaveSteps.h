@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Documents/Links.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -79,6 +80,8 @@ private:
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, dirty_;
+    /// The links that follow the newest versions, with those that they name.
+    std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
 
 /// Open designs that refer to the former item go on showing it, and not the copy that the document now is.

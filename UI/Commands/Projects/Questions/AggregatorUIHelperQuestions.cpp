@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -15,14 +16,13 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
 #include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTBlockingDialog.h"
-
-#include <boost/uuid/uuid_io.hpp>
 
 #include <QtWidgets/QApplication>
 
@@ -270,14 +270,20 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         const bool wasOpen(document);
         if (!wasOpen)
             document = documents->open(design.designFilePath(), true, true, status, nullptr);
-        if (!document || status.isError())
+        if (!document || status.isError()) {
+            if (status.isError() && !Ks::LongWork::wasCancelled(status))
+                MessageBox::error(sanitizeName(status.toString()));
             return false;
+        }
         CommandContext context(CommandContext::programCode);
         context.addArgument("isSaveAs", 1);
         context.addArgument("projectId", design.projectId());
         context.addArgument("CyclonItemName", design.name());
         context.addArgument("isForceSave", 1);
-        context.addArgument("DocumentId", Ks::ToIString(boost::uuids::to_string(document->identifier())));
+        context.addArgument("DocumentId", documentIdText(document.get()));
+        // Earlier versions that are open have the same id.
+        context.addArgument("DocumentPtr", documentPtrText(document.get()));
+        context.argumentTranscriptSupport("DocumentPtr", false);
         const Ks::IString former = document->path();
         CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
         // A design that may not be saved as another one gives only a warning.

@@ -282,6 +282,21 @@ TEST_F(Session, AProgramThatLeavesByItselfKeepsUnsavedWork) {
     EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
 }
 
+TEST_F(Session, AProgramThatLeavesByItselfAsksAboutWhatItCantKeep) {
+    auto* const backups = Ks::AutoSaveController::get();
+    Ks::Document* const bracket = newDesign(L"Bracket");
+    change(bracket);
+    ASSERT_TRUE(backups->forceCrashRecoveryBackup(bracket));
+    const auto copy = Ks::toPath(backups->getAutoSavedFile(bracket));
+    std::filesystem::remove(copy);
+    std::filesystem::create_directories(copy / "full");
+    answer(L"Cancel");
+    Ku::Commands::leaveApplication();
+    EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit));
+    ASSERT_TRUE(documents->isValid(bracket));
+    EXPECT_TRUE(bracket->isDirty());
+}
+
 TEST_F(Session, ADesignThatStaysOpenAtASignOutStillHasItsChanges) {
     namespace fs = std::filesystem;
     auto* const backups = Ks::AutoSaveController::get();

@@ -567,6 +567,19 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     EXPECT_EQ(shownNow(), std::pair(IString(L"Recorded"), IString(L"Pin")));
 }
 
+TEST_F(Designs, AreAvailableOfflineOnlyWithTheirComponents) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    auto* const store = CloudFileStore::get();
+    ASSERT_TRUE(store->clearCache().isOk());
+    run("Store.Processing Pin");
+    EXPECT_THAT(ToHString(store->makeAvailableOffline(holder).toString()), HasSubstr("not yet available"));
+    EXPECT_FALSE(store->fileById(holder)->keepOffline);
+    run("Store.Processing Pin /done");
+    EXPECT_TRUE(store->makeAvailableOffline(holder).isOk());
+    EXPECT_TRUE(store->fileById(holder)->keepOffline);
+}
+
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     const auto saveElsewhere = [&](const IString& path) {
         run("Test.Answer \"Save As\"");

@@ -33,7 +33,7 @@ protected:
     }
     void messageBoxShown(MessageBoxEvent& event) override {
         if (event.timing() == Event::before)
-            shown = ToHString(event.box->title() + L"|" + event.box->text());
+            shown += ToHString(event.box->title() + L"|" + event.box->text());
     }
     /// Presses a button of the next dialog about a blocked design.
     static void press(const wchar_t* button) { DialogScript::get()->add(button, L"click"); }
@@ -153,6 +153,7 @@ TEST_F(Questions, ARefusedUploadLosesNothing) {
         answer(L"Save As");
         EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
         EXPECT_THAT(shown, testing::HasSubstr(HString("\"&lt;Bracket&gt;\" could not be uploaded ") + why));
+        EXPECT_THAT(shown, testing::HasSubstr("/nowhere/Bracket.v3d")) << "why it can't";
     }
 }
 
