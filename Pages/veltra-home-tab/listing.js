@@ -163,7 +163,9 @@ export class Listing {
             this.list.view !== "table" && milestoneIcon(item),
             item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : null,
             item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
-            item.savedOffline ? icon("upload", "Not uploaded yet") : item.fileCached && icon("cached", "Available offline"),
+            item.savedOffline
+                ? icon("upload", "Not uploaded yet")
+                : item.fileCached && icon("cached", item.onlyEarlierCached ? "An earlier version is available offline" : "Available offline"),
         ];
     }
 

@@ -72,7 +72,7 @@ std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
 
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
     for (const CloudService::CloudFile& file : CloudService::CloudFileStore::get()->files())
-        cached_.insert(file.lineageUrn);
+        cached_[file.lineageUrn] = std::max(cached_[file.lineageUrn], file.versionNumber);
     for (const CloudService::QueueItem& item : queue_) {
         queued_.insert(item.lineageUrn);
         if (item.state == CloudService::QueueItem::State::failed)
@@ -148,8 +148,11 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     for (const char* flag : itemKind.flags)
         row[flag] = true;
     const HString& project = projectKind(item.projectId);
+    const auto cached = cached_.find(item.id);
+    const bool isCached = cached != cached_.end();
     for (const auto& [flag, isSet] :
-         {std::pair("fileCached", cached_.contains(item.id)),
+         {std::pair("fileCached", isCached),
+          std::pair("onlyEarlierCached", isCached && cached->second < item.tipVersion),
           std::pair("savedOffline", queued_.contains(item.id)),
           std::pair("isLibraryProject", project == "library"), std::pair("isSample", project == "sample")}) {
         if (isSet)

@@ -43,7 +43,9 @@ private:
     std::map<HString, HString> people_, permissions_, locations_, projectKinds_;
     std::map<HString, Kind> kinds_;
     std::vector<CloudService::QueueItem> queue_;
-    std::set<HString> cached_, queued_, refused_;
+    /// The newest cached version of each item.
+    std::map<HString, int> cached_;
+    std::set<HString> queued_, refused_;
 };
 
 /// Makes `place` a list with a row for each record.

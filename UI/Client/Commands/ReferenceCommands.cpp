@@ -356,10 +356,15 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         asset->markSmudge();
         anyNews = true;
     }
+    // Without a connection nobody hears of what others have saved.
+    const CloudFileStore* const store = CloudFileStore::get();
+    const bool isOffline = store && store->isOffline();
     if (!anyNews && context.commandAccessPoint() == CommandContext::click)
-        MessageManager::get()->addMessage(
-            Message::make(text("ReferencesUpToDate", "All references are up to date already."),
-                          L"references_uptodate", MessageBox::informationIcon));
+        MessageManager::get()->addMessage(Message::make(
+            isOffline
+                ? text("ReferencesOffline", "You are working offline. Go online to look for newer versions.")
+                : text("ReferencesUpToDate", "All references are up to date already."),
+            L"references_uptodate", MessageBox::informationIcon));
     if (!asset->document()->isReadOnly())
         status += Ks::LinkedDesigns::update(*asset->document());
 }

@@ -136,6 +136,24 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
             true));
 }
 
+TEST_F(HomeTabController, NoVersionIsNamedBeforeTheLastSaveHasArrived) {
+    Tests::PageEvents page(home);
+    Document* const design = saveNewDesign(L"Hinge");
+    Tests::waitUntil([] { return CloudService::CloudFileStore::get()->numQueuedFiles() == 0; });
+    const HString id = ToHString(design->lineageId());
+    const auto code = [&] {
+        return page
+            .call("getCreateVersionStatusCode", object({{"lineageUrn", id}}))["createVersionStatusCode"]
+            .asHString();
+    };
+    EXPECT_EQ(code(), "");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    change(design);
+    Tests::run(L"Dashboard.SaveCmd Saved");
+    design->close();
+    EXPECT_EQ(code(), "CV_UPLOADING");
+}
+
 TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     Tests::PageEvents page(home);
     const HString former = Browser::get()->currentHubId(), other = newHub().id;

@@ -258,6 +258,9 @@ TEST_F(HomeTabMessages, AFolderIsMadeAvailableOfflineWithAllBelowIt) {
     EXPECT_EQ(page->next("file_update")["parentId"].asHString(), inner.id);
     EXPECT_TRUE(row(inner.id, "deep")["fileCached"].asBool());
     EXPECT_FALSE(row(project.rootFolderId, "alpha")["fileCached"].asBool());
+    EXPECT_FALSE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
+    Tests::run(L"Store.Colleague save deep");
+    EXPECT_TRUE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
 
     service.answers("failing", 0, "download");
     EXPECT_THAT(ticket("cacheItems", object({{"id", project.id}}))["error_reason"].asHString(),

@@ -59,9 +59,14 @@ private:
 
     void step() {
         const auto first = drawing_.views.begin();
-        Ks::LinkedGeometry::showViews(*document_.get(), drawing_.link->name(), {first, first + ++shown_});
-        document_->transactionMgr()->trimUndo();
         const int all = int(drawing_.views.size());
+        const auto link = document_->linkMgr()->linkInfo(drawing_.link->name());
+        // An update meanwhile has put all views of a newer version on the sheet.
+        if (!link || link->versionUrn() != drawing_.link->versionUrn())
+            shown_ = all;
+        else
+            Ks::LinkedGeometry::showViews(*document_.get(), link->name(), {first, first + ++shown_});
+        document_->transactionMgr()->trimUndo();
         job_->update([&](const Ks::JSONRef& job) { job["progress"] = 100 * shown_ / all; });
         if (shown_ < all)
             return;

@@ -1,7 +1,9 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
@@ -53,10 +55,14 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    const Ks::Document* document = open.empty() ? nullptr : open.front();
+    Ks::Document* const document = open.empty() ? nullptr : open.front();
+    const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
     const auto file = Browser::get()->getCachedFileById(lineage);
-    return HistoryControllerUtility::getCurrentVersionState(document, false, document && document->isDirty(),
-                                                            file ? file->subType() : Ks::HString());
+    const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(
+        document, false, hasChanges, file ? file->subType() : Ks::HString());
+    // The newest version in the project would get the name that is meant for the last save.
+    return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
+                                                                                             : code;
 }
 
 Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {

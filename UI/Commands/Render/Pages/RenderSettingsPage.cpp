@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Scene/BatchRender/RenderJob.h"
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/NamedViews.h"
@@ -75,8 +76,19 @@ bool saveForCloudRender(Ks::Document& document) {
     return !hasChanges(document);
 }
 
-/// The service renders stored versions, so the upload is waited for. It also makes the configurations.
-bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& dialog) {
+/// The design and its components, as far as they lie in projects.
+std::vector<Ks::StrongRef<Ks::Document>> storedDesigns(Ks::Document& document) {
+    std::vector<Ks::StrongRef<Ks::Document>> stored;
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&document)) {
+        if (component->isCloud())
+            stored.emplace_back(component);
+    }
+    stored.emplace_back(&document);
+    return stored;
+}
+
+/// The service renders stored versions, so the uploads are waited for. It also makes the configurations.
+bool awaitStoredVersions(Ks::Document& document, const QPointer<QDialog>& dialog) {
     if (document.isConfiguredDesign() && isActiveDesignUploading())
         showNotification(
             localizedString("NimboRenderCmd_E56", "Generating configuration"),
@@ -84,7 +96,9 @@ bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& d
     const auto isWanted = [&] {
         return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument();
     };
-    if (waitForDocumentUpload(Ks::toPath(document.path()), isWanted))
+    if (std::ranges::all_of(storedDesigns(document), [&](const auto& design) {
+            return waitForDocumentUpload(Ks::toPath(design->path()), isWanted);
+        }))
         return true;
     if (!isWanted())
         showNotification(localizedString("CloudRenderNotStarted", "Cloud rendering not started"),
@@ -101,10 +115,14 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
         return {};
     if (getActiveCloudFile().versionUrn.empty() || (saveFirst && !saveForCloudRender(*document)))
         return "{}";
-    if (saveFirst && !awaitStoredVersion(*document, dialog))
+    if (saveFirst && !awaitStoredVersions(*document, dialog))
         return {};
     const auto file = getActiveCloudFile();
-    if (saveFirst && Ks::CloudService::CloudFileStore::get()->isLineageQueued(file.lineageUrn))
+    const auto isQueued = [](const auto& design) {
+        Ks::CloudService::QueueItem item;
+        return Ks::CloudService::CloudFileStore::get()->getQueueItemById(Ks::toPath(design->path()), item);
+    };
+    if (saveFirst && std::ranges::any_of(storedDesigns(*document), isQueued))
         return "{}";
     const Ks::JSONNode design;
     design["version"] = file.versionNumber;

@@ -233,6 +233,19 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
 }
 
+TEST_F(LinkedDesignsTest, AnAutomatedDrawingThatIsUpdatedMeanwhileKeepsTheNewViews) {
+    Document* const block = design("Block");
+    addBody(block, L"Tower", 8);
+    save(block);
+    run("Commands.Start AutomatedDrawingCommand versionUrn string::" +
+        Store::versionId(ToHString(block->lineageId()), 1));
+    Document* const drawing = shown();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(drawing->getCustomFlag("IsAutomatedDrawing"), "true");
+    Tests::waitUntil([&] { return drawing->getCustomFlag("IsAutomatedDrawing").empty(); });
+    EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+}
+
 TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     struct Finish : Ku::MessageBoxEventSite {
         Finish() { Ku::MessageBoxEventSource::get()->subscribe(this); }
@@ -756,6 +769,23 @@ TEST_F(LinkedDesignsTest, WhatWasChangedInPlaceIsSavedForACloudRendering) {
     HString answer;
     Ku::IJavaScriptHandler::dispatch(&page, "RaasRequest", R"({"getDesignContext": true})", answer);
     EXPECT_FALSE(pin->isDirty());
+}
+
+TEST_F(LinkedDesignsTest, ACloudRenderingWaitsForTheComponentsThatWereSaved) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    activate(holder);
+    run("Commands.Start NimboRenderCommand");
+    addBody(pin, L"Rod", 2);
+    run("Store.Answers slow 1000 upload");
+    Status status;
+    EXPECT_TRUE(pin->save(status));
+    Ku::JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
+    HString answer;
+    Ku::IJavaScriptHandler::dispatch(&page, "RaasRequest", R"({"getDesignContext": true})", answer);
+    EXPECT_NE(JSONNode(answer)["urn"].asHString(), "");
+    EXPECT_EQ(service.item(ToHString(pin->lineageId()))->tipVersion, 2);
+    Ku::IJavaScriptHandler::dispatch(&page, "RaasRequest", R"({"doClose": true})", answer);
 }
 
 TEST_F(LinkedDesignsTest, EditInPlaceEndsWithTheTabOfItsDesign) {
