@@ -100,7 +100,7 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
     constexpr int patience = 10000;
     waitFor([&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
-            patience, false);
+            patience);
     return result;
 }
 

@@ -99,16 +99,14 @@ private:
     }
 
     /// A save whose upload was cancelled passes for the version before, though nobody else has it: it still
-    /// has to be saved. Whoever closes it now without that gives it up.
+    /// has to be saved. Until then it stays in the cache.
     void documentFullyOpened(DocumentEvent& event) override {
         Document* const document = event.document();
-        const auto unsent = unsentSaves().find(toPath(document->path()));
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
-        if (unsent == unsentSaves().end() || !file || !file->isReady() || document->isRecoveredFile() ||
-            CloudFileStore::get()->isLineageQueued(file->lineageUrn) || !neverArrived(*file))
-            return;
-        unsent->second = Unsent::notQueued;
-        document->markDirty(false);
+        if (file && file->isReady() && unsentSaves().contains(file->localPath) &&
+            !document->isRecoveredFile() && !CloudFileStore::get()->isLineageQueued(file->lineageUrn) &&
+            neverArrived(*file))
+            document->markDirty(false);
     }
 
     /// Each design of a project has a part number from its first version on.

@@ -71,12 +71,18 @@ protected:
             const auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
+            // Unless the user has taken another step while a component was fetched.
+            const auto takeBack = [&] {
+                const auto back = UndoRedoCmdDef::steps(assetSession(), !isUndo_);
+                if (!back.empty() && back.front()->id() == id)
+                    isUndo_ ? history->redo() : history->undo();
+            };
             // The user can have closed the design while a component was fetched.
             if (!SessionMgr::assetSession(asset()))
                 return;
             // A component that comes back may show the design itself by now.
             if (!wasCircle && Ks::Utility::containsItself(history->document())) {
-                isUndo_ ? history->redo() : history->undo();
+                takeBack();
                 return status.addError(
                     ClientCommands::text("UndoCircle",
                                          "This step would bring back a component that contains the design by "
@@ -84,7 +90,7 @@ protected:
             }
             // Nobody would save what was changed in a component that goes, or ask about it.
             if (losesSightOf(changed, *history->document())) {
-                isUndo_ ? history->redo() : history->undo();
+                takeBack();
                 return status.addError(ClientCommands::text(
                     "UndoHasChanges",
                     "This step would replace a component with unsaved changes. Save the design first."));

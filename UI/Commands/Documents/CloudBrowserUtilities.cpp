@@ -175,7 +175,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
             return true;
         const auto now = store->fileByPath(Ks::toPath(path));
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
-        if (!file || file->status() != File::complete || !isUploadQueueEmpty())
+        // What waits for somebody else can stay in the queue for days.
+        if (!file || file->status() != File::complete || store->isUploading())
             return false;
         return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
                now->versionUrn != before->versionUrn;

@@ -204,7 +204,7 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
-TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSavedOrIsGivenUp) {
+TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     auto* const store = CloudService::CloudFileStore::get();
     activate(bracket);
     const auto before = bodies(bracket);
@@ -218,8 +218,7 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSavedOrIsGivenUp) {
     EXPECT_EQ(bodies(again), before + 1);
     EXPECT_TRUE(again->isDirty()) << "nobody else has it";
     again->close();
-    EXPECT_EQ(bodies(open(lineage)), before);
-    EXPECT_FALSE(shown()->isDirty());
+    EXPECT_EQ(bodies(open(lineage)), before + 1) << "Job Status still leads to it";
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {

@@ -70,6 +70,13 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     if (!newest || link->lineageId().empty())
         return false;
     const AutoSavedFileInfo& copy = *newest;
+    for (const auto& [opened, its] : opened_) {
+        if (its.autoSavedFile == copy.autoSavedFile) {
+            link->resolveToDocument(opened.get());
+            path = opened->path();
+            return true;
+        }
+    }
     Status status;
     Document* const document = DocumentMgr::get()->open(copy.autoSavedFile, true, false, status);
     if (!document) {
