@@ -505,10 +505,11 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             auto target = store->fileById(wanted);
             if (!target || target->localPath.empty())
                 target = store->fileById(reference.toItemId);
-            // The next download would put a newer version in the place of what is shown from here.
-            if (auto apart = time && target && !target->localPath.empty()
-                                 ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath))
-                                 : nullptr)
+            // The user's next change, or the next download, would replace what is shown from here.
+            if (auto apart =
+                    time && target && !target->localPath.empty()
+                        ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath, true))
+                        : nullptr)
                 target = std::move(apart);
             const bool isHere = target && !target->localPath.empty();
             // A design in the trash is missing for everybody, also for those who have a copy.

@@ -99,6 +99,8 @@ fs::path setAside(CloudFile file) {
     // The working copy itself may hold a save that waits for its upload.
     const Status copied =
         CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
+    // Saves go to the working copy.
+    OS::platformMakeReadOnly(file.localPath);
     return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
 }
 
@@ -143,13 +145,19 @@ Status latestHasChanges() {
         "LATEST_CHANGED");
 }
 
+/// Whether it shows a component as an earlier version does, which doesn't change with the working copy.
+bool showsCopy(const LinkInfo& link) {
+    const Document* const component = link.toDocument();
+    return component && !link.keepsGeometry() && !isPinned(link) &&
+           isBesideWorkingCopy(toPath(component->path()));
+}
+
 /// Has a former earlier version show the newest versions of its components. Answers those that it showed.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        Document* const component = link->toDocument();
-        if (component && !link->keepsGeometry() && !isPinned(*link) && isEarlierVersion(*component)) {
-            then.emplace_back(link, component);
+        if (showsCopy(*link)) {
+            then.emplace_back(link, link->toDocument());
             link->resolveToDocument(nullptr);
         }
     }
@@ -187,11 +195,11 @@ bool isBesideWorkingCopy(const fs::path& path) {
     return file && !isWorkingCopy(*file);
 }
 
-fs::path apartFromWorkingCopy(const fs::path& cached) {
+fs::path apartFromWorkingCopy(const fs::path& cached, bool evenNewest) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
-    const bool isOvertaken =
-        file && file->isReady() && isWorkingCopy(*file) && file->versionNumber < tipOf(file->lineageUrn);
-    return isOvertaken ? setAside(*file) : cached;
+    const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
+                          (evenNewest || file->versionNumber < tipOf(file->lineageUrn));
+    return isShared ? setAside(*file) : cached;
 }
 
 Status checkCanBecomeLatest(Document& document) {
@@ -280,10 +288,16 @@ void unpin(LinkInfo& link, const IString& formerVersionUrn) {
 
 void pinEarlierComponents(const Document& copy) {
     for (const auto& [name, link] : copy.linkMgr()->allLinkInfos()) {
-        const Document* const shown = link->toDocument();
-        if (shown && !link->keepsGeometry() && isBesideWorkingCopy(toPath(shown->path())))
-            pin(*link, ToHString(shown->url()));
+        if (const HString shown = showsCopy(*link) ? ToHString(link->toDocument()->url()) : "";
+            momentOf(shown))
+            pin(*link, shown);
     }
+}
+
+void followNewestComponents(Document& copy) {
+    if (std::ranges::any_of(copy.linkMgr()->allLinkInfos(),
+                            [](const auto& entry) { return showsCopy(*entry.second); }))
+        followComponents(copy);
 }
 
 Store::Time momentOf(const HString& versionUrn) {

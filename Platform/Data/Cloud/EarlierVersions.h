@@ -18,8 +18,9 @@ bool isEarlierVersion(const Document& document);
 /// Whether the file lies beside the working copy of its design.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// The file to show a cached version from. The working copy changes with every save and download, so a
-/// version in it that has later ones gets a copy of its own. Empty when that can't be written.
-std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached);
+/// version in it that has later ones gets a copy of its own, and the newest one on request. Empty when that
+/// can't be written.
+std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
 
 /// An error while the design's working copy is open beside this version, with changes that would be lost, or
 /// when a component of this version has come to contain the design.
@@ -34,8 +35,11 @@ bool isPinned(const LinkInfo& link);
 void pin(LinkInfo& link, const HString& versionUrn);
 /// Has it follow the newest version again, with the version that it named before.
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
-/// What an earlier version of a design shows of its components, a copy of it goes on showing.
+/// The earlier versions of components that an earlier version of a design shows, a copy of it goes on
+/// showing.
 void pinEarlierComponents(const Document& copy);
+/// Once that copy is saved, it follows its other components.
+void followNewestComponents(Document& copy);
 /// When an earlier version was saved; 0 for the newest one. From any thread.
 Store::Time momentOf(const HString& versionUrn);
 /// The version of a component, or its lineage for the newest one, that a stored design shows through this

@@ -568,6 +568,37 @@ TEST_F(Versions, AnOpenEarlierVersionKeepsItsComponentsWhenTheLatestOpensBesideI
     EXPECT_EQ(shownVersion(earlier), urn(5));
 }
 
+TEST_F(Versions, AnOpenEarlierVersionKeepsAComponentThatIsChangedLater) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(frame);
+    addBody(bracket, L"Unsaved", 3);
+    Document* const earlier = open(first);
+    EXPECT_EQ(insertedBodies(earlier), 5) << "changed before";
+    EXPECT_TRUE(inserted(earlier)->linkInfo()->toDocument()->isReadOnly());
+    addVersion(bracket);
+    EXPECT_EQ(insertedBodies(earlier), 5) << "changed since";
+    EXPECT_EQ(insertedBodies(frame), 7);
+}
+
+TEST_F(Versions, WhatBecomesOfAnEarlierVersionFollowsItsNewestComponents) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(frame);
+    closeAll();
+    Document* const copy = open(first);
+    answerWithName(L"Old Frame");
+    start(L"CyclonSaveAsCommand");
+    waitForUploads();
+    Document* const restored = open(first);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    addVersion(open(lineage));
+    EXPECT_EQ(insertedBodies(copy), 6);
+    EXPECT_EQ(insertedBodies(restored), 6);
+}
+
 TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestComponents) {
     Document* const pin = design("Pin");
     const HString stand = ToHString(design("Stand", {pin})->lineageId());

@@ -101,6 +101,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         copy->close();
         return;
     }
+    Ks::EarlierVersions::followNewestComponents(*copy);
     // The user can have selected something else while the versions of the components were fetched.
     if (AssetSession* const session = context.assetSession())
         session->selectionManager()->selectionSet()->set(selected);

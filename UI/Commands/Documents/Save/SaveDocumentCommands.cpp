@@ -300,8 +300,10 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
     }
-    if (isCopy)
+    if (isCopy) {
         Utils::reopenForHolders(&document, before.lineageId());
+        Ks::EarlierVersions::followNewestComponents(document);
+    }
     return true;
 }
 

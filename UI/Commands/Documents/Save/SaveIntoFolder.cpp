@@ -3,6 +3,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -43,6 +44,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(before.path()));
     reopenForHolders(document, before.lineageId());
+    Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
     Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(before.lineageId()),
                                                                       "documentSaveAs");
