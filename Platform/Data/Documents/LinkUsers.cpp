@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 
@@ -32,6 +33,14 @@ bool keepForItsChanges(const Document& document, LinkInfo& link) {
         return false;
     link.attributeValue(keptMark, L"true");
     return true;
+}
+
+void promote(Document& document) {
+    document.isNoUI(false);
+    document.isNoGraphics(false);
+    document.openedForReference(false);
+    DocumentEvent event(&document, Event::after);
+    DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
 }
 
 LinkInfos linksToStore(const Document& document) {

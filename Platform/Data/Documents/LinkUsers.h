@@ -19,6 +19,8 @@ inline constexpr const char* properties[] = {"link", "derivedFrom"};
 /// Keeps the link of a component with unsaved changes of which the design lost sight. These are saved, and
 /// asked about, together with the design that showed it. False: nothing speaks for the link.
 bool keepForItsChanges(const Document& document, LinkInfo& link);
+/// What was open in the background, or only for another design, is the user's own from now on, with a tab.
+void promote(Document& document);
 
 /// The links that the design's next version has: without those that were only kept for changes which are
 /// saved by now. Undo can still bring their components back.

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -38,11 +39,14 @@ std::vector<Ks::StrongRef<Ks::Document>> changedInside(Ks::Document& design) {
     return changed;
 }
 
-bool losesSightOf(const std::vector<Ks::StrongRef<Ks::Document>>& changed, Ks::Document& design) {
+/// Those of them that the design no longer shows.
+std::vector<Ks::StrongRef<Ks::Document>> outOfSight(std::vector<Ks::StrongRef<Ks::Document>> changed,
+                                                    Ks::Document& design) {
     const auto shown = Ks::Utility::getTopologicallySortedChildren(&design);
-    return std::ranges::any_of(changed, [&](const auto& component) {
-        return component->isOpen() && component->isDirty() && !std::ranges::count(shown, component.get());
+    std::erase_if(changed, [&](const auto& component) {
+        return !component->isOpen() || !component->isDirty() || std::ranges::count(shown, component.get());
     });
+    return changed;
 }
 
 class UndoRedoCmd : public Command {
@@ -68,14 +72,20 @@ protected:
                 return;
             const Ks::IString command = steps.front()->cmdKey();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
-            const auto changed = changedInside(*history->document());
+            auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
-            // Unless the user has taken another step while a component was fetched.
+            // Unless the user has taken another step while a component was fetched. What was changed and is
+            // out of sight then gets a tab.
             const auto takeBack = [&] {
+                std::ranges::copy(changedInside(*history->document()), std::back_inserter(changed));
                 const auto back = UndoRedoCmdDef::steps(assetSession(), !isUndo_);
                 if (!back.empty() && back.front()->id() == id)
                     isUndo_ ? history->redo() : history->undo();
+                for (const auto& component : outOfSight(changed, *history->document())) {
+                    if (component->openedForReference())
+                        Ks::LinkUsers::promote(*component);
+                }
             };
             // The user can have closed the design while a component was fetched.
             if (!SessionMgr::assetSession(asset()))
@@ -89,11 +99,16 @@ protected:
                                          "now, so each would contain the other."));
             }
             // Nobody would save what was changed in a component that goes, or ask about it.
-            if (losesSightOf(changed, *history->document())) {
+            if (!outOfSight(changed, *history->document()).empty()) {
                 takeBack();
-                return status.addError(ClientCommands::text(
-                    "UndoHasChanges",
-                    "This step would replace a component with unsaved changes. Save the design first."));
+                return status.addError(
+                    outOfSight(changed, *history->document()).empty()
+                        ? ClientCommands::text("UndoHasChanges",
+                                               "This step would replace a component with unsaved changes. "
+                                               "Save the design first.")
+                        : ClientCommands::text("UndoGaveTab",
+                                               "This step has replaced a component with unsaved changes, "
+                                               "which has a tab of its own now."));
             }
             UndoRedoEvent event(assetSession(), isUndo_, command);
             UndoRedoEventSource::get()->fireStep(event);

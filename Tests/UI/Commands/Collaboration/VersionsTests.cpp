@@ -692,6 +692,34 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing asks about them";
 }
 
+TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
+    Document* const other = design("Pin");
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    bracket->close();
+    Document* const assembly = open(frame);
+    choose(2);
+    choose(5);
+    activate(other);
+    run("Commands.Start CloseDocumentCommand");
+    activate(assembly);
+    Document* const component = inserted(assembly)->linkInfo()->toDocument();
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    addBody(component, L"Unsaved", 3);
+    run("Commands.Start EndEditInPlaceCmd");
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(urn(2))->localPath);
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            addBody(assembly, L"Meanwhile", 3);
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A change");
+    EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
+    EXPECT_TRUE(component->isOpen() && component->isDirty());
+    EXPECT_TRUE(SessionMgr::documentSession(component)) << "nobody would ask about its changes";
+}
+
 TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

@@ -2,8 +2,10 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
@@ -71,7 +73,12 @@ void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
                                                                                   : "View";
     if (!mayWrite)
         return addVersionState(json, false, {});
-    const auto open = Ks::DocumentMgr::get()->documentsByUrl(url);
+    auto open = Ks::DocumentMgr::get()->documentsByUrl(url);
+    // An earlier version of another design may show the newest one of this from a copy.
+    std::erase_if(open, [](const Ks::Document* one) {
+        return Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
+               !Ks::EarlierVersions::isEarlierVersion(*one);
+    });
     Ks::Document* const document = open.empty() ? nullptr : open.front();
     const bool isDirty = hasChanges(document);
     addVersionState(json, isDirty,

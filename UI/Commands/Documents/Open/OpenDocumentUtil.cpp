@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -178,19 +179,10 @@ void applyNames(const OpenDocumentParams& params) {
         root->userName(params.displayName);
 }
 
-/// What was open in the background, or only for another design, is the user's own from now on, with a tab.
-void promote(Ks::Document* document) {
-    document->isNoUI(false);
-    document->isNoGraphics(false);
-    document->openedForReference(false);
-    Ks::DocumentEvent event(document, Ks::Event::after);
-    Ks::DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
-}
-
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
         return true;
-    promote(params.document);
+    Ks::LinkUsers::promote(*params.document);
     if (has(params.commandContext, "openButNotActivateDocument"))
         return true;
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);

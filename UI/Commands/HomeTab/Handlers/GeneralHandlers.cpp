@@ -2,6 +2,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/PushNotifications.h"
@@ -55,7 +56,11 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    Ks::Document* const document = open.empty() ? nullptr : open.front();
+    // What an earlier version shows of the design has no say.
+    const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
+        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
+    });
+    Ks::Document* const document = current == open.end() ? nullptr : *current;
     const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
     const auto file = Browser::get()->getCachedFileById(lineage);
     const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(
