@@ -6,8 +6,8 @@
 
 #include <set>
 
-/// The cache keeps one working copy of a design, which saves go to, and read-only copies of earlier versions
-/// beside it. On the user-interface thread.
+/// The cache keeps one working copy of a design, which saves go to, and beside it read-only copies of earlier
+/// versions and of what earlier versions of other designs show. On the user-interface thread.
 namespace Ks::EarlierVersions {
 
 /// What the cache knows of an open design, as the version that the document shows: a colleague's newer one
