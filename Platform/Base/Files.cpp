@@ -71,7 +71,7 @@ int flush(const fs::path& path, int flags) {
 }  // namespace
 
 bool isBelow(const fs::path& path, const fs::path& folder) {
-    return path.native().starts_with((folder / "").native());
+    return !folder.empty() && path.native().starts_with((folder / "").native());
 }
 
 Status flush(const fs::path& path) {
