@@ -76,8 +76,8 @@ public:
 
     bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
 
-    /// Adds or replaces. A file is read when the package is saved, which fails if it has changed by then. Large
-    /// parts that hardly shrink are quicker written uncompressed.
+    /// Adds or replaces. A file is read when the package is saved, which fails if it has changed by then.
+    /// Large parts that hardly shrink are quicker written uncompressed.
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
     /// Content that is still being made. Saving waits for it when its turn comes.

@@ -44,12 +44,9 @@ TEST(Zip, KeepsPartsOfEachKind) {
     root->addFile("Copy.step", home / "Source.step", false);
     Status status;
     ASSERT_TRUE(package->save(status)) << ToHString(status.toString());
-    std::map<HString, HString> expected{{"Settings/main.json", text},
-                                        {"Empty.json", ""},
-                                        {"Body.mesh", *mesh},
-                                        {"Pictures/small.png", "drawn later"},
-                                        {"Source.step", text},
-                                        {"Copy.step", text}};
+    std::map<HString, HString> expected{{"Settings/main.json", text}, {"Empty.json", ""},
+                                        {"Body.mesh", *mesh},         {"Pictures/small.png", "drawn later"},
+                                        {"Source.step", text},        {"Copy.step", text}};
     EXPECT_EQ(contentsOf(home / "First.zip"), expected);
 
     // What is already packed goes into the next file beside what is new.
