@@ -70,6 +70,10 @@ int flush(const fs::path& path, int flags) {
 
 }  // namespace
 
+bool isBelow(const fs::path& path, const fs::path& folder) {
+    return !folder.empty() && path.native().starts_with((folder / "").native());
+}
+
 Status flush(const fs::path& path) {
     const int code = flush(path, O_RDONLY);
     return code ? failure(path, code) : Status();

@@ -23,6 +23,9 @@ Status writeFile(const std::filesystem::path& file,
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 
+/// Whether a path lies in a folder, at any depth.
+bool isBelow(const std::filesystem::path& path, const std::filesystem::path& folder);
+
 /// Takes all permissions of a file or folder from everybody but its owner.
 void makePrivate(const std::filesystem::path& path);
 /// Creates the folder if needed, makes it private and returns it.

@@ -14,6 +14,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
+#include <fstream>
+
 namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
@@ -98,8 +100,8 @@ private:
         document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }
 
-    /// A save whose upload was cancelled passes for the version before, though nobody else has it: it still
-    /// has to be saved. Until then it stays in the cache.
+    /// A save whose upload was cancelled or never began passes for the version before, though nobody else has
+    /// it: it still has to be saved. Until then it stays in the cache.
     void documentFullyOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
@@ -117,6 +119,8 @@ private:
         else if (document.isCloud() && PartNumbers::of(document).empty())
             PartNumbers::set(document, PartNumbers::next());
         document.newRootPartNumber({});
+        if (document.isCloud() && CloudFileStore::get()->fileByPath(toPath(document.path())))
+            std::ofstream(unsentMark(toPath(document.path())));
     }
 
     void documentSaved(DocumentEvent& event) override {
@@ -140,6 +144,8 @@ private:
             return event.addStatus(queued);
         }
         unsentSaves().erase(file);
+        std::error_code ignored;
+        fs::remove(unsentMark(file), ignored);
         // They belong to this version.
         document->description({});
         document->milestone({});
@@ -173,8 +179,11 @@ private:
             if (file && job->type() == JobManager::Job::cloudSave && job->isCancelled())
                 unsentSaves().try_emplace(file->localPath, Unsent::cancelled);
         }
+        std::error_code ignored;
         for (const CloudFile& file : CloudFileStore::get()->files()) {
-            if (!file.isReady() && !listed.contains(file.lineageUrn))
+            if (file.isReady() && fs::exists(unsentMark(file.localPath), ignored))
+                unsentSaves().try_emplace(file.localPath, Unsent::interrupted);
+            else if (!file.isReady() && !listed.contains(file.lineageUrn))
                 recoverNewDesign(file.lineageUrn);
         }
     }

@@ -37,6 +37,10 @@ std::map<fs::path, Unsent>& unsentSaves() {
     return *saves;
 }
 
+fs::path unsentMark(const fs::path& file) {
+    return file.parent_path() / ".unsent";
+}
+
 void giveUpUnsentSave(const fs::path& file) {
     auto* const store = CloudFileStore::get();
     const auto record = store->fileByPath(file);
@@ -50,7 +54,9 @@ void giveUpUnsentSave(const fs::path& file) {
     // A new design has nothing to go back to.
     if (before.empty() && !record->isReady())
         return;
-    std::error_code ignored;  // the service has a picture too
+    std::error_code ignored;
+    fs::remove(unsentMark(file), ignored);
+    // The service has a picture too.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
     // A link needs no room on a full disk, which may have been the reason.
     if (copyFile(before, file).isOk() || shareFile(before, file).isOk())

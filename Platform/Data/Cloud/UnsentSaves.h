@@ -3,12 +3,16 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 
-/// A save whose upload was cancelled, or could not be queued, is only in the cache.
+/// A save whose upload was cancelled, or never got into the queue, is only in the cache.
 namespace Ks::CloudService {
 
-enum class Unsent { notQueued, cancelled };
+/// A save is interrupted when the program is killed before the queue has it.
+enum class Unsent { notQueued, interrupted, cancelled };
 /// The last saves of this session, by the files of their designs. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
+/// Stands beside a cached file from before a save until the queue has it, and so also after a kill in
+/// between.
+std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// When it lives on in another design, or the user has given it up, this makes the cached file again what was
 /// saved before. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);

@@ -36,8 +36,6 @@ namespace {
 
 using json = nlohmann::ordered_json;
 
-constexpr int newestFormat = 1;
-
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("Platform", key, otherwise);
 }

@@ -14,6 +14,9 @@ class ZipPackage;
 /// long as the document is not open.
 class DesignFile {
 public:
+    /// The form in which designs are written.
+    static constexpr int newestFormat = 1;
+
     /// A document with an empty design, not open yet.
     static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
                                        const HString& subType = {});

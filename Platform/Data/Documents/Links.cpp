@@ -246,11 +246,9 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
 
 /// Neither a design of a project nor its recovery copy.
 static bool isPlainFile(const Document& document) {
-    const auto isBelow = [&document](const fs::path& folder) {
-        return toPath(document.path()).native().starts_with((folder / "").native());
-    };
-    return document.isOnDisk() && !isBelow(PathInfo::cloudCacheDirectory()) &&
-           !isBelow(PathInfo::crashRecoveryDirectory());
+    const fs::path path = toPath(document.path());
+    return document.isOnDisk() && !FileUtil::isBelow(path, PathInfo::cloudCacheDirectory()) &&
+           !FileUtil::isBelow(path, PathInfo::crashRecoveryDirectory());
 }
 
 /// An exported copy has the lineage of its design. Only other plain files may take it for that one: what is

@@ -47,7 +47,8 @@ void HomeTabBaseController::launch() {
     const bool startsWithDocument =
         !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
-    if (std::exchange(isFirstLaunch, false) && startsWithDocument)
+    // With two pages every start counts, else one with a document.
+    if (std::exchange(isFirstLaunch, false) && (startsWithDocument || pages().size() > 1))
         side.sendAnalyticsEvent("AppHomePanel_StartUp");
     side.sendAnalyticsEvent(form_);
     updateCommands();

@@ -6,10 +6,11 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Base/VDPWrapper.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Cloud/Session/HubsData.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
@@ -51,18 +52,17 @@ Ks::JSONNode HomeTabUtility::describeCurrentHub() {
 }
 
 Ks::HString HomeTabUtility::buildAnalyticsMetaData() {
-    static const Ks::HString sessionId = Ks::Store::newId();
+    AnalyticsMgr::get()->updateUserId();
+    const auto* usage = Ks::VDPWrapper::get();
     const auto* edition = Ks::Services::ApplicationEditionService::get();
-    Ks::IString userId;
-    Ks::BaseAuth::globalInstance()->getUserId(userId);
     const Ks::JSONNode json;
     json["product_build_id"] = Ks::SoftwareVersion::currentSoftwareVersion();
     json["product_line_name"] = edition->frontFacingProductName();
     json["product_release_id"] = Ks::SoftwareVersion::productReleaseId();
     json["product_id_provider"] = "local";
     json["product_id"] = edition->productName();
-    json["user_id"] = userId;
-    json["vdp_session_id"] = sessionId;
+    json["user_id"] = usage->zephyroId();
+    json["vdp_session_id"] = usage->sessionId();
     return json.stringify();
 }
 

@@ -10,6 +10,7 @@ public:
                     const CommandDeclaration& declaration)
         : Command(definition, context), declaration_(declaration) {
         repeatable(declaration.repeatable);
+        reportable(declaration.reportable);
         isReportV2(!declaration.domainIntent.empty());
         domainIntent(declaration.domainIntent);
     }

@@ -45,6 +45,8 @@ struct CommandDeclaration {
     bool scriptable = true;
     bool requiresConnection = false;
     bool repeatable = false;
+    /// Whether its runs enter the statistics.
+    bool reportable = true;
     /// Leaves a running interactive command alone.
     bool undisturbing = false;
     /// With one, it pauses a running interactive command, or ends it if that is of the same category.

@@ -51,7 +51,7 @@ protected:
     }
     static std::string graphicsReport() {
         play(L"Commands.Start GraphicsDiagnosticsCommand");
-        set(L"GraphicsDiagCmdCopyToClipboard");
+        set(L"info_copyToClipboard");
         return QGuiApplication::clipboard()->text().toStdString();
     }
 };
@@ -124,16 +124,16 @@ TEST_F(Diagnostics, GraphicsSayThatTheProcessorDrawsAndWhatIsHeldBack) {
     EXPECT_THAT(report, testing::ContainsRegex(
                             "^.GPU Information.\nGPU Device: .*processor.\nGPU Driver API: Embree"));
     EXPECT_THAT(report, HasSubstr("Ambient Occlusion: On\nObject Shadow: Off\nGround Shadow: Off\n"));
-    EXPECT_FALSE(dialog()->commandInputSet()->find(L"GraphicsRendererMode"));
+    EXPECT_FALSE(dialog()->commandInputSet()->find(L"info_rendererMode"));
 
     play(L"Graphics.ThrottleEffect AmbientOcclusion");
     EXPECT_EQ(dialog()->commandInputSet()->find(L"AOEffect")->valueText(), L"Off");
-    set(L"GraphicsDiagCmdCopyToClipboard");
+    set(L"info_copyToClipboard");
     EXPECT_THAT(QGuiApplication::clipboard()->text().toStdString(), HasSubstr("Ambient Occlusion: Off\n"));
 
     Tests::run(L"Test.Dialog dynamic click");
     Tests::run(L"Test.Dialog okButton click");
-    set(L"GraphicsDiagCmdManageGraphicsSettings");
+    set(L"info_manageGraphicsSettings");
     finishTasks();
     EXPECT_THAT(graphicsReport(), HasSubstr("Ground Shadow: On\n"));
 }
@@ -145,8 +145,8 @@ TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
         graphicsReport(),
         testing::AllOf(HasSubstr("GPU Device: Old Card\nDedicated GPU RAM: 512 MB (Integrated card)\n"),
                        HasSubstr("GPU Driver Date: 03/15/2019\n")));
-    EXPECT_TRUE(dialog()->commandInputSet()->find(L"LearnMore"));
-    set(L"GraphicsRendererMode", L"true");
+    EXPECT_TRUE(dialog()->commandInputSet()->find(L"info_learnMore"));
+    set(L"info_rendererMode", L"true");
     answer(L"Restart");
     const ClosesTheDesign meanwhile;
     dialog()->commit();

@@ -4,9 +4,11 @@
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -219,6 +221,29 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     EXPECT_TRUE(again->isDirty()) << "nobody else has it";
     again->close();
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "Job Status still leads to it";
+}
+
+TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
+    activate(bracket);
+    const auto before = bodies(bracket);
+    addBody(bracket, L"Only here", 2);
+    const std::filesystem::path uploads = PathInfo::userDataDirectoryLocal() / "uploads",
+                                aside = uploads.string() + ".aside";
+    std::filesystem::rename(uploads, aside);
+    FileUtil::writeFile(uploads, "in the way");
+    Status status;
+    bracket->save(status);
+    std::filesystem::remove(uploads);
+    std::filesystem::rename(aside, uploads);
+    AutoSaveController::get()->remoteTermination(true);
+    closeAll();
+    AutoSaveController::get()->remoteTermination(false);
+    CloudService::unsentSaves().clear();
+    CloudFileStoreEvent started;
+    CloudFileStoreEventSource::get()->fireUserAuthenticated(started);
+
+    EXPECT_EQ(bodies(open(lineage)), before + 1);
+    EXPECT_TRUE(shown()->isDirty()) << "nobody else has it";
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {

@@ -8,6 +8,7 @@
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Application/Sites.h"
 #include "UI/Commands/Canvas/Views/DialogCommand.h"
+#include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QClipboard>
 
@@ -173,10 +174,13 @@ private:
                 Ks::OS::platformShellOpen(address);
         });
     }
-    void addLearnMore() { addLink(named("LearnMore", "Learn More"), articleUrl(card_.isSoftwareRenderer)); }
+    void addLearnMore() {
+        addLink(named("LearnMore", "Learn More", "info_learnMore", Resources::UploadWarning()),
+                articleUrl(card_.isSoftwareRenderer));
+    }
 
     void loadHardwareInfoBlock() {
-        addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information"));
+        addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information", "info_hardwareInformation"));
         addNameValue(named("GPUDevice", "GPU Device"),
                      Ks::toQString(card_.name).replace('_', ' ').toStdWString());
         if (!card_.isSoftwareRenderer)
@@ -186,8 +190,8 @@ private:
             addDriver();
         if (card_.isFallback)
             return addLearnMore();
-        rendererModeCheckBox_ =
-            add<BoolValueCommandInput>(named("GraphicsRendererMode", "Use Software Renderer"));
+        rendererModeCheckBox_ = add<BoolValueCommandInput>(
+            named("GraphicsRendererMode", "Use Software Renderer", "info_rendererMode"));
         rendererModeCheckBox_->value(GraphicsOptionGroup::get()->deviceType() == Ks::Scene::softwareDevice,
                                      false);
     }
@@ -221,11 +225,13 @@ private:
                                           "\"Learn More\" for instructions to update drivers.")});
             addLearnMore();
         }
-        addLink(named("checkUpdateLinkText", "Check for GPU driver update"), driverDownloadUrl(card_.vendor));
+        addLink(named("checkUpdateLinkText", "Check for GPU driver update", "info_updateDriver",
+                      Resources::GetLatest()),
+                driverDownloadUrl(card_.vendor));
     }
 
     void loadEffectSettingBlock() {
-        addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings"));
+        addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings", "info_effectSettings"));
         const auto& options = *GraphicsOptionGroup::get();
         const auto addSwitch = [this](const char* key, const char* name, const auto& option,
                                       Throttler::PriotizedEffects effect) {
@@ -256,14 +262,16 @@ private:
                        : localizedString("BetterDisplayUserName", "Better Display");
         });
 
-        addButton(named("GraphicsDiagCmdCopyToClipboard", "Copy to Clipboard"),
+        addButton(named("GraphicsDiagCmdCopyToClipboard", "Copy to Clipboard", "info_copyToClipboard"),
                   [this] { QGuiApplication::clipboard()->setText(Ks::toQString(report())); });
-        addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings"), [this] {
-            // After the click, which must not outlast this dialog.
-            Ks::Application::get()->tasks()->add(
-                [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
-            cancelAndEndCommand();
-        });
+        addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings",
+                        "info_manageGraphicsSettings"),
+                  [this] {
+                      // After the click, which must not outlast this dialog.
+                      Ks::Application::get()->tasks()->add(
+                          [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
+                      cancelAndEndCommand();
+                  });
         if (Throttler::get()->IsEffectThrottled(Throttler::lowMemory))
             addLowMemoryMessage();
     }

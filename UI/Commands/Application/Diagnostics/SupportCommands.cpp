@@ -154,12 +154,14 @@ const SimpleCommands commands{
      []() -> CommandDeclaration {
          return {.id = "ClearUserCacheCommand",
                  .name = localizedString("ClearUserCacheCommand", "Clear Cache Data"),
+                 .repeatable = true,
                  .run = clearUserCache};
      }},
     {"ServiceUtilityCmdDef",
      []() -> CommandDeclaration {
          return {.id = "ServiceUtilityCommand",
                  .name = localizedString("ServiceUtilityCommand", "Service Utility"),
+                 .repeatable = true,
                  .applies = isOnDesktop,
                  .run = startServiceUtility};
      }},

@@ -32,11 +32,8 @@ void runScript(const Ks::IString& path) {
         Ks::PythonManager::get()->clearKorvanePythonException();
         printed = Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status);
     }
-    if (!printed.empty()) {
+    if (!printed.empty())
         QTTextCommandControl::writeOutput(Ks::toQString(printed).trimmed().toStdWString());
-        CommandMgr::get()->executeCommand(L"ShowTextCommandsCommand",
-                                          CommandContext::activeContext(CommandContext::programCode));
-    }
     if (status.isError())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
 }

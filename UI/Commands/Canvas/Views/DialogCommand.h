@@ -15,9 +15,10 @@ protected:
         isReportV2(true);
         domainIntent(L"Platform");
     }
-    /// The info of an input.
-    Info* named(const char* key, const char* name) {
-        return &infos_.emplace_back(Ks::ToIString(key), localizedString(key, name));
+    /// The info of an input. Its id is the key of its text, if it has none of its own.
+    Info* named(const char* key, const char* name, const char* id = nullptr,
+                Ks::ImageSetResource* icon = nullptr) {
+        return &infos_.emplace_back(Ks::ToIString(id ? id : key), localizedString(key, name), icon);
     }
 
 private:

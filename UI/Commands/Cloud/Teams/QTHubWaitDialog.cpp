@@ -94,12 +94,17 @@ struct QTHubWaitDialog::Texts {
                         "application. We apologize for the inconvenience.</p>",
                         {});
     }
+    /// The home page, else the one that tells more of this.
+    static Ks::IString pageOr(const Ks::IString& other) {
+        const Ks::IString home = Ks::ApplicationOptions::tryGet(L"homePageUrl");
+        return home.empty() ? Ks::ApplicationOptions::tryGet(other) : home;
+    }
     static Texts account() {
         return notSetUp("hubwait_ssl_error_text2_label",
                         "<p>Please click <a href = \"%1%\">here</a> to check your <a href = \"%1%\">Varnholt "
                         "account</a> and restart %2% to resolve this issue. We apologize for the "
                         "inconvenience.</p>",
-                        {Ks::ApplicationOptions::tryGet(L"homePageUrl"), productName()});
+                        {pageOr(L"accountsPageUrl"), productName()});
     }
     static Texts outage() {
         return {"hubwait_internal_errorServersDown_text1_label",
@@ -109,7 +114,7 @@ struct QTHubWaitDialog::Texts {
                 "<a href = "
                 "\"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
                 "inconvenience.</p>",
-                {Ks::ApplicationOptions::tryGet(L"homePageUrl"),
+                {pageOr(L"healthDashboardUrl"),
                  Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()}};
     }
     static Texts generic() {
@@ -222,6 +227,7 @@ void QTHubWaitDialog::tick() {
         case Session::eConfigurationPending:
         case Session::eConfigurationInProgress:
         case Session::eUnexpectedJson:
+        case Session::eSkipCheckAndUseChache:  // a refused question says nothing about the hub
             return ask();
         case Session::eConfigurationFailed:
             return handleFailure("hub failed", Texts::generic());
@@ -315,8 +321,11 @@ void QTHubWaitDialog::closeEvent(QCloseEvent* event) {
 }
 
 bool QTHubWaitDialog::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() == QEvent::Resize && background_ && object == parentWidget())
+    const bool hasChanged = event->type() == QEvent::Resize || event->type() == QEvent::Move;
+    if (hasChanged && background_ && object == parentWidget()) {
         background_->setGeometry(parentWidget()->rect());
+        move(parentWidget()->mapToGlobal(parentWidget()->rect().center()) - rect().center());
+    }
     return QDialog::eventFilter(object, event);
 }
 

@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
@@ -38,7 +39,7 @@ bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return file->isReady() && isOnlyInTrash(file->lineageUrn);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && Ks::toPath(path).native().starts_with(store->cacheDirectory().native());
+    return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
@@ -66,7 +67,7 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
 
 bool isInCache(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && Ks::toPath(path).parent_path().parent_path() == store->cacheDirectory();
+    return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
 }
 
 /// Of this file, else of another version of the same design. An exported copy of that has its own.

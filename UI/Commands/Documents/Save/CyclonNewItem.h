@@ -27,7 +27,6 @@ public:
     static const Ks::UniqueString* isMilestoneDefaultNameUsed();
     static const Ks::UniqueString* isSaveAs();
     static const Ks::UniqueString* isSaveAsLatest();
-    static const Ks::UniqueString* isSaveDocumentImmediately();
     static const Ks::UniqueString* itemName();
     static const Ks::UniqueString* itemid();
     static const Ks::UniqueString* labelArgument();

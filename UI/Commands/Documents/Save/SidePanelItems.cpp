@@ -50,7 +50,7 @@ void sendItem(const char* progress, const Ks::IString& entityId, const Ks::IStri
     if (extension.empty())
         extension = extensionOf(entityId);
     if (extensionOf(entityId) == "zip") {
-        item["entityExtension"] = "zip";
+        item["entityExtension"] = extensionOf(Ks::ToIString(Ks::toPath(entityId).stem()));
         extension = "zip";
     }
     item["mimeType"] = Ks::Store::mimeTypeOf(extension);

@@ -1,6 +1,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -81,7 +82,7 @@ private:
         const std::pair<const char*, Ks::HString> attributes[] = {
             {"Name", id},
             {"_ID", id},
-            {"_Version", "1"},
+            {"_Version", std::to_string(Ks::DesignFile::newestFormat)},
             {"_BaseID", type.base},
             {"_AddInMod", type.addIn},
             {"_Derived", type.base.empty() ? "No" : "Yes"},

@@ -94,7 +94,7 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
             localizedQString("JMUploads", "Data"), "uploads", kUploadsTab);
     setTab(kUploadsTab);
     setSizeGripEnabled(true);
-    setMinimumSize(640, 360);
+    setMinimumSize(920, 560);
     resize(920, 560);
     setupUI();
 

@@ -28,6 +28,7 @@ public:
                          .name = localizedString("NimboRenderCommand", "Render"),
                          .icon = Resources::NimboRender(),
                          .readonly = false,
+                         .reportable = false,
                          .undisturbing = true,
                          .applies = isWritable,
                          .run = [this](const CommandContext& context) { start(context.assetSession()); }}) {

@@ -40,7 +40,11 @@ TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
     dialog.close();
     Ks::waitFor([] { return false; }, 300);
     EXPECT_TRUE(dialog.isVisible());
+    Tests::run(L"Store.Answers 429 0 hubs");
+    Ks::waitFor([] { return false; }, 50);
+    EXPECT_TRUE(dialog.isVisible()) << "a refused question says nothing about the hub";
     EXPECT_TRUE(heading(dialog).contains("Hold tight"));
+    Tests::run(L"Store.Answers good");
     Tests::run(L"Service.Hubs Active");
     Tests::waitUntil([&] { return !dialog.isVisible(); });
     EXPECT_EQ(dialog.hubStatus(), Session::eReady);
