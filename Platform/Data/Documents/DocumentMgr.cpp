@@ -71,9 +71,11 @@ std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url) const {
                   [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
-std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage) const {
+std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage,
+                                                       bool withExportedCopies) const {
     return select(documents_, [&](const Document& document) {
-        return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage);
+        return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage) &&
+               (withExportedCopies || !Utility::isPlainFile(document));
     });
 }
 

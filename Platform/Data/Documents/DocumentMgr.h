@@ -21,8 +21,10 @@ public:
     Document* document(const boost::uuids::uuid& identifier, int index = 0) const;
     Document* documentBySessionWideId(std::uint32_t id) const;
     std::vector<Document*> documentsByUrl(const IString& url) const;
+    /// A project's design, in all its versions that are open. Exported copies have its lineage too, but count
+    /// only when they are asked for: they are files of their own.
     int documentsByLineage(const IString& lineage, std::vector<Document*>& found) const;
-    std::vector<Document*> documentsByLineage(const IString& lineage) const;
+    std::vector<Document*> documentsByLineage(const IString& lineage, bool withExportedCopies = false) const;
     /// The one a person means: by path, name, or the beginning of a name.
     Document* bestDocument(const IString& text) const;
     std::vector<Document*> dirtyDocuments() const;

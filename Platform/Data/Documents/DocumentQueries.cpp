@@ -1,5 +1,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -104,6 +106,12 @@ bool containsItself(Document* document) {
                });
     };
     return leadsBack(root);
+}
+
+bool isPlainFile(const Document& document) {
+    const auto path = toPath(document.path());
+    return document.isOnDisk() && !FileUtil::isBelow(path, PathInfo::cloudCacheDirectory()) &&
+           !FileUtil::isBelow(path, PathInfo::crashRecoveryDirectory());
 }
 
 bool hasXRefs(Document* document) {

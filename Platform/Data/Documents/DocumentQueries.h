@@ -28,6 +28,8 @@ UnsavableReason isDocumentSavable(const Document* document);
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
+/// Neither a design of a project nor its recovery copy.
+bool isPlainFile(const Document& document);
 bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);
 /// Whether unsaved changes go with the design: its own, or those of its components. Components with a tab of

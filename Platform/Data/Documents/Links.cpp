@@ -1,6 +1,5 @@
 #include "Platform/Data/Documents/Links.h"
 
-#include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
@@ -11,6 +10,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -244,29 +244,22 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
     std::erase(resolvers_, resolver);
 }
 
-/// Neither a design of a project nor its recovery copy.
-static bool isPlainFile(const Document& document) {
-    const fs::path path = toPath(document.path());
-    return document.isOnDisk() && !FileUtil::isBelow(path, PathInfo::cloudCacheDirectory()) &&
-           !FileUtil::isBelow(path, PathInfo::crashRecoveryDirectory());
-}
-
-/// An exported copy has the lineage of its design. Only other plain files may take it for that one: what is
-/// changed in it never reaches the project.
-static bool isStrayCopy(const Document& open, const LinkInfo& link) {
+/// Only other plain files may take an exported copy for its design: what is changed in it never reaches the
+/// project.
+static bool mayLeadToCopies(const LinkInfo& link) {
     const LinkMgr* const manager = link.linkMgr();
-    return isPlainFile(open) && manager && manager->document()->isOnDisk() &&
-           !isPlainFile(*manager->document());
+    return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
 }
 
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
     // An earlier version takes its components as they were then, whatever is open.
     const auto& then = ContextRGNodeForDocumentOpen::current();
     const bool isFixed = then && then->node(ToHString(link->lineageId()));
-    for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
+    for (const auto& open :
+         DocumentMgr::get()->documentsByLineage(link->lineageId(), mayLeadToCopies(*link))) {
         // Somebody only looks at it, or has chosen it for another design.
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
-            EarlierVersions::isBesideWorkingCopy(toPath(open->path())) || isStrayCopy(*open, *link))
+            EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
         path = open->path();
         link->resolveToDocument(open);

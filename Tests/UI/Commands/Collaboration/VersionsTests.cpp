@@ -998,6 +998,24 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
 
+TEST_F(Versions, CreateVersionSavesTheDesignAndNotItsExportedCopy) {
+    const HString exported = (Tests::newFolder() / "Bracket.v3d").string();
+    run("KuCommands.SaveDocumentCopyAsCmd " + exported);
+    closeAll();
+    run("KuCommands.OpenDocCmd " + exported);
+    Document* const copy = shown();
+    addBody(copy, L"Lug", 3);
+    Document* const original = open(lineage);
+    addBody(original, L"Lug", 3);
+    answerWithName(L"With lug");
+    EXPECT_TRUE(start(L"CreateVersionCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(tip(), 6);
+    EXPECT_EQ(milestone(tip()), "With lug");
+    EXPECT_FALSE(original->isDirty());
+    EXPECT_TRUE(copy->isDirty());
+}
+
 TEST_F(Versions, TheBrowsersMenuSaysWhyThereCanBeNoVersion) {
     design("Frame", {bracket});
     const auto entry = [](bool inBrowser) -> QString {

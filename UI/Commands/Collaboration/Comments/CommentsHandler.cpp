@@ -6,6 +6,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -108,10 +109,9 @@ CommentsHandler& CommentsHandler::instance() {
 
 Ks::Document* CommentsHandler::openDesign(const HString& urn, const Ks::Document* except) {
     Ks::Document* found = nullptr;
-    for (const auto& session : SessionMgr::documentSessions()) {
-        Ks::Document* const document = session->document();
-        if (document && document != except && Ks::ToHString(document->lineageId()) == urn &&
-            (!found || session->documentActivated()))
+    for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(urn))) {
+        const DocumentSession* const session = SessionMgr::documentSession(document);
+        if (session && document != except && (!found || session->documentActivated()))
             found = document;
     }
     return found;

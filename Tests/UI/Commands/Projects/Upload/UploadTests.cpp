@@ -272,7 +272,9 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     run("KuCommands.SaveDocumentCopyAsCmd " + (local / "Copy.v3d").string());
     closeAll();
 
+    run("KuCommands.OpenDocCmd " + (local / "Copy.v3d").string());
     upload({sample("Wedge.stl")}, next);
+    closeAll();
     upload({local / "Copy.v3d"}, next);
     upload({file("Hull.3dm")}, next);
     EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed") << "it would no longer be a design";
