@@ -115,7 +115,7 @@ Program::Program(int& count, char** arguments)
       automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
-    waitForPredecessor();
+    const bool isSuccessor = waitForPredecessor();
     prepareEnvironment(automated_);
     Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
@@ -136,6 +136,11 @@ int Program::run() {
     while (!automated_ && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
         data = Ks::LocalService::get()->open({}, patience);
     if (!automated_ && !left.isEmpty() && !QFile::exists(left))
+        return 0;
+    // The user opened a file before this restart got that far, and so has a window. Caches that he wants
+    // cleared would stay, though.
+    if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
+        !Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
         return 0;
     if (!openData(data))
         return 1;

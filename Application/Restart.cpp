@@ -24,12 +24,14 @@ void startSuccessor(const std::vector<std::string>& arguments) {
         Ks::appLog(Ks::LogType::error, "The program could not be started again.");
 }
 
-void waitForPredecessor() {
+bool waitForPredecessor() {
     const auto option = Ks::CommandLineMgr::get()->option(afterOption.name());
     const pid_t process = option ? std::atoi(option->c_str()) : 0;
     const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    while (process > 0 && ::kill(process, 0) == 0 && std::chrono::steady_clock::now() < limit)
+    const auto isRunning = [process] { return ::kill(process, 0) == 0; };
+    while (process > 0 && isRunning() && std::chrono::steady_clock::now() < limit)
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return process > 0 && !isRunning();
 }
 
 }  // namespace Veltra

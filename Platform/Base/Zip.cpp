@@ -44,6 +44,12 @@ struct Closer {
 };
 using Stream = std::unique_ptr<zip_file_t, Closer>;
 
+/// Differs once a file was written again, replaced or taken away.
+std::pair<std::uintmax_t, fs::file_time_type> stateOf(const fs::path& file) {
+    std::error_code ignored;
+    return {fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
+}
+
 }  // namespace
 
 std::uint64_t ZipPart::size() const {
@@ -204,9 +210,11 @@ std::uint64_t ZipFolder::size() const {
     return size;
 }
 
-ZipPart* ZipFolder::addFile(std::string_view path, const fs::path& file) {
+ZipPart* ZipFolder::addFile(std::string_view path, const fs::path& file, bool compressed) {
     ZipPart* part = makePart(path);
     part->file_ = file;
+    part->fileState_ = stateOf(file);
+    part->compressed_ = compressed;
     return part;
 }
 
@@ -344,15 +352,27 @@ void pack(ZipWriter& writer, const std::function<std::string_view()>& next) {
     writer.end(content);
 }
 
-void packFile(ZipWriter& writer, const fs::path& path) {
+/// Writes pieces as they are until an empty one comes.
+void copy(ZipWriter& writer, const std::function<std::string_view()>& next) {
+    ZipWriter::Content content;
+    for (auto piece = next(); !piece.empty() && writer.error() == 0; piece = next()) {
+        content.checksum = checksumOf({piece}, content.checksum);
+        content.size += piece.size();
+        writer.write(piece);
+    }
+    writer.end(content);
+}
+
+/// Never by mapping it into memory: when its drive is pulled out, that would end the program.
+void addFileTo(ZipWriter& writer, const fs::path& path, bool compressed) {
     QFile file(QString::fromStdString(path.string()));
     if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
-        return writer.fail(ENOENT);
+        return writer.fail(ENOENT, path);
     std::vector<char> piece(1 << 18);
-    pack(writer, [&]() -> std::string_view {
+    (compressed ? pack : copy)(writer, [&]() -> std::string_view {
         const qint64 count = file.read(piece.data(), qint64(piece.size()));
         if (count < 0)
-            writer.fail(EIO);
+            writer.fail(EIO, path);
         return {piece.data(), std::size_t(std::max<qint64>(count, 0))};
     });
 }
@@ -382,8 +402,12 @@ void ZipPart::save(ZipWriter& writer, const HString& path) const {
     if (index_ >= 0)
         return copyPacked(writer, path, package_->archive_, zip_uint64_t(index_));
     writer.begin(path, compressed_ ? ZipWriter::deflated : ZipWriter::stored, size());
-    if (!file_.empty())
-        return packFile(writer, file_);
+    if (!file_.empty()) {
+        addFileTo(writer, file_, compressed_);
+        if (stateOf(file_) != fileState_)
+            writer.fail(EBUSY, file_);
+        return;
+    }
     auto views = awaited_.valid() ? std::vector<std::string_view>{awaited_.get()} : content_.views;
     if (!compressed_)
         return store(writer, views);
@@ -422,7 +446,7 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& wri
         const int code = writer.finish();
         if (code == ECANCELED)
             return LongWork::cancelled();
-        return code ? FileUtil::failure(file, code) : Status();
+        return code ? FileUtil::failure(writer.source().empty() ? file : writer.source(), code) : Status();
     });
     status += saved;
     if (saved.isError())

@@ -59,6 +59,7 @@ private:
     ZipPieces content_;
     std::shared_future<HString> awaited_;
     std::filesystem::path file_;
+    std::pair<std::uintmax_t, std::filesystem::file_time_type> fileState_;  // when it was added
     bool compressed_ = true;
 };
 
@@ -75,13 +76,13 @@ public:
 
     bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
 
-    /// Adds or replaces. A file is read when the package is saved. Large parts that hardly shrink are quicker
-    /// written uncompressed.
+    /// Adds or replaces. A file is read when the package is saved, which fails if it has changed by then.
+    /// Large parts that hardly shrink are quicker written uncompressed.
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
     /// Content that is still being made. Saving waits for it when its turn comes.
     ZipPart* addPart(std::string_view path, std::future<HString> content);
-    ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
+    ZipPart* addFile(std::string_view path, const std::filesystem::path& file, bool compressed = true);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);
     bool removeFolder(ZipFolder* folder);

@@ -120,6 +120,13 @@ void ZipWriter::list() {
     put(list + record.text(), file_.size());
 }
 
+void ZipWriter::fail(int code, const std::filesystem::path& source) {
+    if (error() != 0)
+        return;
+    error_ = code;
+    source_ = source;
+}
+
 int ZipWriter::finish() {
     file_.finish();
     return error();

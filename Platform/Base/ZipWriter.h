@@ -37,8 +37,10 @@ public:
     /// Returns the system's code for what went wrong, or 0.
     int finish();
     int error() const { return error_ ? error_ : file_.error(); }
-    /// The content of the entry can't be had.
-    void fail(int code) { error_ = error() ? error() : code; }
+    /// The content of the entry can't be had, from this file if it comes from one.
+    void fail(int code, const std::filesystem::path& source = {});
+    /// The file that made it fail; empty when none did.
+    const std::filesystem::path& source() const { return source_; }
 
 private:
     struct Entry {
@@ -56,6 +58,7 @@ private:
     const std::uint64_t expectedSize_;
     OutputFile file_;
     int error_ = 0;
+    std::filesystem::path source_;
     std::vector<Entry> entries_;
 };
 

@@ -135,6 +135,25 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     EXPECT_EQ(waiting(), 0) << "it would open at some later start";
 }
 
+TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_word) {
+    const auto data = Tests::newFolder();
+    QProcess predecessor;
+    predecessor.start("true", QStringList());
+    ASSERT_TRUE(predecessor.waitForStarted());
+    const QString process = QString::number(predecessor.processId());
+    ASSERT_TRUE(predecessor.waitForFinished());
+    // This process has the data folder, as a program that was started for a file meanwhile.
+    ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
+    QProcess next;
+    next.start(program(), onData(data, {"-platform", "offscreen", "-after", process}));
+    EXPECT_TRUE(next.waitForFinished(60000)) << "it shows a message";
+    EXPECT_EQ(next.exitCode(), 0);
+    EXPECT_FALSE(next.readAllStandardError().contains("already running"));
+    next.kill();
+    next.waitForFinished();
+    Ks::LocalService::get()->close();
+}
+
 TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
     const auto script = Tests::newFolder() / "endless.py";
     const QString begun = QString::fromStdString(script.string() + ".begun");

@@ -17,10 +17,6 @@
 
 #include <QtCore/QRegularExpression>
 
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
-
 #include <list>
 
 namespace fs = std::filesystem;
@@ -37,23 +33,6 @@ IString text(const char* key, const char* otherwise) {
 
 LocalService& service() {
     return *LocalService::get();
-}
-
-/// Designs are packed already, so they go in as they are, straight from the disk.
-Status addUnpacked(ZipFolder& folder, const HString& name, const fs::path& path) {
-    std::error_code error;
-    const std::size_t size = fs::file_size(path, error);
-    const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (handle < 0)
-        return FileUtil::failure(path, errno);
-    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, handle, 0);
-    const int code = errno;
-    ::close(handle);
-    if (bytes == MAP_FAILED)
-        return FileUtil::failure(path, code);
-    const std::shared_ptr<void> mapping(bytes, [size](void* start) { ::munmap(start, size); });
-    folder.addPart(name, ZipPieces{{{static_cast<const char*>(bytes), size}}, mapping}, false);
-    return {};
 }
 
 /// Finds what a design refers to: the same versions as the user sees in the window.
@@ -92,7 +71,7 @@ public:
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
             addPicture(node);
-            status += addUnpacked(root, node.downloadAs, node.localPath);
+            root.addFile(node.downloadAs, node.localPath, false);  // it is packed already
             hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
         }
         if (hasConfiguredDesign) {

@@ -309,8 +309,7 @@ void Browser::createHub(bool personal, const HString& name, const Completion<Ten
     laterOnline(
         "createHub",
         [name, personal, created] {
-            const Status status = service().createHub(name, personal ? "personal" : "business", *created);
-            return status.isOk() ? service().addSamples(created->id) : status;
+            return service().createFilledHub(name, personal ? "personal" : "business", {}, *created);
         },
         [this, completion, created](const Status& status) {
             if (completion)

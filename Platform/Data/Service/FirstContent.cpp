@@ -78,8 +78,10 @@ std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, Sam
     return versions;
 }
 
-/// Gives a team the project with the samples. `folder` is for their files meanwhile.
-void addSampleProject(const HString& hubId, const std::filesystem::path& folder, SampleLineages lineages) {
+/// Gives a team the project with the samples. `makeHub` answers its id; what it changes happens together with
+/// the rest or not at all. `folder` is for the files meanwhile.
+void addSampleProject(const std::function<HString()>& makeHub, const std::filesystem::path& folder,
+                      SampleLineages lineages) {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     const QScopeGuard cleaner([&] {
@@ -89,7 +91,7 @@ void addSampleProject(const HString& hubId, const std::filesystem::path& folder,
     auto versions = sampleVersions(folder, lineages);
     need(makeChange([&](Change& change) {
         Project project;
-        need(LocalService::get()->createProject(hubId, "Samples", project));
+        need(LocalService::get()->createProject(makeHub(), "Samples", project));
         Version created;
         for (DesignVersion& version : versions)
             need(version.store(project.rootFolderId, created));
@@ -122,17 +124,25 @@ void LocalService::Data::makeFirstContent() {
         need(service.createFolder(project.rootFolderId, name, folder));
     }
 
-    addSampleProject(hub.id, folder / "samples", SampleLineages::known);
+    addSampleProject([&] { return hub.id; }, folder / "samples", SampleLineages::known);
     need(change(
         [&](Change& change) { change.db.run("INSERT INTO settings VALUES('localUser', ?)", user.id); }));
 }
 
-Status LocalService::addSamples(const HString& hubId) {
+Status LocalService::createFilledHub(const HString& name, const HString& edition,
+                                     const std::vector<HString>& projects, Hub& created) {
+    const auto make = [&] {
+        need(createHub(name, edition, created));
+        Project project;
+        for (const HString& each : projects)
+            need(createProject(created.id, each, project));
+        return created.id;
+    };
     // All projects of a personal hub move into a team some day, which has samples already.
-    if (const auto created = hub(hubId); created && created->isPersonal())
-        return {};
+    if (edition == "personal")
+        return data_->change([&](Change&) { make(); });
     return data_->guarded(
-        [&] { addSampleProject(hubId, data_->folder / ("samples " + newId()), SampleLineages::own); });
+        [&] { addSampleProject(make, data_->folder / ("samples " + newId()), SampleLineages::own); });
 }
 
 }  // namespace Ks

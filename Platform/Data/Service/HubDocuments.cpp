@@ -75,14 +75,10 @@ HString invitationsDocument(const LocalService& service, bool gateway) {
 }
 
 Status createHub(const JSONRef& wanted, Hub& created) {
-    LocalService* const service = LocalService::get();
     const HString edition = wanted["edition"].asHString("business");
-    Status status = service->createHub(
-        wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition, created);
-    Project project;
-    if (status.isOk())
-        status += service->createProject(created.id, "My First Project", project);
-    return status.isOk() ? service->addSamples(created.id) : status;
+    return LocalService::get()->createFilledHub(
+        wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition,
+        {"My First Project"}, created);
 }
 
 HString createdHubDocument(const Hub& hub) {

@@ -53,8 +53,10 @@ public:
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);
-    /// Gives a new team a project with the designs that come with the program.
-    Status addSamples(const HString& hubId);
+    /// Creates a hub with these projects, and a team also with one that holds the designs that come with the
+    /// program. When anything of it fails, there is no hub.
+    Status createFilledHub(const HString& name, const HString& edition, const std::vector<HString>& projects,
+                           Store::Hub& created);
     Status saveHub(const Store::Hub& hub);
     std::vector<Store::Member> members(const HString& placeId) const;
     Status setMember(const HString& placeId, const Store::Member& member);

@@ -41,13 +41,12 @@ TEST(Zip, KeepsPartsOfEachKind) {
                   {{all.substr(0, 1), {}, all.substr(1, 2'000'000), all.substr(2'000'001)}, mesh}, false);
     root->addPart("Pictures/small.png", picture.get_future());
     root->addFile("Source.step", home / "Source.step");
+    root->addFile("Copy.step", home / "Source.step", false);
     Status status;
     ASSERT_TRUE(package->save(status)) << ToHString(status.toString());
-    std::map<HString, HString> expected{{"Settings/main.json", text},
-                                        {"Empty.json", ""},
-                                        {"Body.mesh", *mesh},
-                                        {"Pictures/small.png", "drawn later"},
-                                        {"Source.step", text}};
+    std::map<HString, HString> expected{{"Settings/main.json", text}, {"Empty.json", ""},
+                                        {"Body.mesh", *mesh},         {"Pictures/small.png", "drawn later"},
+                                        {"Source.step", text},        {"Copy.step", text}};
     EXPECT_EQ(contentsOf(home / "First.zip"), expected);
 
     // What is already packed goes into the next file beside what is new.
@@ -65,6 +64,27 @@ TEST(Zip, LeavesNothingWhenAPartCannotBeHad) {
     EXPECT_FALSE(package->save(status));
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(std::filesystem::is_empty(file.parent_path()));
+}
+
+TEST(Zip, LeavesNothingWhenAFileIsGoneOrCutShortMeanwhile) {
+    const auto file = Tests::newFolder() / "Package.zip", source = Tests::newFolder() / "Source.v3d";
+    using Loss = std::function<void()>;
+    for (const bool compressed : {true, false}) {
+        for (const Loss& lose : {Loss([&] { std::filesystem::resize_file(source, 1'000'000); }),
+                                 Loss([&] { std::filesystem::remove(source); })}) {
+            ASSERT_TRUE(FileUtil::writeFile(source, HString(3'000'000, 'v')).isOk());
+            const auto package = ZipPackage::create(file);
+            package->getRoot()->addPart("First.json", std::async(std::launch::deferred, [&lose] {
+                                            lose();
+                                            return HString();
+                                        }));
+            package->getRoot()->addFile("Source.v3d", source, compressed);
+            Status status;
+            EXPECT_FALSE(package->save(status));
+            EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr("Source.v3d"));
+            EXPECT_TRUE(std::filesystem::is_empty(file.parent_path()));
+        }
+    }
 }
 
 }  // namespace

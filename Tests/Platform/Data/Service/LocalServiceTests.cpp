@@ -323,6 +323,17 @@ TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {
     }
 }
 
+TEST_F(LocalServiceTest, ATeamThatCannotBeFilledIsNotMade) {
+    Store::Hub team;
+    const auto contents = folder / "contents", away = folder / "away";
+    std::filesystem::rename(contents, away);
+    EXPECT_TRUE(Store::createHub(JSONNode(R"({"name": "North"})"), team).isError());
+    EXPECT_EQ(service.hubs().size(), 1u);
+    std::filesystem::rename(away, contents);
+    EXPECT_TRUE(Store::createHub(JSONNode(R"({"name": "North"})"), team).isOk());
+    EXPECT_EQ(service.hubs().size(), 2u);
+}
+
 TEST_F(LocalServiceTest, AMovedProjectTakesAFreeName) {
     Store::Hub team;
     Store::Project other;
