@@ -84,10 +84,24 @@ void uploading1000Files(benchmark::State& state) {
 }
 BENCHMARK(uploading1000Files)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+/// Copies an open file and flushes the copy, which stays. Returns the milliseconds.
+double copyAndFlush(QFile& file, const QString& path) {
+    std::vector<char> block(1 << 20);
+    QFile copy(path);
+    QElapsedTimer clock;
+    clock.start();
+    file.seek(0);
+    copy.open(QFile::WriteOnly | QFile::Unbuffered);
+    for (qint64 count; (count = file.read(block.data(), qint64(block.size()))) > 0;)
+        copy.write(block.data(), count);
+    ::fsync(copy.handle());
+    return double(clock.elapsed());
+}
+
 /// Promise: in constant memory, and in at most 1.5 times copying and flushing it.
 void uploading2GB(benchmark::State& state) {
     const QTemporaryDir folder;
-    QFile file(folder.filePath("Scan.bin")), copy(folder.filePath("copy"));
+    QFile file(folder.filePath("Scan.bin"));
     std::vector<quint32> block(1 << 18);
     QRandomGenerator(1).fillRange(block.data(), qsizetype(block.size()));
     file.open(QFile::ReadWrite | QFile::Unbuffered);
@@ -95,16 +109,12 @@ void uploading2GB(benchmark::State& state) {
         file.write(reinterpret_cast<const char*>(block.data()), 1 << 20);
     ::fsync(file.handle());
     for (auto _ : state) {
+        // Disks are quick at first and slow down under load.
+        const double before = copyAndFlush(file, folder.filePath("before"));
         const auto found = measureUpload(state, file.fileName());
-        QElapsedTimer clock;
-        clock.start();
-        file.seek(0);
-        copy.open(QFile::WriteOnly | QFile::Unbuffered);
-        while (file.read(reinterpret_cast<char*>(block.data()), 1 << 20) > 0)
-            copy.write(reinterpret_cast<const char*>(block.data()), 1 << 20);
-        ::fsync(copy.handle());
+        const double after = copyAndFlush(file, folder.filePath("after"));
         if (!found.empty())
-            state.counters["timesBareWork"] = found[1].milliseconds / double(clock.elapsed());
+            state.counters["timesBareWork"] = found[1].milliseconds / ((before + after) / 2);
     }
 }
 BENCHMARK(uploading2GB)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

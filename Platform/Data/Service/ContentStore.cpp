@@ -6,10 +6,12 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <tbb/parallel_for.h>
+#include <tbb/task_group.h>
 #include <unistd.h>
 
+#include <deque>
 #include <future>
+#include <optional>
 
 #include <QtCore/QCryptographicHash>
 
@@ -38,7 +40,82 @@ int flush(const fs::path& path) {
     return file && ::fsync(file.handle) == 0 ? 0 : errno;
 }
 
-Status copyFile(const fs::path& source, const fs::path& target) {
+/// The hash of the blocks' hashes, so that a large file keeps all cores busy. While it is being written, that
+/// can begin with what is there.
+class Hasher {
+public:
+    explicit Hasher(const fs::path& file) : file_(file) {}
+    ~Hasher() { tasks_.wait(); }
+    Hasher(const Hasher&) = delete;
+
+    /// Begins with the whole blocks among the first `size` bytes.
+    void begin(std::int64_t size) {
+        if (!input_)
+            input_.emplace(file_);
+        while (at_ + blockSize <= size)
+            addBlock(blockSize);
+    }
+    Status finish(HString& hash) {
+        begin(0);
+        struct stat info {};
+        if (!*input_ || ::fstat(input_->handle, &info) != 0)
+            return failure(file_, errno);
+        if (!S_ISREG(info.st_mode))
+            return failure(file_, EISDIR);
+        begin(info.st_size);
+        if (at_ < info.st_size)
+            addBlock(info.st_size - at_);
+        tasks_.wait();
+        if (error_)
+            return failure(file_, error_);
+
+        QCryptographicHash whole(algorithm);
+        whole.addData(QByteArray::number(qint64(info.st_size)));
+        for (const QByteArray& block : hashes_)
+            whole.addData(block);
+        hash = whole.result().toHex().toStdString();
+        return {};
+    }
+
+private:
+    static constexpr std::int64_t blockSize = 4 << 20;
+    static constexpr auto algorithm = QCryptographicHash::Blake2b_256;
+
+    void addBlock(std::int64_t size) {
+        tasks_.run([this, at = at_, end = at_ + size, &result = hashes_.emplace_back()] {
+            result = hashOfBlock(at, end);
+        });
+        at_ += size;
+    }
+    QByteArray hashOfBlock(std::int64_t at, std::int64_t end) {
+        // Small enough to stay in the processor's cache.
+        thread_local std::vector<char> bytes(1 << 18);
+        QCryptographicHash hash(algorithm);
+        while (at < end) {
+            const ssize_t got = ::pread(input_->handle, bytes.data(),
+                                        std::size_t(std::min(end - at, std::int64_t(bytes.size()))), at);
+            if (got < 0 && errno == EINTR)
+                continue;
+            if (got <= 0) {
+                error_ = got < 0 ? errno : EIO;
+                break;
+            }
+            hash.addData(QByteArrayView(bytes.data(), got));
+            at += got;
+        }
+        return hash.result();
+    }
+
+    const fs::path file_;
+    std::optional<OpenFile> input_;
+    std::int64_t at_ = 0;
+    /// Stay where they are while others are added.
+    std::deque<QByteArray> hashes_;
+    std::atomic<int> error_{0};
+    tbb::task_group tasks_;
+};
+
+Status copyFile(const fs::path& source, const fs::path& target, Hasher* hasher) {
     const OpenFile from(source);
     if (!from)
         return failure(source, errno);
@@ -51,6 +128,8 @@ Status copyFile(const fs::path& source, const fs::path& target) {
         if (got < 0 && errno != EINTR)
             return failure(source, errno);
         to.write({buffer.data(), std::size_t(std::max<ssize_t>(got, 0))}, to.size());
+        if (hasher && to.error() == 0)
+            hasher->begin(std::int64_t(to.size()));
     }
     return to.finish() ? failure(target, to.error()) : Status();
 }
@@ -111,49 +190,27 @@ const char* extensionByContent(const fs::path& file) {
     return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
 
+/// A hasher of the target begins while it is copied.
+Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Hasher* hasher) {
+    if (share) {
+        if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
+            return {};
+        // Another file system, or one without links: the copy below does as well.
+        if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
+            return failure(target, errno);
+    }
+    const Status status = copyFile(source, target, hasher);
+    if (status.isError()) {
+        std::error_code ignored;
+        fs::remove(target, ignored);
+    }
+    return status;
+}
+
 }  // namespace
 
-/// The hash of the blocks' hashes, so that a large file keeps all cores busy.
 Status hashFile(const fs::path& file, HString& hash) {
-    constexpr std::int64_t blockSize = 4 << 20;
-    const OpenFile input(file);
-    struct stat info {};
-    if (!input || ::fstat(input.handle, &info) != 0)
-        return failure(file, errno);
-    if (!S_ISREG(info.st_mode))
-        return failure(file, EISDIR);
-
-    const std::int64_t blocks = (info.st_size + blockSize - 1) / blockSize;
-    std::vector<QByteArray> hashes(static_cast<std::size_t>(blocks));
-    std::atomic<int> error{0};
-    tbb::parallel_for(std::int64_t(0), blocks, [&](std::int64_t block) {
-        // Small enough to stay in the processor's cache.
-        thread_local std::vector<char> bytes(1 << 18);
-        QCryptographicHash hash(QCryptographicHash::Blake2b_256);
-        const std::int64_t end = std::min((block + 1) * blockSize, std::int64_t(info.st_size));
-        for (std::int64_t at = block * blockSize; at < end;) {
-            const ssize_t got = ::pread(input.handle, bytes.data(),
-                                        std::size_t(std::min(end - at, std::int64_t(bytes.size()))), at);
-            if (got < 0 && errno == EINTR)
-                continue;
-            if (got <= 0) {
-                error = got < 0 ? errno : EIO;
-                return;
-            }
-            hash.addData(QByteArrayView(bytes.data(), got));
-            at += got;
-        }
-        hashes[std::size_t(block)] = hash.result();
-    });
-    if (error)
-        return failure(file, error);
-
-    QCryptographicHash whole(QCryptographicHash::Blake2b_256);
-    whole.addData(QByteArray::number(qint64(info.st_size)));
-    for (const QByteArray& block : hashes)
-        whole.addData(block);
-    hash = whole.result().toHex().toStdString();
-    return {};
+    return Hasher(file).finish(hash);
 }
 
 void hashAhead(const fs::path& file) {
@@ -163,19 +220,7 @@ void hashAhead(const fs::path& file) {
 }
 
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
-    if (share) {
-        if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
-            return {};
-        // Another file system, or one without links: the copy below does as well.
-        if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
-            return failure(target, errno);
-    }
-    const Status status = copyFile(source, target);
-    if (status.isError()) {
-        std::error_code ignored;
-        fs::remove(target, ignored);
-    }
-    return status;
+    return linkOrCopy(source, target, share, nullptr);
 }
 
 ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
@@ -201,7 +246,8 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     std::error_code error;
     if (fs::create_directory(incoming.parent_path(), error); error)
         return failure(folder_, error.value());
-    Status status = linkOrCopy(file, incoming, share);
+    Hasher hasher(incoming);
+    Status status = linkOrCopy(file, incoming, share, &hasher);
     if (status.isError())
         return status;
     FileUtil::makePrivate(incoming);
@@ -214,7 +260,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
                                                             : std::launch::deferred,
                    [&] { return flush(incoming); });
     if (!takeHash(incoming, name))
-        status = hashFile(incoming, name);
+        status = hasher.finish(name);
     if (status.isError())
         return status;
 

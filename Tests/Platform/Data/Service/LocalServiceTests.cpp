@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Tests/Support/Damage.h"
@@ -303,6 +304,21 @@ TEST_F(LocalServiceTest, AReservationEndsWhereItsHolderMayNotEdit) {
     ASSERT_TRUE(service.moveFolder(parts.id, open.id).isOk());
     reserve();
     EXPECT_FALSE(isHeldAfter(service.moveProject(project.id, team.id)));
+}
+
+TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
+    HString content;
+    for (char i = 1; i < 10; ++i)
+        content += HString(1'000'000, i);
+    const auto file = Tests::newFolder() / "Scan.bin";
+    ASSERT_TRUE(FileUtil::writeFile(file, content + "end").isOk());
+    Store::ContentStore contents(Tests::newFolder());
+    for (const bool share : {false, true}) {
+        HString name;
+        ASSERT_TRUE(contents.add(file, share, name).isOk());
+        EXPECT_EQ(name, "b317d99ee8ba61a5db68e0fa9e7e53be38ca95d22cc5a5179321805c561b5522");
+        EXPECT_EQ(FileUtil::readTextFile(contents.path(name)), content + "end");
+    }
 }
 
 TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {
