@@ -156,7 +156,10 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             "NO_PERMISSION");
     // Whoever was dismissed reaches only own work that never arrived.
     const bool hasAccess = service->role(item.folderId) != Store::Role::none;
-    const auto working = cache.byId(item.id);
+    auto working = cache.byId(item.id);
+    // A copy for earlier versions of other designs may be all that is left.
+    if (newest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
+        working.reset();
     std::error_code error;
     const auto savedAt = [&] {
         return working ? fs::last_write_time(working->localPath, error) : fs::file_time_type();
@@ -181,7 +184,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         file.keepOffline = working->keepOffline;
         file.openArguments = working->openArguments;
     } else if (const auto older = cache.byId(file.versionUrn);
-               older && hasAccess && fs::exists(older->localPath, error)) {
+               older && !newest && hasAccess && fs::exists(older->localPath, error)) {
         follow(*older, item);
         path = older->localPath;
         return {};

@@ -128,13 +128,17 @@ StrongRef<Document> overtakenBy(const HString& versionUrn) {
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
 }
 
+IString olderStateOpen() {
+    return text("OlderStateOpen",
+                "An older state of this design is open for editing. Save or close it first.");
+}
+
 /// False, with the reason, while the user works on an overtaken design or inside it: the newest version may
 /// have lost the component that was changed.
 bool mayClose(Document* stale, Status& status) {
     if (!stale || (!Utility::wouldLoseChanges(stale) && stale->openedForReference()))
         return true;
-    status.addError(
-        text("OlderStateOpen", "An older state of this design is open for editing. Save or close it first."));
+    status.addError(olderStateOpen());
     return false;
 }
 
@@ -245,6 +249,12 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
+    // The components go along with the save, which would pass over a newer version.
+    for (const auto& [link, shown] : then) {
+        const Document* const now = link->toDocument();
+        if (now && now->isDirty() && !now->isCloudTipVersion())
+            status.addError(olderStateOpen());
+    }
     if (status.isError() || !save()) {
         document.path(path);
         document.setDocumentNameSilently(name);

@@ -194,7 +194,7 @@ private:
     }
 
     /// Before those that show the design open its file again. Job Status still leads to a cancelled save, but
-    /// what has never been in the queue is given up with the other changes.
+    /// what could not be queued is given up with the other changes.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent != unsentSaves().end() && unsent->second == Unsent::notQueued &&

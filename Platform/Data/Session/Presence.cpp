@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -160,7 +161,9 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     const auto project = service().project(item->projectId);
     const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
-    if (rightsChanged && mayWrite && document->isCloudTipVersion())
+    // An earlier version of an assembly shows even a newest version from a copy, which nobody edits.
+    const bool isCopy = EarlierVersions::isBesideWorkingCopy(toPath(document->path()));
+    if (rightsChanged && mayWrite && document->isCloudTipVersion() && !isCopy)
         OS::platformRemoveReadOnly(toPath(document->path()));
     document->readOnly(ROType::sample, project && project->isSample());
     document->readOnly(ROType::noWritePermission, !mayWrite);
@@ -171,7 +174,7 @@ void followItem(const OpenDesign& design, bool wasKnown) {
         return;
     document->isCloudTipVersion(false);
     // An earlier version that is opened as such is no news.
-    if (wasKnown) {
+    if (wasKnown && !isCopy) {
         DRSEvent event(document, ROType::none);
         DRSEventSource::get()->fireNewerVersion(event);
     }
