@@ -12,6 +12,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Utility.h"
@@ -68,9 +69,7 @@ void prepareEnvironment(bool automated) {
         qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
     if (automated && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
-    // The web engine refuses to start its sandbox for root.
-    if (::geteuid() == 0)
-        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    Ks::OS::prepareWebEngine();
     // Where there is no working graphics card, pages would stay white.
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;

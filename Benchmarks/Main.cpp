@@ -3,6 +3,7 @@
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
 
 #include <QtCore/QTemporaryDir>
 #include <QtWidgets/QApplication>
@@ -12,8 +13,7 @@
 int main(int count, char** arguments) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
-    if (::geteuid() == 0)
-        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    Ks::OS::prepareWebEngine();
     if (count > 1 && std::string_view(arguments[1]) == measuredProgramArgument)
         return beMeasuredProgram(count, arguments);
     const QTemporaryDir folder;

@@ -103,6 +103,15 @@ IString OS::platformGetEnvironmentVariable(std::string_view name) {
     return qEnvironmentVariable(HString(name).c_str()).toStdWString();
 }
 
+void OS::prepareWebEngine() {
+    // It refuses to start its sandbox for root.
+    if (::geteuid() == 0)
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    // It sets this itself when it starts. A new variable moves the environment, which other threads read by
+    // then; one that exists only gets its value.
+    qputenv("force_s3tc_enable", "true");
+}
+
 void OS::platformSetEnvironmentVariable(std::string_view name, std::wstring_view value) {
     qputenv(HString(name).c_str(), QByteArray::fromStdString(ToHString(value)));
 }

@@ -25,6 +25,8 @@ public:
     static void platformThreadSetName(std::string_view name);
     static int platformProcessId();
     static IString platformGetEnvironmentVariable(std::string_view name);
+    /// At the beginning of `main`, for everything that shows pages.
+    static void prepareWebEngine();
     static void platformSetEnvironmentVariable(std::string_view name, std::wstring_view value);
 
     static bool platformMakeReadOnly(const std::filesystem::path& file);

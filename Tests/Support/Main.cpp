@@ -1,8 +1,10 @@
 #include "Tests/Support/TestSupport.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QTemporaryDir>
 #include <QtWidgets/QApplication>
 
@@ -33,8 +35,10 @@ int main(int count, char** arguments) {
     ::testing::InitGoogleTest(&count, arguments);
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
-    if (::geteuid() == 0)
-        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    Ks::OS::prepareWebEngine();
+    // Tests change these while other threads read the environment, which only variables that exist allow.
+    qputenv("KORVANE_OFFSCREEN_MODE", "");
+    qputenv("TMPDIR", QDir::tempPath().toUtf8());
     const QTemporaryDir folder;
     Tests::root = folder.path().toStdString();
     Ks::PathInfo::dataDirectory(Tests::root);
