@@ -156,15 +156,30 @@ bool showsCopy(const LinkInfo& link) {
            isBesideWorkingCopy(toPath(component->path()));
 }
 
+/// The copy that an earlier version shows can be all that this computer has of a component.
+void fetchWorkingCopy(const HString& lineageUrn) {
+    CloudFileStore& store = *CloudFileStore::get();
+    if (const auto cached = store.fileById(lineageUrn); !cached || isWorkingCopy(*cached))
+        return;
+    try {
+        auto downloaded = CloudFileStore::cloudError;
+        store.downloadLatest(lineageUrn, downloaded);
+    } catch (const std::runtime_error&) {
+        // It stays as it was until there is a connection.
+    }
+}
+
 /// Has a former earlier version show the newest versions of its components. Answers those that it showed.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (showsCopy(*link)) {
+        if (showsCopy(*link))
             then.emplace_back(link, link->toDocument());
-            link->resolveToDocument(nullptr);
-        }
     }
+    for (const auto& [link, shown] : then)
+        fetchWorkingCopy(ToHString(link->lineageId()));
+    for (const auto& [link, shown] : then)
+        link->resolveToDocument(nullptr);
     Status gaps;
     document.linkMgr()->resolve(gaps);
     for (const auto& [link, component] : then)
@@ -249,11 +264,10 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
-    // The components go along with the save, which would pass over a newer version.
-    for (const auto& [link, shown] : then) {
-        const Document* const now = link->toDocument();
-        if (now && now->isDirty() && !now->isCloudTipVersion())
-            status.addError(olderStateOpen());
+    // Changed components go along with the save, which would pass over a newer version.
+    for (const Document* saved : Utility::getSavableDocuments(&document, true)) {
+        if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())
+            status.addError(saved->displayName() + L": " + olderStateOpen());
     }
     if (status.isError() || !save()) {
         document.path(path);

@@ -15,7 +15,7 @@ namespace Ks::EarlierVersions {
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Whether the document is a read-only copy of a version that has later ones.
 bool isEarlierVersion(const Document& document);
-/// Whether the file lies beside the working copy of its design.
+/// Whether the file lies beside the working copy of its design. From any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// The file to show a cached version from. The working copy changes with every save and download, so a
 /// version in it that has later ones gets a copy of its own, and the newest one on request. Empty when that

@@ -624,6 +624,37 @@ TEST_F(Versions, WhatBecomesOfAnEarlierVersionFollowsItsNewestComponents) {
     EXPECT_EQ(insertedBodies(restored), 6);
 }
 
+TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
+    Document* const frame = design("Frame", {bracket});
+    const HString first = ToHString(frame->url());
+    addVersion(bracket);
+    addVersion(frame);
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const restored = open(first);
+    ASSERT_EQ(insertedBodies(restored), 5);
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_EQ(insertedBodies(restored), 6);
+}
+
+TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    Document* const frame = design("Frame", {holder});
+    const HString first = ToHString(frame->url());
+    addVersion(frame);
+    run("Store.Colleague save Pin");
+    waitUntil([&] { return !pin->isCloudTipVersion(); });
+    addBody(pin, L"Unsaved", 3);
+    const Document* const earlier = open(first);
+    click({L"save"});
+    EXPECT_THAT(ToHString(start(L"CyclonSaveAsLatestCommand").toString()),
+                testing::HasSubstr("Pin: An older"));
+    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*earlier));
+    EXPECT_EQ(service.item(ToHString(pin->lineageId())).value().tipVersion, 2);
+}
+
 TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestComponents) {
     Document* const pin = design("Pin");
     const HString stand = ToHString(design("Stand", {pin})->lineageId());
