@@ -176,8 +176,10 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
         if (showsCopy(*link))
             then.emplace_back(link, link->toDocument());
     }
-    for (const auto& [link, shown] : then)
-        fetchWorkingCopy(ToHString(link->lineageId()));
+    LongWork::run(text("FetchingComponents", "Downloading components"), [&](Progress&) {
+        for (const auto& [link, shown] : then)
+            fetchWorkingCopy(ToHString(link->lineageId()));
+    });
     for (const auto& [link, shown] : then)
         link->resolveToDocument(nullptr);
     Status gaps;
@@ -264,8 +266,10 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
-    // Changed components go along with the save, which would pass over a newer version.
-    for (const Document* saved : Utility::getSavableDocuments(&document, true)) {
+    // The changed ones among the new components go along with the save, which would pass over newer versions.
+    // About those that it showed before, the user was asked.
+    for (const Document* saved :
+         then.empty() ? std::vector<Document*>() : Utility::getSavableDocuments(&document, true)) {
         if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())
             status.addError(saved->displayName() + L": " + olderStateOpen());
     }

@@ -652,7 +652,19 @@ TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     EXPECT_THAT(ToHString(start(L"CyclonSaveAsLatestCommand").toString()),
                 testing::HasSubstr("Pin: An older"));
     EXPECT_TRUE(EarlierVersions::isEarlierVersion(*earlier));
-    EXPECT_EQ(service.item(ToHString(pin->lineageId())).value().tipVersion, 2);
+    const auto pinTip = [&] { return service.item(ToHString(pin->lineageId())).value().tipVersion; };
+    EXPECT_EQ(pinTip(), 2);
+
+    // Those that the design shows already are asked about one by one.
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !frame->isCloudTipVersion(); });
+    activate(frame);
+    for (int designs = 0; designs < 2; ++designs)
+        ScriptedAnswers::get()->add(L"Save As Latest");
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    EXPECT_EQ(pinTip(), 3);
+    EXPECT_FALSE(frame->isDirty());
 }
 
 TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestComponents) {
