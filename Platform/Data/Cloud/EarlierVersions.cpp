@@ -170,16 +170,19 @@ void fetchWorkingCopy(const HString& lineageUrn) {
 }
 
 /// Has a former earlier version show the newest versions of its components. Answers those that it showed.
-std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document) {
+std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document,
+                                                                                        Status& status) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         if (showsCopy(*link))
             then.emplace_back(link, link->toDocument());
     }
-    LongWork::run(text("FetchingComponents", "Downloading components"), [&](Progress&) {
+    const bool isWanted = LongWork::run(text("FetchingComponents", "Downloading components"), [&](Progress&) {
         for (const auto& [link, shown] : then)
             fetchWorkingCopy(ToHString(link->lineageId()));
     });
+    if (!isWanted)
+        status += LongWork::cancelled();
     for (const auto& [link, shown] : then)
         link->resolveToDocument(nullptr);
     Status gaps;
@@ -261,7 +264,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     OS::platformRemoveReadOnly(working.localPath);
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
-    const auto then = followComponents(document);
+    const auto then = followComponents(document, status);
     // The user can have changed it while the components were fetched.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
@@ -324,8 +327,10 @@ void pinEarlierComponents(const Document& copy) {
 
 void followNewestComponents(Document& copy) {
     if (std::ranges::any_of(copy.linkMgr()->allLinkInfos(),
-                            [](const auto& entry) { return showsCopy(*entry.second); }))
-        followComponents(copy);
+                            [](const auto& entry) { return showsCopy(*entry.second); })) {
+        Status ignored;
+        followComponents(copy, ignored);
+    }
 }
 
 Store::Time momentOf(const HString& versionUrn) {

@@ -43,6 +43,22 @@ using namespace std::string_literals;
 
 namespace {
 
+/// A user who doesn't wait for downloads.
+class ClicksCancel {
+public:
+    ClicksCancel() {
+        timer_.callOnTimeout([] {
+            const QWidget* const progress = QApplication::activeModalWidget();
+            if (progress && progress->objectName() == "LongWorkProgress")
+                progress->findChild<QAbstractButton*>("cancel")->click();
+        });
+        timer_.start(5);
+    }
+
+private:
+    QTimer timer_;
+};
+
 /// "Bracket" in five versions, of which each has as many bodies as its number says.
 class Versions : public Tests::DesignsInProject {
 protected:
@@ -633,6 +649,16 @@ TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
     const Document* const restored = open(first);
     ASSERT_EQ(insertedBodies(restored), 5);
+
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    click({L"save"});
+    {
+        const ClicksCancel user;
+        EXPECT_TRUE(LongWork::wasCancelled(start(L"CyclonSaveAsLatestCommand")));
+    }
+    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*restored));
+    EXPECT_TRUE(service.answers("good").isOk());
+
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
     EXPECT_EQ(insertedBodies(restored), 6);
@@ -827,12 +853,7 @@ TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
     const Document* const into = open(frame);
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
-    QTimer user;
-    user.callOnTimeout([] {
-        if (const QWidget* const progress = QApplication::activeModalWidget())
-            progress->findChild<QAbstractButton*>("cancel")->click();
-    });
-    user.start(5);
+    const ClicksCancel user;
     attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
     EXPECT_TRUE(service.answers("good").isOk());
     EXPECT_TRUE(root(into)->instances().empty());
