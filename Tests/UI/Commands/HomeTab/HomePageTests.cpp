@@ -82,8 +82,18 @@ protected:
         page->click(".item", ownProject().name, "dblclick");
         page->see("h1", ownProject().name);
     }
+    /// An open menu doesn't change with its item: what can't be used yet is there in the next one.
     void choose(const std::string& item, const std::string& entry) {
+        const std::string reason = "((e) => e.ariaDisabled && e.title)(find('.menu button', " +
+                                   Tests::PageDriver::literal(entry) + "))";
         page->click(".item", item, "contextmenu");
+        page->see(".menu button", entry);
+        for (int tries = 0; page->value(reason) != "null"; ++tries) {
+            if (tries == 100)
+                return void(ADD_FAILURE() << entry << " can't be used: " << page->value(reason));
+            Ks::waitFor([] { return false; }, 20);
+            page->click(".item", item, "contextmenu");
+        }
         page->click(".menu button", entry);
     }
     void answerDialog(const QString& text) {
