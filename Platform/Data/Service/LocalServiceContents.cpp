@@ -2,6 +2,7 @@
 // somebody else's, so contents are deleted only when it carries their seal and is intact.
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
@@ -36,6 +37,30 @@ Status LocalService::Data::damagedDatabase() const {
                  "Without a backup, move service.db elsewhere: the next start puts your files where you can "
                  "open them."),
         "DATABASE");
+}
+
+/// A deleted database lives on while it is open, and is written anew. One that was emptied or replaced is for
+/// the user to mend.
+void LocalService::Data::keepDatabase() {
+    if (!writer->isLost())
+        return;
+    if (fs::exists(file))
+        throw Store::Refusal(damagedDatabase());
+    const fs::path copy = folder / "copy.db";
+    fs::remove(copy);
+    writer->run("VACUUM INTO ?", copy.native());
+    if (const Status kept = FileUtil::flush(copy); kept.isError())
+        throw Store::Refusal(kept);
+    // The log and its index belong to the deleted file.
+    for (const char* suffix : {"-wal", "-shm"})
+        fs::remove(file.string() + suffix);
+    fs::rename(copy, file);
+    {
+        const std::lock_guard lock(reading);
+        readers = std::make_shared<Readers>();
+    }
+    openDatabase(file);
+    appLog(LogType::warning, "The service's database was deleted while it was in use, and is back.");
 }
 
 void LocalService::Data::putAside(const std::vector<fs::path>& files, const IString& reason,
