@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
+#include "Platform/Data/Session/Accounts.h"
 
 #include <boost/format.hpp>
 
@@ -85,6 +86,13 @@ void LocalService::Data::startOver() {
                       "The list of your projects and designs is missing or empty, so "
                       "the application starts with a new one."),
                  howToRestore(folder));
+    } else if (Accounts::get()->owner()) {
+        const IString advice = text(
+            "DataMissing",
+            "The folder with your projects and designs is missing or empty, so the application starts with "
+            "a new one. To get your designs back, close the application and put that folder, or a backup "
+            "of it, in the place of %1%.");
+        warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str(), "PUT_ASIDE");
     }
     // The log holds the newest changes of the lost database, and would damage another one.
     if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
