@@ -58,7 +58,8 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
     if (!Ks::OldNotificationCenter::get()->exists(notification))
         return;
     const Ks::IString& client = notification->contextInfo().clientID();
-    const Ks::IString text = Ks::Strings::sanitizeName(notification->subTitle());
+    // Whoever sent it has escaped the names in it.
+    const Ks::IString& text = notification->subTitle();
     if (client == CloudFileStore::notificationErrorClientID()) {
         MessageBox::error(text);
     } else if (client == CloudFileStore::notificationWarningClientID()) {
