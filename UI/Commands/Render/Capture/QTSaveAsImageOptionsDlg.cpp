@@ -199,8 +199,10 @@ void QTSaveAsImageOptionsDlg::buildForm() {
     QPushButton* const ok = buttons->addButton(localizedQString("OK", "OK"), QDialogButtonBox::AcceptRole);
     ok->setObjectName("okButton");
     ok->setDefault(true);
-    buttons->addButton(localizedQString("Cancel", "Cancel"), QDialogButtonBox::RejectRole)
-        ->setObjectName("cancelButton");
+    QPushButton* const cancel =
+        buttons->addButton(localizedQString("Cancel", "Cancel"), QDialogButtonBox::RejectRole);
+    cancel->setObjectName("cancelButton");
+    cancel->setAutoDefault(false);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     column->addWidget(buttons);
