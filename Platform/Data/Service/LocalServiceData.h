@@ -186,6 +186,8 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
+    /// Before a change, so that nothing is written to a file that nobody finds again.
+    void keepDatabase();
     /// Makes room for a new database where the former one is lost.
     void startOver();
     /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
@@ -205,7 +207,9 @@ private:
     std::mutex writing;
     std::unique_ptr<Database> writer;
     std::mutex reading;
-    std::vector<std::unique_ptr<Database>> readers;
+    /// Idle connections. Those in use return to where they came from, which a new database replaces.
+    using Readers = std::vector<std::unique_ptr<Database>>;
+    std::shared_ptr<Readers> readers = std::make_shared<Readers>();
 };
 
 }  // namespace Ks
