@@ -186,7 +186,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     openDatabase(target);
     tidyContents();
     opener = std::thread::id();
-    closed = false;
+    closed = toldDamage = false;
     isOpen = true;
 }
 
@@ -266,7 +266,7 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
         // The database can't always say why it could not write.
         std::error_code ignored;
         const int kind = error.code & 0xff;
-        if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB)
+        if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || (isOpen && fs::is_empty(file, ignored)))
             return damagedDatabase();
         constexpr std::uintmax_t tooLittle = 64 << 10;
         if ((kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN) &&
