@@ -29,6 +29,8 @@ Ks::HString folderName(const Ks::HString& hash) {
 
 /// A profile begins in the application's standard folder, by its name, before it can be given another one.
 std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QString& folder) {
+    // The engine starts with the first one, and gives the application's true name to its processes.
+    [[maybe_unused]] static const bool hasStarted = (QWebEngineProfile(), true);
     const QDir standard(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
     const QString application = QCoreApplication::applicationName();
     QCoreApplication::setApplicationName(standard.relativeFilePath(folder));
