@@ -24,6 +24,7 @@
 #include "Platform/Data/Session/JobManager.h"
 
 #include <QtCore/QScopeGuard>
+#include <QtGui/QGuiApplication>
 
 #include <future>
 
@@ -38,8 +39,8 @@ constexpr int attemptsUntilStuck = 3;
 
 /// Whether it makes sense to try the same upload again.
 bool isPassing(const Status& status) {
-    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED",
-                                              "LIMIT"};
+    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND",        "INVALID_NAME",
+                                              "DAMAGED",       "DATABASE_DAMAGED", "LIMIT"};
     return std::none_of(std::begin(lasting), std::end(lasting),
                         [&](const char* code) { return status.matchingError(code); });
 }
@@ -780,7 +781,15 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         UploadNews::isStuck(item, status);
     if (again)
         return;
-    Application::get()->tasks()->add([this, entry, asks] { settle(entry, asks); }, "Refused design");
+    Application::get()->tasks()->add(LambdaTask::make(
+        [this, entry, asks] {
+            // After what the user is reading, which may be why the project is gone.
+            if (asks && QGuiApplication::modalWindow())
+                return false;
+            settle(entry, asks);
+            return true;
+        },
+        "Refused design"));
     if (asks)
         return;
     UploadNews::isRefused(item, status);

@@ -1,12 +1,14 @@
 // Keeps the database and the stored contents together. A database may be missing, older than the contents or
 // somebody else's, so contents are deleted only when it carries their seal and is intact.
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 #include "Platform/Data/Session/Accounts.h"
+#include "Platform/Data/Session/Notifications.h"
 
 #include <boost/format.hpp>
 
@@ -29,15 +31,24 @@ IString howToRestore(const fs::path& folder) {
 
 }  // namespace
 
-Status LocalService::Data::damagedDatabase() const {
-    return StatusCode::makeError(
+Status LocalService::Data::damagedDatabase() {
+    const Status status = StatusCode::makeError(
         text("DatabaseDamaged",
              "The list of your projects and designs is damaged. Your files are untouched.") +
             L" " + howToRestore(folder) + L" " +
             text("StartWithoutDatabase",
                  "Without a backup, move service.db elsewhere: the next start puts your files where you can "
                  "open them."),
-        "DATABASE");
+        "DATABASE_DAMAGED");
+    // In use, it makes all lists empty, and nobody would know why.
+    if (isOpen && !toldDamage.exchange(true)) {
+        const NotificationInfo notice{.type = NotificationInfo::error,
+                                      .presentation = NotificationInfo::stickyToast,
+                                      .id = L"DatabaseDamaged",
+                                      .message = Strings::sanitizeName(status.toString())};
+        Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+    }
+    return status;
 }
 
 /// A deleted database lives on while it is open, and is written anew. One that was emptied or replaced is for

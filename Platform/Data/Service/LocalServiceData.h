@@ -160,6 +160,7 @@ struct LocalService::Data {
     std::unique_ptr<Store::ContentStore> contents;
     /// What the user has to know about the data that was opened.
     Status warnings;
+    std::atomic<bool> toldDamage{false};
 
     mutable std::shared_mutex signedInMutex;
     HString signedIn;
@@ -196,7 +197,7 @@ private:
                   const IString& advice = {});
     /// Gives the database a new seal and returns it.
     HString renewSeal();
-    Status damagedDatabase() const;
+    Status damagedDatabase();
     /// Fills an empty database: the local user with a team, projects and sample designs.
     void makeFirstContent();
     void transact(const std::function<void(Store::Change&)>& body);

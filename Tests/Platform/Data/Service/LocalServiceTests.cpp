@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -640,10 +641,15 @@ TEST_F(LocalServiceTest, NoChangeGoesToADatabaseThatWasEmptiedOrReplaced) {
         SCOPED_TRACE(name);
         ASSERT_TRUE(service.open(folder).isOk());
         fs::copy_file(backup, fs::path(backup) += "2", fs::copy_options::overwrite_existing);
+        NotificationStore::get()->deleteNotification(L"DatabaseDamaged");
         happen();
         const Status status = service.renameItem(first.itemId, "Other");
-        EXPECT_TRUE(status.matchingError("DATABASE"));
+        EXPECT_TRUE(status.matchingError("DATABASE_DAMAGED"));
         EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr("put a backup of service.db into"));
+        Tests::waitUntil([] {
+            return std::ranges::any_of(NotificationStore::get()->getNotifications(),
+                                       [](const auto& notice) { return notice.id == L"DatabaseDamaged"; });
+        });
         service.close();
         fs::copy_file(backup, database, fs::copy_options::overwrite_existing);
         ASSERT_TRUE(service.open(folder).isOk());
