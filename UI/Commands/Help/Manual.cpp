@@ -105,11 +105,12 @@ Ks::HString queryFor(const QString& phrase) {
                                             QRegularExpression::UseUnicodePropertiesOption);
     static const QStringList common =
         QString(
-            "a about all an and any are as at be been but by can could did do does doesn don for from get "
-            "give go got had has have help how i if in into is isn it its just let like make me my need no "
-            "not now of on or please s should so some somebody someone something t than that the their "
-            "them then there these they thing things this those to up use want was way we what when where "
-            "which who why will with won would you your")
+            "a about all am an and any anything are as at be been but by can could d did didn do does doesn "
+            "don everything for from get getting give go got had has have help how i if in into is isn it "
+            "its just let like ll m make me my need no not now of on one or other others please re s should "
+            "so some somebody someone something t than that the their them then there these they thing "
+            "things this those to too up use ve very want was way we what when where which who why will "
+            "with won would you your")
             .split(' ');
     QStringList words;
     for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
