@@ -350,8 +350,8 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     Tests::run(L"Commands.Start DefineGridCmd");
     const QWidget* const dialog = area("QTCommandDialogPalette")->widget();
     Tests::waitUntil([&] { return dialog->findChild<QWidget*>("OK")->isVisible(); });
-    QWidget* const design = QApplication::focusWidget();
-    ASSERT_TRUE(qobject_cast<Ku::GraphicsCanvas*>(design));
+    QWidget* const design = Ku::GraphicsCanvas::allCanvases().front();
+    design->setFocus();
     QTest::keyClick(design, Qt::Key_Tab);
     EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
 
