@@ -25,7 +25,7 @@
 namespace {
 
 constexpr char resultMark[] = "measured:";
-constexpr int untilCalm = 2500, patience = 120'000;
+constexpr int untilCalm = 2500, patience = 600'000;
 
 double millisecondsOf(const QElapsedTimer& clock) {
     return double(clock.nsecsElapsed()) / 1e6;

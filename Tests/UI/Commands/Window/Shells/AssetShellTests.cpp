@@ -122,7 +122,7 @@ TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
         const Tests::LoggedLines log;
         newDesign(L"Part");
         EXPECT_TRUE(area("BrowserWindow")) << "the default layout";
-        EXPECT_THAT(log.lines, HasSubstr("put aside")) << content;
+        EXPECT_THAT(log.lines(), HasSubstr("put aside")) << content;
         EXPECT_FALSE(std::filesystem::exists(lastLayout));
         Ku::WorkspaceMgr::get()->closeAll();
         workspace = Ku::WorkspaceMgr::get()->create();
