@@ -325,6 +325,23 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     return backup;
 }
 
+/// Not each failure is news: the next backup may meet the same full disk.
+void AutoSaveController::noteOutcome(const Backup& backup) {
+    const bool failed = backup.status.isError(), hadTrouble = trouble_.isError();
+    if (failed)
+        troubled_.insert(backup.document.get());
+    else
+        troubled_.erase(backup.document.get());
+    if (failed)
+        trouble_ = backup.status;
+    else if (troubled_.empty())
+        trouble_ = {};
+    if (trouble_.isError() == hadTrouble)
+        return;
+    AutoSaveEvent event(backup.record.info.autoSavedFile, backup.document.get(), Event::after);
+    AutoSaveEventSource::get()->fireTroubleChanged(event);
+}
+
 bool AutoSaveController::endBackup(Backup& backup) {
     Document* const document = backup.document.get();
     const IString& file = backup.record.info.autoSavedFile;
@@ -345,6 +362,8 @@ bool AutoSaveController::endBackup(Backup& backup) {
                L"No recovery copy of " + document->displayName() + L": " + backup.status.toString());
         failing_.insert(document);
     }
+    if (!LongWork::wasCancelled(backup.status))
+        noteOutcome(backup);
     AutoSaveEvent after(file, document, Event::after);
     AutoSaveEventSource::get()->fireAutoSaveFinished(after);
     return backup.status.isOk();
@@ -474,6 +493,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
 IString AutoSaveController::release(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
+    troubled_.erase(document);
     cancelled_.erase(document);
     const IString file = getAutoSavedFile(document);
     own_.erase(document);
@@ -510,7 +530,8 @@ Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
     const fs::path copy = folder / (UuidGenerator::generateRandomUuid() + file.extension().string());
     info.autoSavedFile = ToIString(copy);
     info.fileSavedTime = QFileInfo(file).lastModified().toString("yyyyMMddThhmmss").toStdWString();
-    info.contextFolderName = ToIString(copy.stem());
+    if (info.contextFolderName.empty())
+        info.contextFolderName = ToIString(copy.stem());
     Status status = CloudService::shareFile(file, copy);
     if (status.isOk())
         status += write({.info = std::move(info)});

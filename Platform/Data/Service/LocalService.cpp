@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
@@ -139,6 +140,7 @@ Status LocalService::open(const fs::path& folder, int wait) {
 }
 
 void LocalService::close() {
+    SharedFiles::get()->finish();
     const std::lock_guard lock(data_->opening);
     data_->closeHere();
     data_->closed = true;
@@ -184,6 +186,8 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     opener = std::thread::id();
     closed = false;
     isOpen = true;
+    // A program that was killed may have left some.
+    SharedFiles::get()->separate(folder / "contents");
 }
 
 void LocalService::Data::openDatabase(const fs::path& databaseFile) {

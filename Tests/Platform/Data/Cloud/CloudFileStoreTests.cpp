@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -650,9 +651,13 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
             Ks::FileUtil::writeFile(file, Tests::damaged(*Ks::FileUtil::readTextFile(file), seed));
         store->authenticate();
         Tests::waitUntil([&] { return !store->isUploading(); });
-        // In its project, rescued, or still in the queue: the link that the queue made has not gone.
-        EXPECT_GT(fs::hard_link_count(path), 1u);
-        EXPECT_EQ(Ks::FileUtil::readTextFile(path), content);
+        HString name;
+        Ks::Store::hashFile(path, name);
+        const fs::path data = Ks::PathInfo::userDataDirectory();
+        const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
+        EXPECT_TRUE(isKept(data / "service/contents" / name.substr(0, 2) / name) ||
+                    isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
+        EXPECT_TRUE(isKept(path));
         for (const auto& item : store->getAllQueuedFiles())
             Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(item.id));
         Ks::FileUtil::writeFile(path.parent_path() / "item.json", record);
