@@ -45,20 +45,20 @@ void followService(FileCache& cache, const CloudFile& waiting) {
     });
 }
 
-/// What the project has takes the recovered design back; all else becomes a design of its own.
+/// It takes the design back to its item. Without one, and for an earlier version, it becomes a new design.
 AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
-    AutoSavedFileInfo copy;
-    if (!isWorkingCopy(cached)) {
-        copy.fileName = cached.displayName();
-    } else if (hasItem) {
-        copy = recoveryOf(cached);
-        copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
-    } else {
-        copy.fileName = cached.name;
-        copy.lineageID = cached.lineageUrn;
-    }
-    copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
+    AutoSavedFileInfo copy = recoveryOf(cached);
     copy.contextFolderName = context;
+    copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
+    if (!hasItem || !isWorkingCopy(cached)) {
+        copy.oriSourceFile.clear();
+        copy.versionUrn.clear();
+    }
+    if (!isWorkingCopy(cached)) {
+        copy.lineageID.clear();
+        copy.fileName = cached.displayName();
+        copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
+    }
     return copy;
 }
 
@@ -78,17 +78,24 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
 }
 
 void tell(const std::vector<IString>& names) {
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("KsData", key, english);
+    };
     constexpr std::size_t most = 5;
-    IString message = StringTable::getLocalizedString(
-        "KsData", "VersionsLost",
-        "The projects have older versions than this computer, as after a backup was put back. What they lack "
-        "is kept here: use Recover Documents in the File menu to get it back.");
+    IString list;
     for (std::size_t i = 0; i < std::min(most, names.size()); ++i)
-        message += (i ? L", " : L" ") + Strings::sanitizeName(names[i]);
+        list += (i ? L", " : L"") + Strings::sanitizeName(names[i]);
     if (names.size() > most)
-        message += L", …";
-    Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
-                                     "Lost versions");
+        list += L", …";
+    const IString message =
+        text("VersionsLost",
+             "Your projects lack what this computer had saved, as after a backup was put back:") +
+        L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it.");
+    Application::get()->tasks()->add(
+        [message, title = text("VersionsLostTitle", "Older projects")] {
+            CloudFileStore::fireErrorMessage(message, false, title);
+        },
+        "Lost versions");
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/BaseAuth.h"
 
 #include <unistd.h>
 
@@ -525,9 +526,20 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     return removeCopy(file);
 }
 
-Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
+/// The options know the user only at the end of the sign-in, and nobody else shall get his copies.
+static fs::path recoveryFolderOfUser() {
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
-    const fs::path copy = folder / (UuidGenerator::generateRandomUuid() + file.extension().string());
+    IString user;
+    std::error_code ignored;
+    return OptionMgr::get()->userFolderId().empty() && BaseAuth::globalInstance()->getUserId(user) &&
+                   fs::is_directory(folder / toPath(user), ignored)
+               ? folder / toPath(user)
+               : folder;
+}
+
+Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
+    const fs::path copy =
+        recoveryFolderOfUser() / (UuidGenerator::generateRandomUuid() + file.extension().string());
     info.autoSavedFile = ToIString(copy);
     info.fileSavedTime = QFileInfo(file).lastModified().toString("yyyyMMddThhmmss").toStdWString();
     if (info.contextFolderName.empty())
