@@ -213,7 +213,8 @@ void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
-    // Requests, workers and widgets that wait for their deletion may run code of the modules.
+    // Uploads, requests, workers and widgets that wait for their deletion may run code of the modules.
+    Ks::CloudService::CloudFileStore::get()->stopUploadThreads(std::chrono::seconds(10));
     Ks::HTTPClient::shutdown();
     Ks::ThreadPool::stopSharedThreadPool();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
@@ -221,7 +222,6 @@ void Program::shutDown() {
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
-    Ks::CloudService::CloudFileStore::get()->stopUploadThreads();
     Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);

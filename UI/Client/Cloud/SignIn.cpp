@@ -77,6 +77,9 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
                                                  form["email"].asIString(), form["password"].asIString(),
                                                  token_));
     });
+    on("replacePassword", [this](const Ks::JSONNode& form) {
+        return reply(Ks::Accounts::get()->replacePassword(form["password"].asIString(), token_));
+    });
 
     WebBrowserSettings settings(signInPage());
     settings.privateCookieStorage = true;

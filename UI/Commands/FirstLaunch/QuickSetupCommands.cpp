@@ -1,7 +1,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -43,7 +43,7 @@ void showToUser() {
     std::vector<Area*> areas;
     if (LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find("QuickSetup"),
                               areas))
-        areas.front()->parent()->collapsed(false);
+        LayoutWindow::open(areas.front()->parent());
 }
 
 /// Also gives each workspace the palette as the user left it there.

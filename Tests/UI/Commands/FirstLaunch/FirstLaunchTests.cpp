@@ -138,6 +138,9 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
     EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
 
+    // The program ends before the first design opens, and starts again.
+    comeBack();
+    EXPECT_FALSE(manager->shouldLaunchPersonalization());
     inModal(
         "CDEViewer", [] { run(L"KuCommands.NewDocumentCmd"); },
         [] {
