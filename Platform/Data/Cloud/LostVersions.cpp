@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ContentStore.h"
 
 namespace fs = std::filesystem;
 
@@ -98,6 +99,18 @@ void tell(const std::vector<IString>& names) {
         "Lost versions");
 }
 
+/// A newer backup can have taken the place of an older one.
+void dropCopiesOfStored() {
+    auto* const controller = AutoSaveController::get();
+    for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
+        const auto versions = service().versions(copy.lineageID);
+        HString content;
+        if (!versions.empty() && Store::hashFile(toPath(copy.autoSavedFile), content).isOk() &&
+            std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+            controller->deleteARecoveryFile(copy.autoSavedFile);
+    }
+}
+
 }  // namespace
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
@@ -108,6 +121,7 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
 }
 
 void keepLostVersions(FileCache& cache, const fs::path& uploads) {
+    dropCopiesOfStored();
     std::vector<CloudFile> lost = cache.files();
     std::erase_if(lost, std::not_fn(isLost));
     // Without an answer, nothing is known to be lost.

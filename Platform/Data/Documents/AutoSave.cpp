@@ -99,12 +99,20 @@ Record read(const fs::path& copy) {
             node["reference"].asBool()};
 }
 
+/// The options know the user only at the end of the sign-in, and nobody else shall get his copies.
+fs::path recoveryFolderOfUser() {
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    IString user;
+    std::error_code ignored;
+    return OptionMgr::get()->userFolderId().empty() && BaseAuth::globalInstance()->getUserId(user) &&
+                   fs::is_directory(folder / toPath(user), ignored)
+               ? folder / toPath(user)
+               : folder;
+}
+
 /// What was worked on without a user goes to whoever signs in.
-std::vector<fs::path> recoveryFolders() {
-    std::vector<fs::path> folders{AutoSaveOptionsGroup::get()->crashRecoveryLocation()};
-    if (!OptionMgr::get()->userFolderId().empty())
-        folders.push_back(PathInfo::crashRecoveryDirectory());
-    return folders;
+std::set<fs::path> recoveryFolders() {
+    return {recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
 }
 
 std::vector<Record> allRecords() {
@@ -524,17 +532,6 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
             removeCopy(other.autoSavedFile);
     }
     return removeCopy(file);
-}
-
-/// The options know the user only at the end of the sign-in, and nobody else shall get his copies.
-static fs::path recoveryFolderOfUser() {
-    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
-    IString user;
-    std::error_code ignored;
-    return OptionMgr::get()->userFolderId().empty() && BaseAuth::globalInstance()->getUserId(user) &&
-                   fs::is_directory(folder / toPath(user), ignored)
-               ? folder / toPath(user)
-               : folder;
 }
 
 Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {

@@ -154,6 +154,7 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     const fs::path backup = backUp();
     save("two");
     save("three");
+    const fs::path newest = backUp();
     restore(backup);
     EXPECT_EQ(open(), "one");
     EXPECT_FALSE(document->isDirty());
@@ -164,6 +165,9 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
     EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1)) << "it builds on what the project has";
     EXPECT_EQ(noteOf(copies[0]), "three");
+    restore(newest);
+    EXPECT_EQ(open(), "three");
+    EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
 }
 
 TEST_F(Copies, KnowVersionsByTheirContentAndNotByTheirNumber) {
