@@ -12,7 +12,6 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
-#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -696,13 +695,14 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
             Ks::FileUtil::writeFile(file, Tests::damaged(*Ks::FileUtil::readTextFile(file), seed));
         store->authenticate();
         Tests::waitUntil([&] { return !store->isUploading(); });
-        HString name;
-        Ks::Store::hashFile(path, name);
         const fs::path data = Ks::PathInfo::userDataDirectory();
         const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
-        EXPECT_TRUE(isKept(data / "service/contents" / name.substr(0, 2) / name) ||
+        EXPECT_TRUE(isKept(data / "service/contents" / queued.content.substr(0, 2) / queued.content) ||
                     isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
-        EXPECT_TRUE(isKept(path));
+        // A record with another version makes a recovery copy of the cached file.
+        EXPECT_TRUE(isKept(path) ||
+                    std::ranges::any_of(Ks::AutoSaveController::get()->getAllRecoverFiles(),
+                                        [&](const auto& copy) { return isKept(copy.autoSavedFile); }));
         for (const auto& item : store->getAllQueuedFiles())
             Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(item.id));
         Ks::FileUtil::writeFile(path.parent_path() / "item.json", record);
