@@ -449,8 +449,8 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
     NotificationStore::get()->deleteNotification(L"autoSaveTrouble");
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     EXPECT_EQ(notice(), L"") << "nothing new";
-    CommandMgr::get()->executeCommand(L"AutoSaveFilesCommand",
-                                      CommandContext::activeContext(CommandContext::shortcut));
+    Ku::CommandMgr::get()->executeCommand(L"AutoSaveFilesCommand",
+                                          Ku::CommandContext::activeContext(Ku::CommandContext::shortcut));
     EXPECT_EQ(notice(), L"Your changes can't be backed up") << "the user has asked";
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     fs::remove(folder);
