@@ -15,6 +15,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/OutputFile.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -183,9 +184,14 @@ int Program::run() {
 /// door for pages.
 bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
-        std::cerr << Ks::ToHString(status.toString()) << std::endl;
+        Ks::IString message = status.toString();
+        if (!status.matchingError("ALREADY_RUNNING"))
+            message += L"\nThe data folder is " +
+                       Ks::ToIString(Ks::PathInfo::userDataDirectory().parent_path()) +
+                       L". To use another one, start with the option -data and its path.";
+        std::cerr << Ks::ToHString(message) << std::endl;
         dress();
-        Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+        Ku::MessageBox::error(Ks::Strings::sanitizeName(message));
         return false;
     }
     if (status.isWarning()) {

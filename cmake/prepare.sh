@@ -5,7 +5,7 @@ packages=(
     qt6-base-dev qt6-webengine-dev qt6-webengine-dev-tools qt6-webchannel-dev qt6-svg-dev qt6-declarative-dev
     libboost-filesystem-dev libboost-system-dev libboost-thread-dev libboost-regex-dev libboost-date-time-dev
     libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev libxml2-dev
-    libxcb1-dev libembree-dev libspnav-dev libocct-data-exchange-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev
+    libembree-dev libspnav-dev libocct-data-exchange-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev
     qt6-image-formats-plugins breeze-icon-theme fonts-noto-core
 )
 

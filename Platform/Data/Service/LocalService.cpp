@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
@@ -98,14 +99,16 @@ Status statusOf(const Store::DatabaseError& error) {
             return StatusCode::makeError(
                 text("DiskFull",
                      "The disk is full. Nothing was lost, but the last change was not saved: make room, then "
-                     "try again."),
+                     "try again. It is the one with the folder ") +
+                    ToIString(PathInfo::userDataDirectory()),
                 "DISK_FULL");
         case SQLITE_READONLY:
         case SQLITE_CANTOPEN:
         case SQLITE_IOERR:
             return StatusCode::makeError(text("CannotWrite",
                                               "The data folder cannot be written to. The last change was "
-                                              "not saved: check the folder, then try again."),
+                                              "not saved: check the folder, then try again: ") +
+                                             ToIString(PathInfo::userDataDirectory()),
                                          "FILE");
         case SQLITE_CONSTRAINT:
             return StatusCode::makeError(text("NameTaken",

@@ -93,7 +93,7 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
 SignInDialog::~SignInDialog() = default;
 
 Ks::HString SignInDialog::ask() {
-    DialogScript::get()->run(*this);
+    DialogScript::get()->runOverWindow(*this);
     return token_;
 }
 

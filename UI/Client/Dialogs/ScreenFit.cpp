@@ -103,6 +103,9 @@ private:
             dialog && dialog->isWindow() && dialog->windowType() != Qt::SplashScreen && !isFitting_) {
             isFitting_ = true;
             fit(*dialog);
+            // The window manager finds a place for a new dialog without one.
+            if (dialog->isVisible() && (event->type() != QEvent::Show || dialog->testAttribute(Qt::WA_Moved)))
+                keepInRoom(*dialog);
             isFitting_ = false;
             if (event->type() == QEvent::Show)
                 QTimer::singleShot(0, dialog, [dialog] { checkButtons(*dialog); });
@@ -118,7 +121,11 @@ private:
             dialog.setMinimumSize(dialog.minimumSize().boundedTo(room.size()));
         if (dialog.width() > room.width() || dialog.height() > room.height())
             dialog.resize(dialog.size().boundedTo(room.size()));
-        if (!dialog.isVisible() || room.contains(dialog.geometry()))
+    }
+
+    static void keepInRoom(QDialog& dialog) {
+        const QRect room = roomFor(dialog);
+        if (room.contains(dialog.geometry()))
             return;
         const QPoint last = room.bottomRight() - dialog.rect().bottomRight();
         dialog.move(std::clamp(dialog.x(), room.left(), std::max(room.left(), last.x())),

@@ -201,10 +201,9 @@ bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
         !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;
-    // The button that opened it stands in the row above, and closes it by itself.
-    constexpr int openerHeight = 40;
+    // The button that opened it stands just above, and closes it by itself.
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
-    const QRect opener(x(), y() - openerHeight, width(), openerHeight);
+    const QRect opener(x(), y() - 60, 300, 60);
     if (!frameGeometry().contains(press) && !opener.contains(press))
         closeUI();
     return false;

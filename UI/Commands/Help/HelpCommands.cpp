@@ -82,9 +82,9 @@ Ks::IString ofEdition() {
     return (Edition::get()->*address)();
 }
 
-/// A page that only the product's own web site has. Where the manual stands in for that site there is none.
-Ks::IString onWebSite(const wchar_t* page) {
-    const Ks::IString address = Edition::address(L"productSite", page);
+/// For pages that only the product's own web site has. Where the manual stands in for that site there is
+/// none.
+Ks::IString onWebSite(const Ks::IString& address) {
     return isInManual(address) ? Ks::IString() : address;
 }
 
@@ -110,7 +110,8 @@ constexpr int inWindow = Link::online | Link::needsShell;
 
 const Link links[] = {
     {"APIHelp", "Veltra API", ofEdition<&Edition::productAPIHelpURL>, Link::strictlyOnline},
-    {"Blog", "Blog", [] { return onWebSite(L"/products/veltra/blog"); }, Link::strictlyOnline, "Blog."},
+    {"Blog", "Blog", [] { return onWebSite(Edition::address(L"productSite", L"/products/veltra/blog")); },
+     Link::strictlyOnline, "Blog."},
     {.name = "Crewline",
      .text = "Connect with an Expert",
      .address = ofEdition<&Edition::crewLineURL>,
@@ -119,7 +120,7 @@ const Link links[] = {
     {"Feedback", "Get Support", ofEdition<&Edition::productFeedbackAddress>, Link::online, "Feedback.",
      [] { return !isPreRelease(); }},
     {"Forum", "Forum", ofEdition<&Edition::productDiscussionAddress>, inWindow},
-    {"Gallery", "Gallery", [] { return onWebSite(L"/gallery"); }, inWindow},
+    {"Gallery", "Gallery", [] { return onWebSite(ofEdition<&Edition::productGalleryAddress>()); }, inWindow},
     {"Help", "Self-Paced Learning",
      [] { return Edition::address(L"shortLinkSite", L"/getstartedwithveltra"); },
      Link::strictlyOnline | Link::needsShell, "Help."},

@@ -105,12 +105,12 @@ Ks::HString queryFor(const QString& phrase) {
                                             QRegularExpression::UseUnicodePropertiesOption);
     static const QStringList common =
         QString(
-            "a about all am an and any anything are as at be been but by can could d did didn do does "
-            "doesn don everything for from get getting give go got had has have help how i if in into is "
-            "isn it its just let like ll m make me my need no not now of on or please re s should so some "
-            "somebody someone something t than that the their them then there these they thing things "
-            "this those to too up use ve very want was way we what when where which who why will with won "
-            "would you your")
+            "a about all am an and any anything are as at be been but by can could d did didn do does doesn "
+            "don everything for from get getting give go got had has have help how i if in into is isn it "
+            "its just let like ll m make me my need no not now of on one or other others please re s should "
+            "so some somebody someone something t than that the their them then there these they thing "
+            "things this those to too up use ve very want was way we what when where which who why will "
+            "with won would you your")
             .split(' ');
     QStringList words;
     for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
@@ -203,11 +203,11 @@ QString Manual::page(const QUrl& address) const {
 
 std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limit) const {
     std::vector<const Topic*> found;
-    // A word in the title says more than one in the text.
+    // A word in the title says more than one that the text happens to use.
     if (const Ks::HString query = queryFor(phrase); !query.empty()) {
         for (const std::size_t page :
              index_->values<std::size_t>("SELECT rowid FROM pages WHERE pages MATCH ? "
-                                         "ORDER BY isForDevelopers, bm25(pages, 0, 6, 6, 1) LIMIT ?",
+                                         "ORDER BY isForDevelopers, bm25(pages, 0, 1, 1, 0.2) LIMIT ?",
                                          query, limit))
             found.push_back(&topics_[page]);
     }

@@ -497,6 +497,11 @@ TEST_F(WorkingTogether, no_new_design_comes_while_the_only_one_makes_room_for_it
 
 TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) {
     run(L"Dashboard.OpenAttachmentCmd " + lampArm);
+    auto* const details =
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CyclonOpenDetailsCommand");
+    EXPECT_TRUE(details->isAvailable(Ku::CommandContext::activeContext(Ku::CommandContext::menu)));
+    details->onClicked();
+    EXPECT_THAT(notices(), HasSubstr("This is a sample file."));
     selectFirstInstance();
     run(L"KuCommands.RenameCommand Strut");
     EXPECT_TRUE(current()->isDirty());

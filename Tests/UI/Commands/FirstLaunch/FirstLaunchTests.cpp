@@ -9,6 +9,7 @@
 #include "Tests/Support/PageDriver.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -67,7 +68,7 @@ protected:
             if (!window)
                 return;
             timer.stop();
-            EXPECT_EQ(QApplication::activeModalWidget(), window);
+            EXPECT_EQ(DialogScript::get()->current(), window);
             use();
             waitUntil([&] { return !window || !window->isVisible(); });
             if (window && window->isVisible())
@@ -191,7 +192,7 @@ TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
         Scene::GraphicsOptionGroup::get()->firstTimeUser(each.madeHub);
         const Tests::LoggedLines log;
         EXPECT_EQ(manager->shouldLaunchPersonalization(), each.due);
-        EXPECT_THAT(log.lines, HasSubstr(each.logged));
+        EXPECT_THAT(log.lines(), HasSubstr(each.logged));
         EXPECT_EQ(readJSONFile(stateFile())["PersonalizationDialog"]["completed"].asBool(), each.closed);
     }
 }
@@ -240,6 +241,19 @@ TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
     inModal(
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
+}
+
+TEST_F(FirstLaunch, TheWindowCanBeClosedWhileTheFormIsOpen) {
+    letAPersonIn();
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); },
+        [] {
+            EXPECT_FALSE(QApplication::activeModalWidget()) << "it would keep the window from being closed";
+            Ku::Utility::UI::topLevelWidget()->close();
+            waitUntil([] { return Application::get()->isExiting(); });
+            viewer()->close();
+        });
+    EXPECT_FALSE(std::filesystem::exists(stateFile())) << "the form comes again at the next start";
 }
 
 TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
@@ -398,5 +412,5 @@ TEST_F(FirstLaunch, ARestartShowsNoSurvey) {
     const Tests::LoggedLines log;
     run(L"Commands.Start ExitApplicationCommand RestartRequired int::1");
     waitUntil([] { return Application::get()->isExiting(); });
-    EXPECT_THAT(log.lines, testing::Not(HasSubstr("CDEViewer")));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("CDEViewer")));
 }
