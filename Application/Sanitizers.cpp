@@ -19,3 +19,18 @@ extern "C" const char* __lsan_default_suppressions() {
 }
 
 #endif
+
+#if __has_feature(thread_sanitizer)
+
+/// Threads that wait for our singletons are never joined, since these are never destroyed.
+extern "C" const char* __tsan_default_options() {
+    return "ignore_noninstrumented_modules=1:report_thread_leaks=0:print_suppressions=0";
+}
+
+/// The distribution's libraries come without the checks, which therefore don't see how TBB, Embree and Qt's
+/// thread pool hand work from one thread to another.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:tbb::detail\nrace:libembree3\nrace:Comments::Service::start\n";
+}
+
+#endif

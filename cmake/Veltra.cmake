@@ -20,8 +20,13 @@ if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
 
-if(VELTRA_SANITIZE)
+if(VELTRA_SANITIZE STREQUAL "thread")
+    add_compile_options(-fsanitize=thread -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=thread)
+elseif(VELTRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    # Without optimization the checked program would be too slow to work with, and three times as large.
+    add_compile_options(-O1)
     add_link_options(-fsanitize=address,undefined)
 elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
     # Whoever only wants to use the program gets it in any case.

@@ -325,8 +325,11 @@ void SceneAssetAdapter::applyOptions() {
         if (!fragment)
             continue;
         auto& params = *fragment->renderParams();
-        params.groundPlaneEnabled(graphics.displayGroundPlane());
-        params.groundShadowEnabled(graphics.groundShadowEnabled() && allowed(Throttler::groundShadow));
+        // A drawing is a sheet of paper, and stands on nothing.
+        const bool isDrawing = asset_->assetTypeIdentifier() == drawingAssetType;
+        params.groundPlaneEnabled(graphics.displayGroundPlane() && !isDrawing);
+        params.groundShadowEnabled(graphics.groundShadowEnabled() && !isDrawing &&
+                                   allowed(Throttler::groundShadow));
         params.groundReflectionEnabled(graphics.displayGroundPlane() && graphics.groundReflectionEnabled() &&
                                        allowed(Throttler::groundReflection));
         params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled() &&
@@ -336,7 +339,7 @@ void SceneAssetAdapter::applyOptions() {
         params.antiAliasing(DisplayOptionGroup::get()->MSAA() && allowed(Throttler::MSAA));
         params.translucentFills(graphics.transparencyOption() != betterPerformance);
         params.selectionEffect(graphics.selectionEffectOption());
-        params.layoutGrid(grid.enableLayoutGrid() && grid.showLayoutGrid());
+        params.layoutGrid(grid.enableLayoutGrid() && grid.showLayoutGrid() && !isDrawing);
         params.gridUnit(unit->toInternal(1));
         params.gridSpacing(grid.isAdaptive() ? 0 : unit->toInternal(fixed.spacing()));
         params.gridSubdivisions(fixed.subdivisions());

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtCore/QDir>
@@ -11,8 +13,37 @@
 namespace Tests {
 
 namespace {
+
 std::filesystem::path root;
-}
+
+/// Lets tests that share a process each begin as after the first start: nobody is signed in, and nothing is
+/// stored.
+class FirstStart : public testing::EmptyTestEventListener {
+public:
+    explicit FirstStart(std::filesystem::path folder) : folder_(std::move(folder)) { useNewFolder(); }
+
+private:
+    void OnTestStart(const testing::TestInfo&) override {
+        if (!std::exchange(used_, true))
+            return;
+        Ks::BaseAuth::globalInstance()->logOut();
+        Ks::Application::get()->dropPending();
+        useNewFolder();
+        if (Ks::LocalService::get()->isOpen())
+            EXPECT_TRUE(Ks::LocalService::get()->open().isOk());
+    }
+    void useNewFolder() {
+        root = folder_ / std::to_string(++folders_);
+        std::filesystem::create_directory(root);
+        Ks::PathInfo::dataDirectory(root);
+    }
+
+    const std::filesystem::path folder_;
+    int folders_ = 0;
+    bool used_ = false;
+};
+
+}  // namespace
 
 std::filesystem::path dataFolder() {
     return root;
@@ -40,8 +71,8 @@ int main(int count, char** arguments) {
     qputenv("KORVANE_OFFSCREEN_MODE", "");
     qputenv("TMPDIR", QDir::tempPath().toUtf8());
     const QTemporaryDir folder;
-    Tests::root = folder.path().toStdString();
-    Ks::PathInfo::dataDirectory(Tests::root);
+    ::testing::UnitTest::GetInstance()->listeners().Append(
+        new Tests::FirstStart(folder.path().toStdString()));
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(count, arguments);
     std::setlocale(LC_NUMERIC, "C");

@@ -20,6 +20,8 @@ public:
         browser_->subscribe(this);
     }
     ~PageDriver() override {
+        if (browser_ && view_ && view_->isVisible() && !::testing::Test::HasFailure())
+            expect(cutOff, "");
         if (browser_)
             browser_->unsubscribe(this);
     }
@@ -97,6 +99,10 @@ private:
     static std::string element(const std::string& selector, const std::string& text) {
         return "find(" + literal(selector) + ", " + literal(text) + ")";
     }
+    /// Buttons that end beyond the page's edge.
+    static constexpr char cutOff[] =
+        "all('button').filter((e) => e.getBoundingClientRect().right > innerWidth + 1)"
+        ".map((e) => e.textContent || e.title).join()";
     static constexpr int patience = 60000;
     Ku::WebBrowser* browser_;
     QPointer<QWebEngineView> view_;

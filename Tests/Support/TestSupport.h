@@ -35,15 +35,29 @@ inline std::string run(const std::wstring& line) {
     return Ks::ToHString(result.message);
 }
 
-/// Collects what is logged while it lives.
+/// Collects what all threads log while it lives.
 class LoggedLines {
 public:
     LoggedLines() {
-        Ks::AppLogMgr::get()->listener(
-            [this](Ks::LogType, const std::string& line) { lines += line + "\n"; });
+        Ks::AppLogMgr::get()->listener([text = text_](Ks::LogType, const std::string& line) {
+            std::lock_guard lock(text->mutex);
+            text->lines += line + "\n";
+        });
     }
     ~LoggedLines() { Ks::AppLogMgr::get()->listener({}); }
-    std::string lines;
+
+    std::string lines() const {
+        std::lock_guard lock(text_->mutex);
+        return text_->lines;
+    }
+
+private:
+    /// Shared with the listener, which a thread may still be calling when the test ends.
+    struct Text {
+        std::mutex mutex;
+        std::string lines;
+    };
+    const std::shared_ptr<Text> text_ = std::make_shared<Text>();
 };
 
 }  // namespace Tests

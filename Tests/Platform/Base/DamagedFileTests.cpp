@@ -23,7 +23,7 @@ TEST(DamagedFiles, AreNamedWithTheirLine) {
         ASSERT_TRUE(Ks::FileUtil::writeFile(file, content).isOk());
         const Tests::LoggedLines log;
         EXPECT_EQ(Ks::readJSONFile(file).size(), 0u) << content;
-        EXPECT_THAT(log.lines, HasSubstr(file.string() + message)) << content;
+        EXPECT_THAT(log.lines(), HasSubstr(file.string() + message)) << content;
     }
 }
 
@@ -41,13 +41,13 @@ TEST(DamagedFiles, OptionsFallBackToTheirDefaultsAndTheFileIsKept) {
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "{\"DamageTest\": {\n\"Size\": }}").isOk());
     const Tests::LoggedLines log;
     manager->load();
-    EXPECT_THAT(log.lines, HasSubstr(file.string() + ":2: "));
+    EXPECT_THAT(log.lines(), HasSubstr(file.string() + ":2: "));
     EXPECT_EQ(options.size(), 7);
     EXPECT_TRUE(std::filesystem::exists(file.string() + ".damaged"));
 
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, R"({"DamageTest": {"Size": "big"}})").isOk());
     manager->load();
-    EXPECT_THAT(log.lines, HasSubstr("\"DamageTest.Size\" has a value of another type"));
+    EXPECT_THAT(log.lines(), HasSubstr("\"DamageTest.Size\" has a value of another type"));
     EXPECT_EQ(options.size(), 7);
 }
 
@@ -58,7 +58,7 @@ TEST(DamagedFiles, TextsFallBackToEnglish) {
     const auto language = Ks::StringTable::language();
     Ks::StringTable::language("xx");
     EXPECT_EQ(Ks::StringTable::getLocalizedString("Damaged", "Save", "Save"), L"Save");
-    EXPECT_THAT(log.lines, HasSubstr("Damaged.json:2: "));
+    EXPECT_THAT(log.lines(), HasSubstr("Damaged.json:2: "));
     Ks::StringTable::language(language);
     std::filesystem::remove_all(folder);
 }

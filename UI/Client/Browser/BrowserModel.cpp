@@ -160,6 +160,11 @@ struct BrowserModel::Node {
         return std::any_of(all.begin(), all.end(),
                            [](const DesignObject* object) { return object->isVisible(); });
     }
+    /// Whether the canvas shows it: what it belongs to can be hidden too.
+    bool isShown() const {
+        const bool isHidden = !visibleObjects().empty() && !isVisible();
+        return !isHidden && (!parent || parent->isShown());
+    }
     /// What a new name belongs to: people see an instance under the name of its component.
     const Ks::Entity* named() const {
         const Ks::Comp::Component* const own = component();
@@ -281,9 +286,16 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     if (index.column() == eyeColumn) {
         if (!hasEye(*at))
             return {};
+        const bool isVisible = at->isVisible();
+        if (role == Qt::DecorationRole && isVisible && !at->isShown())
+            return Icons::named("eye").pixmap(QSize(16, 16), qApp->devicePixelRatio(), QIcon::Disabled);
         if (role == Qt::DecorationRole)
-            return Icons::named(at->isVisible() ? "eye" : "eye-off");
-        return role == Qt::ToolTipRole ? QVariant(at->isVisible() ? tr("Hide") : tr("Show")) : QVariant();
+            return Icons::named(isVisible ? "eye" : "eye-off");
+        if (role != Qt::ToolTipRole)
+            return {};
+        return isVisible && !at->isShown() ? tr("Hidden with what it belongs to")
+               : isVisible                 ? tr("Hide")
+                                           : tr("Show");
     }
     if (role == Qt::DisplayRole)
         return at->text();

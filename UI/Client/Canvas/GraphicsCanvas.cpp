@@ -1,6 +1,7 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Photo/LivePhoto.h"
@@ -56,7 +57,13 @@ std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
     return instance;
 }
 
-Ks::Scene::ViewColors themeColors() {
+bool isDrawing(const GraphicsView& view) {
+    const auto* const design = dynamic_cast<const AssetGraphicsView*>(&view);
+    return design && design->assetSession()->asset()->assetTypeIdentifier() == Ks::drawingAssetType;
+}
+
+/// Designs stand in the colours of the theme. Drawings are ink on white paper.
+Ks::Scene::ViewColors colorsOf(const GraphicsView& view) {
     const auto color = [](const char* name) {
         return ToolbarFramework::Utility::toColor(Theme::get()->color(name));
     };
@@ -66,11 +73,15 @@ Ks::Scene::ViewColors themeColors() {
     colors.grid = color("quiet");
     colors.edge = color("text");
     colors.selection = color("accent");
+    if (isDrawing(view)) {
+        colors.top = colors.bottom = {1, 1, 1};
+        colors.edge = Ks::Scene::ViewColors().edge;
+    }
     // What lies under the mouse only begins to glow.
     const auto light = [](float part) { return part + (1 - part) * 0.45f; };
     colors.highlight = {light(colors.selection.red), light(colors.selection.green),
                         light(colors.selection.blue)};
-    return Ks::Scene::IEnvironment::surround(colors);
+    return isDrawing(view) ? colors : Ks::Scene::IEnvironment::surround(colors);
 }
 
 /// Drawings aren't measured, and so have no command that would hide the result.
@@ -97,7 +108,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
-                    view_->viewNode()->colors(themeColors());
+                    view_->viewNode()->colors(colorsOf(*view_));
                 update();
             });
 }
@@ -133,7 +144,8 @@ void GraphicsCanvas::view(GraphicsView* view) {
         if (view->canvas_ && view->canvas_ != this)
             view->canvas_->view(nullptr);
         view->canvas_ = this;
-        view->viewNode()->colors(themeColors());
+        findChild<OrientationCube*>()->place();
+        view->viewNode()->colors(colorsOf(*view_));
     }
     drawing_->revision = 0;
     drawing_->photo.reset();
@@ -155,7 +167,7 @@ void GraphicsCanvas::restartHighlighting() {
 void GraphicsCanvas::optionValueChanged(Ks::OptionEvent& event) {
     if (view_ && event.timing() != Ks::Event::before &&
         event.option()->group() == Ks::Scene::GraphicsOptionGroup::get()) {
-        view_->viewNode()->colors(themeColors());
+        view_->viewNode()->colors(colorsOf(*view_));
         update();
     }
 }

@@ -17,6 +17,8 @@ public:
     void sceneChanged(Ks::Event&) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
 
+    /// In its corner of a canvas that is large enough, and shows no drawing.
+    void place();
     /// From where a click at this place looks; none beside the cube.
     std::optional<DrGeVector3d> sideAt(QPointF place) const;
 
@@ -38,7 +40,6 @@ private:
     /// Those that can be seen now.
     std::vector<Side> sides() const;
     QPointF project(const DrGeVector3d& point) const;
-    void place();
     void lookFrom(const DrGeVector3d& side) const;
 
     GraphicsCanvas* const canvas_;

@@ -6,7 +6,9 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtGui/QCursor>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QWidgetAction>
 
 namespace Ku::Commands {
 
@@ -47,8 +49,13 @@ void CloudStatusCmdDef::switcherStatusChanged(StatusIconChangeEvent& event) {
 void CloudStatusCmdDef::onClicked() {
     QMenu menu;
     menu.setObjectName("actionMenu");
-    QAction* state = menu.addAction(Ks::toQString(info()->name()));
-    state->setEnabled(false);
+    // As a disabled entry it would be hard to read.
+    auto* const state = new QWidgetAction(&menu);
+    auto* const text = new QLabel(Ks::toQString(info()->name()));
+    text->setTextFormat(Qt::PlainText);
+    text->setContentsMargins(12, 5, 12, 5);
+    state->setDefaultWidget(text);
+    menu.addAction(state);
     menu.addSeparator();
     const bool online = Ks::OnlineStatusController::get()->isOnline();
     const QAction* change =

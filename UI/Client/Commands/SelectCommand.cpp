@@ -39,10 +39,7 @@ public:
 
 private:
     void start() {
-        if (std::exchange(waiting_, true))
-            return;
         Ks::Application::get()->tasks(0)->add([this] {
-            waiting_ = false;
             const auto* manager = CommandMgr::getActiveCommandManager(-1);
             const CommandContext context(CommandContext::programCode, manager->assetSession());
             const auto* session = context.assetSession();
@@ -50,7 +47,6 @@ private:
                 definition_.executeCommand(context);
         });
     }
-    bool waiting_ = false;
     SelectCmdDef definition_;
 };
 

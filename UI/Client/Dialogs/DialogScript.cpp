@@ -119,8 +119,10 @@ int DialogScript::runOverWindow(QDialog& dialog) {
     dialog.setModal(false);
     dialog.show();
     dialog.activateWindow();
-    Ks::waitUnlessClosing([&] { return !dialog.isVisible(); }, std::numeric_limits<int>::max());
-    return dialog.result();
+    // Its page can take it away.
+    const QPointer<QDialog> alive(&dialog);
+    Ks::waitUnlessClosing([&] { return !alive || !alive->isVisible(); }, std::numeric_limits<int>::max());
+    return alive ? alive->result() : int(QDialog::Rejected);
 }
 
 QWidget* DialogScript::current() const {

@@ -20,6 +20,7 @@
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QDockWidget>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMainWindow>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
@@ -449,8 +450,10 @@ private:
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
             LayoutWindow::open(areas.front()->parent());
-            // A page would keep Escape and Return to itself.
-            if (Shortcuts::isPageFocused())
+            // The layout would show it only later.
+            dialog_->show();
+            // Who moves something wants to say how far, and a page would keep Escape and Return to itself.
+            if (Shortcuts::isPageFocused() || dialog_->findChild<QLineEdit*>())
                 enterDialog();
             // Canvases come and go while the dialog is open.
             qApp->installEventFilter(this);

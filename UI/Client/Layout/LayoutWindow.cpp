@@ -411,7 +411,10 @@ void LayoutWindow::arrange() {
             panel->area()->collapsed(true);
         for (const PanelWindow* panel : panels) {
             panel->area()->collapsed(false);
-            if (panel == panels.front() || !isCrowded())
+            // What gives way doesn't take the place of something that had to.
+            const bool isLast = panel->area()->hasParameter(L"GivesWay") && !foldedForRoom_.empty() &&
+                                std::ranges::find(opened_, panel->area()) == opened_.end();
+            if (panel == panels.front() || !(isLast || isCrowded()))
                 continue;
             panel->area()->collapsed(true);
             foldedForRoom_.insert(panel->area());

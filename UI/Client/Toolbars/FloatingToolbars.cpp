@@ -43,8 +43,10 @@ void show(Toolbar* toolbar, QPoint position, int window) {
         frame->setParent(main);
     frame->adjustSize();
     frame->move(frame->parentWidget()->mapFromGlobal(position));
+    // Later it stays below what has come over the window, such as its shade.
+    if (!frame->isVisible())
+        frame->raise();
     frame->show();
-    frame->raise();
 }
 
 void hide(const Ks::HString& id) {

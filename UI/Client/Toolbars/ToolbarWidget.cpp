@@ -5,6 +5,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/Picture.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ContextMenuEntry.h"
 
@@ -94,9 +95,7 @@ QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
     constexpr int labelMargin = ToolbarWidget::labelMargin;
     row->setContentsMargins(0, 0, labelMargin, 0);
     if (!item.icon.empty()) {
-        auto* picture = new QLabel(whole);
-        picture->setPixmap(Icons::named(Ks::ToHString(item.icon)).pixmap(16));
-        row->addWidget(picture);
+        row->addWidget(new Picture(Icons::named(Ks::ToHString(item.icon)), 16, whole));
         row->setContentsMargins(labelMargin, 0, 0, 0);
     }
     const QString text = Ks::toQString(item.text());

@@ -9,6 +9,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/Picture.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -75,8 +76,7 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
 
     wallpaper_->setObjectName("wallpaper");
     auto* middle = new QVBoxLayout(wallpaper_);
-    auto* mark = new QLabel(wallpaper_);
-    mark->setPixmap(Icons::named("mark").pixmap(72, 72));
+    auto* mark = new Picture(Icons::named("mark"), 72, wallpaper_);
     auto* name = new QLabel(QCoreApplication::applicationName(), wallpaper_);
     name->setObjectName("wallpaperName");
     doing_->setProperty("look", "caption");
@@ -111,6 +111,13 @@ void QTMainWindow::dim(bool value) {
     shade_->setGeometry(rect());
     shade_->setVisible(dimmed_ > 0);
     shade_->raise();
+}
+
+/// Below each modal dialog the window is dimmed, so that it doesn't seem to wait for clicks.
+bool QTMainWindow::event(QEvent* event) {
+    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
+        dim(event->type() == QEvent::WindowBlocked);
+    return QMainWindow::event(event);
 }
 
 void QTMainWindow::refreshAll() {

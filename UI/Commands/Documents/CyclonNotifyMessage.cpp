@@ -76,7 +76,8 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
     if (!Ks::OldNotificationCenter::get()->exists(notification))
         return;
     const Ks::IString& client = notification->contextInfo().clientID();
-    const Ks::IString text = Ks::Strings::sanitizeName(notification->subTitle());
+    // Whoever sent it has escaped the names in it.
+    const Ks::IString& text = notification->subTitle();
     if (client == CloudFileStore::notificationErrorClientID()) {
         showError(text);
     } else if (client == CloudFileStore::notificationWarningClientID()) {

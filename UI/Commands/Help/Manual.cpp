@@ -203,11 +203,11 @@ QString Manual::page(const QUrl& address) const {
 
 std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limit) const {
     std::vector<const Topic*> found;
-    // A word in the title says more than one in the text.
+    // A word in the title says more than one that the text happens to use.
     if (const Ks::HString query = queryFor(phrase); !query.empty()) {
         for (const std::size_t page :
              index_->values<std::size_t>("SELECT rowid FROM pages WHERE pages MATCH ? "
-                                         "ORDER BY isForDevelopers, bm25(pages, 0, 6, 6, 1) LIMIT ?",
+                                         "ORDER BY isForDevelopers, bm25(pages, 0, 1, 1, 0.2) LIMIT ?",
                                          query, limit))
             found.push_back(&topics_[page]);
     }

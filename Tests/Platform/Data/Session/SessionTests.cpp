@@ -187,7 +187,7 @@ TEST_F(SignIn, KeepsSecretsInProtectedFilesOnly) {
     auth->setUp(BaseAuth::Form::page, {}, [&] { return token; });
     auth->login(true);
     Ks::appLog(Ks::LogType::information, "a careless line with " + token);
-    EXPECT_EQ(log.lines.find(token), HString::npos);
+    EXPECT_EQ(log.lines().find(token), HString::npos);
 
     namespace fs = std::filesystem;
     for (const auto& entry : fs::recursive_directory_iterator(Tests::dataFolder())) {

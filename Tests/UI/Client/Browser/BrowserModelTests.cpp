@@ -61,6 +61,21 @@ TEST_F(ComponentTree, shows_and_hides_objects_as_steps_that_can_be_undone) {
     EXPECT_TRUE(isVisible());
 }
 
+TEST_F(ComponentTree, tells_what_is_hidden_with_its_component) {
+    Ks::ObjectPath path(design->rootComponent()->instances().front());
+    const auto tip = [&](const Ks::ObjectPath& of) {
+        const QModelIndex row = model.index(of);
+        return row.siblingAtColumn(Ku::BrowserModel::eyeColumn)
+            .data(Qt::ToolTipRole)
+            .toString()
+            .toStdString();
+    };
+    EXPECT_EQ(tip(path.child(second)), "Hide");
+    design->rootComponent()->instances().front()->isVisible(false);
+    EXPECT_EQ(tip(path), "Show");
+    EXPECT_EQ(tip(path.child(second)), "Hidden with what it belongs to");
+}
+
 TEST_F(ComponentTree, hides_what_belongs_to_another_design_only_while_that_is_edited_in_place) {
     Ks::Document* const lamp = Ks::DocumentMgr::get()->create(
         Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status, L"Lamp");

@@ -67,7 +67,7 @@ TEST_F(Preferences, AreSavedByThemselvesAgainOnceThereIsRoom) {
         const Tests::LoggedLines logged;
         colour(L"red");
         Tests::waitUntil(
-            [&] { return logged.lines.find("options could not be saved") != std::string::npos; });
+            [&] { return logged.lines().find("options could not be saved") != std::string::npos; });
     }
     std::filesystem::remove(file);
     colour(L"blue");

@@ -17,5 +17,5 @@ TEST(CommandsAddIn, has_every_member_of_its_list_and_can_be_built_again) {
         addIn.reset();
         EXPECT_EQ(commands(), before);
     }
-    EXPECT_THAT(log.lines, testing::Not(testing::HasSubstr("KORVANE_ASSERT")));
+    EXPECT_THAT(log.lines(), testing::Not(testing::HasSubstr("KORVANE_ASSERT")));
 }

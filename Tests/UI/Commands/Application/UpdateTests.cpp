@@ -173,7 +173,7 @@ TEST_F(Updates, EveryWayOutAsksAboutUnsavedWork) {
         answer(way.button);
         play(way.line);
         EXPECT_THAT(asked(), HasSubstr(way.question));
-        EXPECT_THAT(log.lines, HasSubstr("Cancel shut down process")) << way.question;
+        EXPECT_THAT(log.lines(), HasSubstr("Cancel shut down process")) << way.question;
         EXPECT_FALSE(isExiting()) << way.question;
     }
     (*documents->dirtyDocuments().begin())->close();
@@ -206,7 +206,7 @@ TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
     const Tests::LoggedLines log;
     play(L"Service.Update proxy");
     EXPECT_EQ(Ks::NetworkOptionGroup::get()->proxyUser(), L"an \"odd\" name");
-    EXPECT_THAT(log.lines, testing::Not(HasSubstr("The check failed")));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("The check failed")));
     Ks::OptionMgr::get()->save();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
                 testing::Not(HasSubstr("open-sesame")));
@@ -233,7 +233,7 @@ TEST_F(Updates, WorkingOfflineEndsADownload) {
     play(L"Service.UpdateSource http://127.0.0.1:" + std::to_wstring(source.serverPort()));
     settle();
     EXPECT_EQ(service.stage(), Stage::failed);
-    EXPECT_THAT(log.lines, HasSubstr("The download failed. Operation was aborted"));
+    EXPECT_THAT(log.lines(), HasSubstr("The download failed. Operation was aborted"));
 }
 
 TEST_F(Updates, NoThreadOutlivesTheAddIn) {
@@ -248,7 +248,7 @@ TEST_F(Updates, NoThreadOutlivesTheAddIn) {
     EXPECT_LT(clock.elapsed(), 20000);
     EXPECT_FALSE(service.isWorking());
     finishTasks();
-    EXPECT_THAT(log.lines, testing::Not(HasSubstr("ProxyLoginDialog")));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("ProxyLoginDialog")));
     addIn = Ku::Commands::makeCommandsAddIn();
 }
 
@@ -312,7 +312,7 @@ TEST_F(OfflineTime, WithoutAConnectionItEndsButAsksAboutUnsavedWork) {
     play(L"Service.OfflineDays 15");
     Tests::waitUntil([this] { return boxes.find("Cannot switch to online mode either") != boxes.npos; });
     finishTasks();
-    EXPECT_THAT(log.lines, HasSubstr("Cancel shut down process"));
+    EXPECT_THAT(log.lines(), HasSubstr("Cancel shut down process"));
     EXPECT_FALSE(isExiting());
 }
 

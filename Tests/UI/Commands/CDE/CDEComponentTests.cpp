@@ -50,7 +50,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     Tests::LoggedLines log;
     Ks::JSONNode json;
     component.getConfigs(json, true);
-    EXPECT_EQ(log.lines, "") << "an option that pages need has no value";
+    EXPECT_EQ(log.lines(), "") << "an option that pages need has no value";
     EXPECT_EQ(json["commonConfig"]["logLevel"].asHString(), "ERROR");
     EXPECT_TRUE(json["commonConfig"].exists("bw-opt-in-status"));
     EXPECT_TRUE(json["commonConfig"].exists("harmolinedm-endpoint"));
@@ -141,7 +141,7 @@ TEST(CDEMgr, TheConfigurationFileIsReadByDevelopersOnly) {
     Tests::LoggedLines log;
     ASSERT_TRUE(Ks::FileUtil::writeFile(Ks::toPath(CDEMgr::get().getLocalCacheFile()), "{broken").isOk());
     CDEMgr::get().loadFromLocalCache();
-    EXPECT_NE(log.lines.find("Failed to read cde config json file"), std::string::npos);
+    EXPECT_NE(log.lines().find("Failed to read cde config json file"), std::string::npos);
     CDEMgr::get().resetConfig();
 }
 

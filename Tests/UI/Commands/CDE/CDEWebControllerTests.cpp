@@ -116,8 +116,8 @@ TEST(CDEWebController, AnswersWhatEveryPageMayAsk) {
     ASSERT_EQ(alerts.codes().size(), 1u);
     EXPECT_EQ(alerts.codes()[0].message(), L"<b>Late</b>");
     AlertMessage::clearAllAlerts(nullptr);
-    EXPECT_NE(log.lines.find("Bearer ****"), std::string::npos);
-    EXPECT_EQ(log.lines.find("secret"), std::string::npos);
+    EXPECT_NE(log.lines().find("Bearer ****"), std::string::npos);
+    EXPECT_EQ(log.lines().find("secret"), std::string::npos);
     Ks::Test::TestMgr::get()->testing(false);
 }
 

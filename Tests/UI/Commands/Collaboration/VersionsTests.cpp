@@ -1208,7 +1208,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
         const Tests::LoggedLines log;
         run("Store.Colleague role Bracket none");
         page.see(".state", "no permission");
-        waitUntil([&] { return log.lines.find("The history can't be shown") != HString::npos; });
+        waitUntil([&] { return log.lines().find("The history can't be shown") != HString::npos; });
     }
     run("Store.Colleague role Bracket editor");
 

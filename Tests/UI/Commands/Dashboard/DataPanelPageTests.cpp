@@ -344,7 +344,7 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     waitUntil([&] { return !hasToolTip(); });
     const Tests::LoggedLines log;
     page->click("#team");
-    waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });
+    waitUntil([&] { return log.lines().find("Welcome to Veltra Team") != HString::npos; });
 
     page.reset();
     shown()->close();

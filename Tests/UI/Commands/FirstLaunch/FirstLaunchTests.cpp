@@ -192,7 +192,7 @@ TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
         Scene::GraphicsOptionGroup::get()->firstTimeUser(each.madeHub);
         const Tests::LoggedLines log;
         EXPECT_EQ(manager->shouldLaunchPersonalization(), each.due);
-        EXPECT_THAT(log.lines, HasSubstr(each.logged));
+        EXPECT_THAT(log.lines(), HasSubstr(each.logged));
         EXPECT_EQ(readJSONFile(stateFile())["PersonalizationDialog"]["completed"].asBool(), each.closed);
     }
 }
@@ -412,5 +412,5 @@ TEST_F(FirstLaunch, ARestartShowsNoSurvey) {
     const Tests::LoggedLines log;
     run(L"Commands.Start ExitApplicationCommand RestartRequired int::1");
     waitUntil([] { return Application::get()->isExiting(); });
-    EXPECT_THAT(log.lines, testing::Not(HasSubstr("CDEViewer")));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("CDEViewer")));
 }

@@ -177,7 +177,8 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     picker.m_newFolderButton->click();
     picker.type("zeta", "controlLineEditFolder");
     Tests::waitUntil([&] { return picker.rows().size() == 4; });
-    Tests::waitUntil([&] { return log.lines.find("already a folder with this name") != std::string::npos; });
+    Tests::waitUntil(
+        [&] { return log.lines().find("already a folder with this name") != std::string::npos; });
 
     // The answer about a folder whose place was left comes while another one is being named.
     ASSERT_TRUE(service.answers("slow", 1000, "createFolder").isOk());

@@ -376,7 +376,7 @@ TEST_F(HomeTabMessages, OthersChangesAndOptionsReachThePage) {
 
     const Tests::LoggedLines log;
     page->call("logPerfTime", R"({"workflowName": "a\nforged line", "timeStarted": "now"})");
-    EXPECT_THAT(log.lines, HasSubstr("Home Tab :: a forged line :: now"));
+    EXPECT_THAT(log.lines(), HasSubstr("Home Tab :: a forged line :: now"));
 }
 
 TEST_F(HomeTabMessages, TheStartScreenIsForcedOnlyOnThoseWhoHaveNotDeclined) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Scene/CameraTranscript.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/SplitViewUtil.h"
@@ -74,8 +75,18 @@ void CameraCmdDef::endInteraction(InteractionEvent& event) {
     });
 }
 
+/// A drawing is a sheet of paper, and none of these can turn it.
+static bool wouldTurnDrawing(const Ks::IString& command, const CommandContext& context) {
+    constexpr std::wstring_view turning[] = {
+        L"OrbitCommand",          L"FreeOrbitCommand",      L"ConstrainedOrbitCommand", L"LookAtCommand",
+        L"PowerAxisOrbitCommand", L"TrackballOrbitCommand", L"SetOrbitCenterCommand"};
+    return context.asset() && context.asset()->assetTypeIdentifier() == Ks::drawingAssetType &&
+           std::ranges::count(turning, command);
+}
+
 bool CameraCmdDef::onIsApplicable(const CommandContext* context) const {
-    return context && context->assetSession() && ActiveAssetUtilsUI::graphicsView(context->assetSession());
+    return context && context->assetSession() && ActiveAssetUtilsUI::graphicsView(context->assetSession()) &&
+           !wouldTurnDrawing(id(), *context);
 }
 
 bool CameraCmdDef::isOverNothing(const CommandContext& menu) {

@@ -129,6 +129,9 @@ void PassiveCameraCmdAgent::mouseDown(MouseEvent& event) {
     CommandDefinition* definition = definitionForMouseDown(event);
     auto* manager = CommandMgr::getActiveCommandManager(-1);
     const CommandContext context = passiveContext(manager->assetSession());
+    // What can't be turned is moved.
+    if (definition && !definition->isApplicable(&context))
+        definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"PanCommand");
     if (!definition || !definition->isApplicable(&context))
         return;
     manager->executeCommand(definition, context);

@@ -102,7 +102,7 @@ private:
         const bool blocked = CyclonSaveAsCmdDef::isCopiedInstead(document);
         action.text(content->action);
         action.enabled(!blocked);
-        action.textColor(Theme::get()->color(blocked ? "quiet" : "accent"));
+        action.textColor(Theme::get()->color(blocked ? "disabled" : "accent"));
         action.tip = blocked ? localizedString("saveAsXrefTooltip",
                                                "Save As is not available for sample designs with external "
                                                "references.  Use “Copy” in the Data Panel.")

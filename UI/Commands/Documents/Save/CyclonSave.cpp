@@ -221,7 +221,8 @@ Info* CyclonSaveAsCmdDef::info() {
 }
 
 bool CyclonSaveAsCmdDef::onIsApplicable(const CommandContext* context) const {
-    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context);
+    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context) &&
+           !isCopiedInstead(savableDocument(context));
 }
 
 bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {

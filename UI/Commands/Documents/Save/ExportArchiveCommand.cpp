@@ -7,6 +7,7 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -50,13 +51,7 @@ protected:
             document->saveCopyAs(path, status);
         if (status.isError())
             return;
-        Ks::NotificationStore::get()->createNotification(
-            {.type = Ks::NotificationInfo::success,
-             .presentation = Ks::NotificationInfo::unstickyToast,
-             .id = L"CopyToDesktopDone",
-             .heading = localizedString("CopyToDesktopDone", "Archive exported"),
-             .message = Ks::Strings::sanitizeName(path),
-             .keepInList = false});
+        showFileNotice(localizedString("CopyToDesktopDone", "Archive exported"), path);
     }
 };
 

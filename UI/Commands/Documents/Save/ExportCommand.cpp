@@ -14,6 +14,7 @@
 #include "Platform/Scene/UsdzFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Resources.h"
@@ -130,8 +131,10 @@ Ks::Status exportTo(Ks::Document& document, const SaveQuestion& answer) {
             localizedString("ExportClosed", "Nothing was exported, because the design was closed."));
     Ks::Status status = saveChanges(document, answer);
     if (status.isOk() && answer.local.enabled() &&
-        (status = write(document, answer.local.path, answer.configExport)).isOk())
+        (status = write(document, answer.local.path, answer.configExport)).isOk()) {
         listAsJob(answer.local.path);
+        showFileNotice(localizedString("ExportDone", "Design exported"), answer.local.path);
+    }
     if (status.isError() || !answer.cloud.enabled())
         return status;
     const Ks::TemporaryFile file(Ks::ToHString(answer.cloud.type));

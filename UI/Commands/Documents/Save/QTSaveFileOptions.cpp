@@ -28,6 +28,12 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
+/// The property of the name's field that holds what the dialog has proposed, until the user presses Save.
+constexpr char proposal[] = "proposal";
+bool isNameProposed(const QLineEdit& field) {
+    return field.property(proposal).isValid() && field.property(proposal) == field.text();
+}
+
 /// The file type of the last export.
 int lastExportTypeIndex = 0;
 
@@ -235,8 +241,9 @@ void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
 // The name.
 
 void QTSaveFileOptions::proposeName(const Ks::IString& name) {
-    const QString text = Ks::toQString(name);
-    m_editName->setText(isFileOfOthers() ? asFileName(text) : text);
+    const QString own = Ks::toQString(name), text = isFileOfOthers() ? asFileName(own) : own;
+    m_editName->setProperty(proposal, text);
+    m_editName->setText(text);
     m_editName->selectAll();
 }
 
@@ -299,7 +306,8 @@ QString QTSaveFileOptions::localFolderProblem() const {
 
 void QTSaveFileOptions::on_editName_textChanged() {
     const bool hidden = isLocalSaveChosen() && m_editName->text().startsWith('.');
-    showHint(m_labelNameWarning, nameProblem());
+    // Nobody has chosen the proposed name yet.
+    showHint(m_labelNameWarning, isNameProposed(*m_editName) ? QString() : nameProblem());
     showHint(m_hiddenFileLabelWarning,
              hidden ? localizedQString("dlgSaveFileOptions_hidden_file_warning",
                                        "A file name that starts with \".\" will be hidden on your filesystem")
@@ -443,7 +451,7 @@ void QTSaveFileOptions::hideFileFilterStatus() {
 bool QTSaveFileOptions::shouldEnableActionButton() const {
     const bool cloud = isCloudSaveChosen();
     if ((!cloud && !isLocalSaveChosen()) || m_bBlockNextSave || getEditedName().trimmed().isEmpty() ||
-        !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
+        (!isNameProposed(*m_editName) && !nameProblem().isEmpty()) || !localFolderProblem().isEmpty())
         return false;
     auto* self = const_cast<QTSaveFileOptions*>(this);
     const auto folder = self->getFolder();
@@ -457,6 +465,7 @@ void QTSaveFileOptions::save() {
     // The connection may have come or gone since the type was chosen.
     askCallback();
     // A colleague may have taken the place or the name since the button was enabled. The labels say so.
+    m_editName->setProperty(proposal, {});
     if (!shouldEnableActionButton())
         return updateLabels();
     if ((isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())

@@ -342,11 +342,13 @@ void VeltraGuideController::showGuide(bool show) {
     const bool changes = show != options().guidePanelVisible();
     if (!std::exchange(m_guideShowReported, true) || changes)
         analyticsEvent("GuideShow", {{"visible", show ? "true" : "false"}});
-    if (show && !panel->visible())
-        makeRoom();
+    const bool opens = show && !panel->visible();
     options().guidePanelVisible(show);
     panel->setVisible(show);
     panel->update();
+    // One that has no room itself needs none from others.
+    if (opens && !panel->collapsed())
+        makeRoom();
 }
 
 void VeltraGuideController::setVeltraGuideVisibility(bool show) {

@@ -2,6 +2,7 @@
 
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/Picture.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QTimer>
@@ -268,8 +269,7 @@ QTJobManagerDlgTabItem::QTJobManagerDlgTabItem(const Names& names, const QString
     setObjectName(names.page);
     auto* const empty = new QFrame;
     empty->setProperty("class", "empty-state");
-    auto* const picture = new QLabel;
-    picture->setPixmap(Icons::named("Jobs").pixmap(QSize(48, 48), devicePixelRatioF()));
+    auto* const picture = new Picture(Icons::named("Jobs"), 48);
     auto* const text = new QLabel(emptyStateText);
     text->setObjectName(names.label);
     text->setProperty("look", "caption");

@@ -100,7 +100,7 @@ void QTSaveAsImageOptionsDlg::forEachOption(const Visit& visit) {
 }
 
 QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
-    : QDialog(SceneUtilities::getActiveGraphicsCanvas()), options_(*options) {
+    : QTFrameWindow(SceneUtilities::getActiveGraphicsCanvas()), options_(*options) {
     forEachOption([](const auto& option, auto& value) { value = option(); });
     resolution_ = std::max(resolution_, 1);
     unitIndex_ = std::clamp(unitIndex_, 0, 1);
@@ -175,11 +175,12 @@ QWidget* QTSaveAsImageOptionsDlg::buildSizeGroup() {
 void QTSaveAsImageOptionsDlg::buildForm() {
     setObjectName("saveAsImageOptions");
     setWindowTitle(localizedQString("Image Options", "Image Options"));
-    setWindowFlag(Qt::WindowContextHelpButtonHint, false);
-    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    setMinimumSize(500, 320);
     auto* const column = named<QVBoxLayout>("verticalLayout", this);
-    column->setContentsMargins(16, 16, 16, 16);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(12);
+    auto* const title = new QLabel(windowTitle());
+    title->setProperty("look", "title");
+    column->addWidget(title);
     column->addWidget(buildSizeGroup());
 
     auto* const frame = named<QFrame>("frameBottom");
@@ -198,11 +199,14 @@ void QTSaveAsImageOptionsDlg::buildForm() {
     QPushButton* const ok = buttons->addButton(localizedQString("OK", "OK"), QDialogButtonBox::AcceptRole);
     ok->setObjectName("okButton");
     ok->setDefault(true);
-    buttons->addButton(localizedQString("Cancel", "Cancel"), QDialogButtonBox::RejectRole)
-        ->setObjectName("cancelButton");
+    QPushButton* const cancel =
+        buttons->addButton(localizedQString("Cancel", "Cancel"), QDialogButtonBox::RejectRole);
+    cancel->setObjectName("cancelButton");
+    cancel->setAutoDefault(false);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     column->addWidget(buttons);
+    setupUI();
 }
 
 void QTSaveAsImageOptionsDlg::connectForm() {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QtWidgets/QDialog>
+#include "UI/Client/Dialogs/QTFrameWindow.h"
 
 class QCheckBox;
 class QComboBox;
@@ -18,7 +18,7 @@ struct SaveAsImageOptions {
 
 /// Asks for the size and background of a captured image. It edits the options in place, and remembers its
 /// choices however it is closed.
-class QTSaveAsImageOptionsDlg : public QDialog {
+class QTSaveAsImageOptionsDlg : public QTFrameWindow {
 public:
     explicit QTSaveAsImageOptionsDlg(SaveAsImageOptions* options);
     ~QTSaveAsImageOptionsDlg() override;

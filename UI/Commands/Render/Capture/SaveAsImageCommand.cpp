@@ -14,6 +14,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Render/Capture/QTSaveAsImageOptionsDlg.h"
 #include "UI/Commands/Render/Capture/SnapshotEvents.h"
@@ -211,6 +212,8 @@ private:
         const Ks::TemporaryFile temporary(Ks::ToHString(question.cloud.type));
         const Ks::IString path =
             capture(question.local.enabled() ? question.local.path : Ks::ToIString(temporary.path()), status);
+        if (question.local.enabled() && !path.empty())
+            showFileNotice(localizedString("CaptureImageDone", "Image saved"), path);
         auto* const store = Ks::CloudService::CloudFileStore::get();
         if (store && !path.empty() && question.cloud.enabled())
             store->importDocument(Ks::toPath(path), question.cloud.importDocumentArgs(), {}, status, true);

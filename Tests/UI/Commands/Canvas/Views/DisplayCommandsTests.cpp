@@ -1,3 +1,4 @@
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
@@ -185,6 +186,28 @@ TEST_F(DisplayCommands, ADrawingLeavesLaterDesignsInPerspective) {
     }
     for (const auto& document : documents)
         document->close();
+}
+
+TEST_F(DisplayCommands, ADrawingIsASheetOfPaperThatCanOnlyBeMoved) {
+    Tests::run(L"SplitView.NewDoc VeltraDrawingAssetType");
+    const Ks::StrongRef<Ks::Document> document =
+        Ku::SessionMgr::get()->activeAssetSession()->asset()->document();
+    auto* const canvas = Ku::SceneUtilities::getActiveGraphicsCanvas();
+    const auto corner = [&] { return canvas->picture().pixelColor(5, 5); };
+    EXPECT_EQ(corner(), QColor(Qt::white));
+    Ks::BootstrapOptionGroup::get()->theme(L"loomis-dark-gray");
+    EXPECT_EQ(corner(), QColor(Qt::white)) << "paper is white in every theme";
+    Ks::BootstrapOptionGroup::get()->theme.reset();
+    EXPECT_TRUE(canvas->findChild<QWidget*>("orientationCube")->isHidden());
+    EXPECT_FALSE(isOffered(L"FreeOrbitCommand"));
+
+    const auto& camera = *canvas->view()->camera();
+    const DrGeVector3d sight = camera.direction();
+    const DrGePoint3d target = camera.parameters().target;
+    drag(at(0, 0), at(1, 2), Qt::MiddleButton, Qt::ShiftModifier);
+    EXPECT_LT(camera.direction().angleTo(sight), 1e-9) << "turned";
+    EXPECT_GT(camera.parameters().target.distanceTo(target), 0);
+    document->close();
 }
 
 TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {

@@ -389,7 +389,7 @@ TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
     EXPECT_EQ(found->heading, L"Import &lt;1&gt;");
     const Tests::LoggedLines log;
     Ks::NotificationStore::get()->deleteNotification(found->id);
-    EXPECT_THAT(log.lines, testing::HasSubstr("Notification is Closed."));
+    EXPECT_THAT(log.lines(), testing::HasSubstr("Notification is Closed."));
 }
 
 TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {

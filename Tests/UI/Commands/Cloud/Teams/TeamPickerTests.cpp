@@ -69,7 +69,7 @@ TEST_F(Teams, ANewUserMakesATeamOrJoinsOne) {
     run(L"Store.Colleague invite");
     EXPECT_EQ(choose([](auto& page) { page.click("li button", "Join"); }), "https://berg-design.varn.local");
     EXPECT_EQ(choose([](auto& page) { page.click("#leave", "Sign Out"); }), "");
-    EXPECT_THAT(log.lines, Not(HasSubstr("key=")));
+    EXPECT_THAT(log.lines(), Not(HasSubstr("key=")));
 }
 
 TEST_F(Teams, OnlyTheTeamSiteIsObeyedAndHubsAreMatchedWhole) {

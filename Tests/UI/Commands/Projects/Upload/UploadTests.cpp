@@ -104,7 +104,7 @@ TEST_F(UploadDialog, InvitesAUserWithoutATeamWhoUploadsForeignParts) {
     QTest::mouseClick(invitation, Qt::LeftButton, {}, QPoint(4, 4));
     EXPECT_FALSE(dialog->isVisible());
     EXPECT_TRUE(dialog->isCancelled());
-    Tests::waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });
+    Tests::waitUntil([&] { return log.lines().find("Welcome to Veltra Team") != HString::npos; });
 }
 
 TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
@@ -176,7 +176,7 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
     file("one more.txt");
     const Tests::LoggedLines log;
     EXPECT_EQ(drop(), 0u);
-    EXPECT_THAT(log.lines, HasSubstr("more than 1000 files"));
+    EXPECT_THAT(log.lines(), HasSubstr("more than 1000 files"));
 }
 
 TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {

@@ -122,7 +122,7 @@ TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
         const Tests::LoggedLines log;
         newDesign(L"Part");
         EXPECT_TRUE(area("BrowserWindow")) << "the default layout";
-        EXPECT_THAT(log.lines, HasSubstr("put aside")) << content;
+        EXPECT_THAT(log.lines(), HasSubstr("put aside")) << content;
         EXPECT_FALSE(std::filesystem::exists(lastLayout));
         Ku::WorkspaceMgr::get()->closeAll();
         workspace = Ku::WorkspaceMgr::get()->create();
@@ -350,8 +350,8 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     Tests::run(L"Commands.Start DefineGridCmd");
     const QWidget* const dialog = area("QTCommandDialogPalette")->widget();
     Tests::waitUntil([&] { return dialog->findChild<QWidget*>("OK")->isVisible(); });
-    QWidget* const design = QApplication::focusWidget();
-    ASSERT_TRUE(qobject_cast<Ku::GraphicsCanvas*>(design));
+    QWidget* const design = Ku::GraphicsCanvas::allCanvases().front();
+    design->setFocus();
     QTest::keyClick(design, Qt::Key_Tab);
     EXPECT_TRUE(dialog->isAncestorOf(QApplication::focusWidget()));
 
