@@ -66,12 +66,9 @@ bool isShallow(std::string_view text) {
     return depth <= deepest;
 }
 
-/// Beyond this, sizes and angles overflow in the single precision that pictures are made in.
-constexpr double largestNumber = 1e15;
-
 template <class Number>
 Number numberOf(const json& value) {
-    if (!(std::abs(value.get<double>()) <= largestNumber))
+    if (!(std::abs(value.get<double>()) <= DesignLimits::largestNumber))
         throw Damage{"a number is out of range"};
     return value.get<Number>();
 }
@@ -335,10 +332,28 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     return document;
 }
 
+Status DesignFile::check(const Document& document) {
+    Status limits;
+    for (const auto& asset : document.assets_)
+        limits += DesignLimits::check(*asset, document.displayName());
+    // Who saves and closes a design that can't be opened again has lost it.
+    return limits.isOk() ? Status()
+                         : StatusCode::makeError(
+                               text("DesignBeyondLimits",
+                                    "Nothing was saved, since the file could not be opened again. Undo your "
+                                    "last steps or remove components, then save. ") +
+                                   limits.toString(),
+                               "LIMIT");
+}
+
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
     // Timers still run while the window waits. Should one of them change the design, the file is written
     // again: the caller takes it for the design as it is.
     for (;;) {
+        if (const Status unreadable = check(document); unreadable.isError()) {
+            status += unreadable;
+            return false;
+        }
         Drawings drawings;
         const auto package = pack(document, path, drawings);
         const auto changes = document.changeCount();
@@ -577,14 +592,25 @@ HString DesignFile::readPreview(const IString& path) {
     return part.empty() ? HString() : readPart(path, part, ignored);
 }
 
-bool DesignFile::copyWithPreview(const IString& path, const fs::path& picture, const IString& copy) {
-    Status ignored;
-    const HString part = previewPart(path);
-    const auto package = part.empty() ? nullptr : ZipPackage::open(toPath(path), ignored);
-    if (!package || package->getRoot()->getPart(part))
-        return false;
-    package->getRoot()->addFile(part, picture);
-    return package->saveAs(toPath(copy), ignored);
+bool DesignFile::copyForOthers(const IString& path, const fs::path& picture, const IString& copy,
+                               Status& status) {
+    const HString preview = picture.empty() ? HString() : previewPart(path);
+    Status unreadable;
+    return guarded<bool>(path, unreadable, [&](ZipPackage& package) {
+        ZipFolder& root = *package.getRoot();
+        if (!preview.empty() && !root.getPart(preview))
+            root.addFile(preview, picture);
+        json content = parse(root, "links.json");
+        bool namesFolders = false;
+        for (json& link : content["links"]) {
+            const fs::path file = textOf(link, "path");
+            namesFolders |= file.has_parent_path();
+            link["path"] = file.filename().string();
+        }
+        if (namesFolders)
+            root.addPart("links.json", print(content));
+        return package.changed() && package.saveAs(toPath(copy), status);
+    });
 }
 
 HString DesignFile::readPartNumber(const IString& path, std::string_view componentId) {
