@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Links.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -134,6 +136,7 @@ bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType,
         return false;
     link->toPath(path);
     link->linkType(linkType);
+    agreed_.insert(ToIString(toPath(path).lexically_normal()));
     link->resolveToDocument(DocumentMgr::get()->document(path));
     document_->markDirty(false);
     return true;
@@ -170,13 +173,65 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
+/// The file that a link names, by its own path, else beside the file that holds the link.
+static fs::path fileOf(const LinkInfo& link) {
+    if (link.toPath().empty())
+        return {};
+    const fs::path named = toPath(link.toPath());
+    const fs::path holder = toPath(link.linkMgr() ? link.linkMgr()->document()->path() : link.fromPath());
+    std::error_code ignored;
+    for (const fs::path& candidate :
+         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
+        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored))
+            return candidate.lexically_normal();
+    }
+    return {};
+}
+
+/// Whether a file lies beside or below a design, or the program itself has put it where it is.
+static bool belongsTo(const fs::path& design, const fs::path& file) {
+    std::error_code ignored;
+    return FileUtil::isBelow(fs::canonical(file, ignored),
+                             fs::weakly_canonical(design, ignored).parent_path()) ||
+           FileUtil::isBelow(file, PathInfo::cloudCacheDirectory()) ||
+           FileUtil::isBelow(design, PathInfo::crashRecoveryDirectory()) ||
+           (ArchiveImport::isUnpacked(design) && ArchiveImport::isUnpacked(file));
+}
+
+static LinkMgr::FilesElsewhereQuestion filesElsewhereQuestion = nullptr;
+
+void LinkMgr::askAboutFilesElsewhere(FilesElsewhereQuestion question) {
+    filesElsewhereQuestion = question;
+}
+
+/// Others lead to a document already, or keep what they took from one.
+static bool isToBeOpened(const LinkInfo& link) {
+    return !link.toDocument() && link.linkType() != LinkInfo::own && link.linkType() != LinkInfo::derived;
+}
+
+bool LinkMgr::mayShow(const IString& file) {
+    const fs::path design = toPath(document_->path());
+    if (agreed_.contains(file) || belongsTo(design, toPath(file)))
+        return true;
+    std::set<IString> files{file};
+    for (const auto& [name, link] : links_) {
+        if (const fs::path each = fileOf(*link);
+            isToBeOpened(*link) && !each.empty() && !belongsTo(design, each))
+            files.insert(ToIString(each));
+    }
+    if (!filesElsewhereQuestion || !filesElsewhereQuestion(*document_, {files.begin(), files.end()}))
+        return false;
+    agreed_.merge(files);
+    return true;
+}
+
 void LinkMgr::resolve(Status& status) {
     const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                                   document_->displayName());
     for (const auto& [name, link] : LinkInfos(links_)) {
         if (series.isCancelled())
             break;
-        if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
+        if (!isToBeOpened(*link))
             continue;
         const bool looksMissing =
             bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
@@ -192,6 +247,10 @@ void LinkMgr::resolve(Status& status) {
         }
         if (link->toDocument())  // the resolver has made one
             continue;
+        if (!mayShow(path)) {
+            LongWork::run({}, [](Progress& progress) { progress.cancel(); });  // and with it the whole series
+            break;
+        }
         const bool wasOpen = DocumentMgr::get()->document(path) != nullptr;
         Status own;
         Document* const target = DocumentMgr::get()->open(path, true, document_->isNoGraphics(), own);
@@ -215,19 +274,10 @@ LinkResolverBase::~LinkResolverBase() {
 }
 
 bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
-    if (link->toPath().empty())
-        return false;
-    const fs::path named = toPath(link->toPath());
-    const fs::path holder = toPath(link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath());
-    std::error_code ignored;
-    for (const fs::path& candidate :
-         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
-        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored)) {
-            path = ToIString(candidate.lexically_normal());
-            return true;
-        }
-    }
-    return false;
+    const fs::path file = fileOf(*link);
+    if (!file.empty())
+        path = ToIString(file);
+    return !file.empty();
 }
 
 LinkResolverMgr* LinkResolverMgr::get() {
