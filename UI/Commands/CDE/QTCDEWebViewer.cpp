@@ -201,9 +201,10 @@ bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
         !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;
-    // The button that opened it stands just above, and closes it by itself.
+    // The button that opened it stands in the row above, and closes it by itself.
+    constexpr int openerHeight = 40;
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
-    const QRect opener(x(), y() - 60, 300, 60);
+    const QRect opener(x(), y() - openerHeight, width(), openerHeight);
     if (!frameGeometry().contains(press) && !opener.contains(press))
         closeUI();
     return false;

@@ -112,7 +112,7 @@ TEST_F(Assistant, window_follows_its_button_answers_from_the_manual_and_runs_too
     QTest::keyClick(widget<QLineEdit>("assistantQuestion"), Qt::Key_Return);
     EXPECT_THAT(conversation->toPlainText().toStdString(),
                 testing::AllOf(HasSubstr("no language model"), HasSubstr("Let a script do it"),
-                               HasSubstr("Looking at a design")));
+                               HasSubstr("Look around a design")));
 
     Ku::ScriptedAnswers::get()->add(Ks::ToIString(picture(temporary / "mine.png")));
     Q_EMIT conversation->anchorClicked(QUrl("tool:preview"));

@@ -31,7 +31,13 @@ protected:
     void run() override {
         if (!Ks::AssetTypeMgr::get()->assetType("VeltraAssetType"))
             return;
+        const Ks::StrongRef<Ks::Document> former = ActiveAssetUtils::getActiveDocument();
         play(L"KuCommands.NewDocumentCmd VeltraAssetType 6932dc1a-3cac-439a-8d42-ffc804c967c5");
+        const Ks::StrongRef<Ks::Document> made = ActiveAssetUtils::getActiveDocument();
+        const auto close = qScopeGuard([&] {
+            if (made && made != former)
+                made->close();
+        });
         play(L"KuCommands.AddNamedViewCmd");
         const Ks::IString name = localizedString("NewNamedViewNamePrefix", "NamedView");
         Assert(findBrowserEntry(name), "findBrowserEntry(name)");
