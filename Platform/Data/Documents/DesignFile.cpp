@@ -24,6 +24,7 @@
 
 #include <sys/file.h>
 #include <tbb/info.h>
+#include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <unistd.h>
 #include <nlohmann/json.hpp>
@@ -541,22 +542,56 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
     });
 }
 
-StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
+namespace {
+
+struct Loaded {
     StrongRef<Document> document;
-    Status own;
-    const IString title = text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem());
-    const bool wanted = LongWork::run(title, [&](Progress&) {
-        constexpr double readingPart = 0.2;
-        {
-            const Progress::Step step(0, toBeShown ? readingPart : 1);
-            document = read(path, own);
-        }
-        const Progress::Step step(readingPart, 1);
-        if (document && toBeShown)
-            MeshPreparer::prepareAll(*document);
+    Status status;
+};
+thread_local std::map<IString, Loaded> readAhead;
+
+Loaded loadNow(const IString& path, bool toBeShown) {
+    constexpr double readingPart = 0.2;
+    Loaded loaded;
+    {
+        const Progress::Step step(0, toBeShown ? readingPart : 1);
+        loaded.document = DesignFile::read(path, loaded.status);
+    }
+    const Progress::Step step(readingPart, 1);
+    if (loaded.document && toBeShown)
+        MeshPreparer::prepareAll(*loaded.document);
+    return loaded;
+}
+
+}  // namespace
+
+DesignFile::ReadAhead::ReadAhead(std::vector<IString> paths, bool toBeShown) : paths_(std::move(paths)) {
+    std::vector<Loaded> loaded(paths_.size());
+    LongWork::run({}, [&](Progress& progress) {
+        tbb::parallel_for(std::size_t(0), paths_.size(), [&](std::size_t i) {
+            if (!progress.isCancelled())
+                loaded[i] = loadNow(paths_[i], toBeShown);
+        });
     });
-    status += wanted ? own : LongWork::cancelled();
-    return wanted ? document : nullptr;
+    for (std::size_t i = 0; i < paths_.size(); ++i)
+        readAhead[paths_[i]] = std::move(loaded[i]);
+}
+
+DesignFile::ReadAhead::~ReadAhead() {
+    for (const IString& path : paths_)
+        readAhead.erase(path);
+}
+
+StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
+    Loaded loaded;
+    bool wanted = true;
+    if (auto ahead = readAhead.extract(path))
+        loaded = std::move(ahead.mapped());
+    else
+        wanted = LongWork::run(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
+                               [&](Progress&) { loaded = loadNow(path, toBeShown); });
+    status += wanted ? loaded.status : LongWork::cancelled();
+    return wanted ? loaded.document : nullptr;
 }
 
 HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {

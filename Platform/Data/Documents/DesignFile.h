@@ -33,6 +33,18 @@ public:
     static StrongRef<Document> read(const IString& path, Status& status);
     /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
+    /// Reads many files on all processors, as a part of the running long work. As long as it lives, this
+    /// thread loads them at once, each one time.
+    class ReadAhead {
+    public:
+        ReadAhead(std::vector<IString> paths, bool toBeShown);
+        ~ReadAhead();
+        ReadAhead(const ReadAhead&) = delete;
+        ReadAhead& operator=(const ReadAhead&) = delete;
+
+    private:
+        const std::vector<IString> paths_;
+    };
 
     // What can be read without opening the design.
     static JSONNode readManifest(const IString& path, Status& status);
