@@ -280,6 +280,8 @@ struct AutoSaveController::Backup {
 
     /// On any thread.
     void save() {
+        if (status.isError())
+            return;
         try {
             removeUnfinishedCopies(package->path().parent_path());
             if (DesignFile::save(*package, status))
@@ -318,6 +320,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     auto backup = std::make_shared<Backup>();
     backup->document = document;
     backup->changeCount = document->changeCount();
+    backup->status = DesignFile::check(*document);
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
                        .oriSourceFile = document->path(),
