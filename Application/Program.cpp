@@ -15,6 +15,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/OutputFile.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -183,9 +184,14 @@ int Program::run() {
 /// door for pages.
 bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
-        std::cerr << Ks::ToHString(status.toString()) << std::endl;
+        Ks::IString message = status.toString();
+        if (!status.matchingError("ALREADY_RUNNING"))
+            message += L"\nThe data folder is " +
+                       Ks::ToIString(Ks::PathInfo::userDataDirectory().parent_path()) +
+                       L". To use another one, start with the option -data and its path.";
+        std::cerr << Ks::ToHString(message) << std::endl;
         dress();
-        Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+        Ku::MessageBox::error(Ks::Strings::sanitizeName(message));
         return false;
     }
     if (status.isWarning()) {
@@ -213,7 +219,8 @@ void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
-    // Requests, workers and widgets that wait for their deletion may run code of the modules.
+    // Uploads, requests, workers and widgets that wait for their deletion may run code of the modules.
+    Ks::CloudService::CloudFileStore::get()->stopUploadThreads(std::chrono::seconds(10));
     Ks::HTTPClient::shutdown();
     Ks::ThreadPool::stopSharedThreadPool();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
@@ -221,7 +228,6 @@ void Program::shutDown() {
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
-    Ks::CloudService::CloudFileStore::get()->stopUploadThreads();
     Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);

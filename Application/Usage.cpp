@@ -14,7 +14,7 @@ namespace Veltra {
 
 namespace {
 
-constexpr int helped = 0, mistaken = 2, mayStart = 3;
+constexpr int helped = 0, unheard = 1, mistaken = 2, mayStart = 3;
 
 const Ks::CommandLineOption help("help", "Prints this text");
 const Ks::CommandLineOption standalone("standaloneKTestStartVeltra",
@@ -57,7 +57,7 @@ int judgeWithModules(int count, char** arguments) {
     if (!commandLine->optionInCommandLine(help.name()))
         return mayStart;
     printUsage();
-    return helped;
+    return std::cout ? helped : unheard;
 }
 
 }  // namespace

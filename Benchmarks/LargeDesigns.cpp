@@ -101,25 +101,6 @@ private:
     std::vector<std::array<std::uint32_t, 3>> triangles_;
 };
 
-/// Reports the last measured line, against what `bare` takes.
-void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare) {
-    double own = 0, least = 0, freeze = 0, peak = 0;
-    for (auto _ : state) {
-        const QTemporaryDir data;
-        const auto found = runProgram(data.path(), lines);
-        if (found.empty())
-            return state.SkipWithError("the program failed");
-        state.SetIterationTime(found.back().milliseconds / 1000);
-        own += found.back().milliseconds;
-        least += bare();
-        freeze = std::max(freeze, found.back().longestFreeze);
-        peak = std::max(peak, found.back().peakMegabytes);
-    }
-    state.counters["timesBareWork"] = own / least;
-    state.counters["longestFreeze"] = freeze;
-    state.counters["peakMB"] = peak;
-}
-
 void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
     benchmark->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 }

@@ -13,9 +13,12 @@
 
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QProcess>
+#include <QtCore/QTemporaryDir>
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QMainWindow>
+
+#include <benchmark/benchmark.h>
 
 #include <fstream>
 
@@ -197,4 +200,22 @@ std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList
             found.push_back({words[1].toDouble(), words[2].toDouble(), words[3].toDouble()});
     }
     return found;
+}
+
+void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare) {
+    double own = 0, least = 0, freeze = 0, peak = 0;
+    for (auto _ : state) {
+        const QTemporaryDir data;
+        const auto found = runProgram(data.path(), lines);
+        if (found.empty())
+            return state.SkipWithError("the program failed");
+        state.SetIterationTime(found.back().milliseconds / 1000);
+        own += found.back().milliseconds;
+        least += bare();
+        freeze = std::max(freeze, found.back().longestFreeze);
+        peak = std::max(peak, found.back().peakMegabytes);
+    }
+    state.counters["timesBareWork"] = own / least;
+    state.counters["longestFreeze"] = freeze;
+    state.counters["peakMB"] = peak;
 }

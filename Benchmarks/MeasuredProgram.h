@@ -2,7 +2,12 @@
 
 #include <QtCore/QStringList>
 
+#include <functional>
 #include <vector>
+
+namespace benchmark {
+class State;
+}
 
 /// Called with this word, the benchmarks are the program itself, with a few more text commands.
 inline constexpr char measuredProgramArgument[] = "beProgram";
@@ -24,3 +29,6 @@ QString measured(const QString& line);
 /// Runs the lines in a program of their own. Returns what was found for the measured ones; nothing after a
 /// failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
+
+/// Runs the lines in each round, and reports the last measured one against what `bare` takes.
+void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);

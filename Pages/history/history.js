@@ -182,11 +182,11 @@ function drawHeader() {
     if (focused) document.getElementById(focused)?.focus();
 }
 
-/** The panel has a button of its own, unless there is a date picker. */
+/** The panel has a button of its own, unless there is a date picker. The application may want none at all. */
 function drawFooter() {
     const [row] = list.selection;
     const { title, can, take } = mainAction();
-    footer.hidden = !design.versions.length || (isInPanel() && !isOn("data-enable-datepicker-history-panel"));
+    footer.hidden = input.enableFooter === false || !design.versions.length || (isInPanel() && !isOn("data-enable-datepicker-history-panel"));
     // The same button, so that it keeps the keyboard when news arrive.
     Object.assign(taking, { disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") });
     put(taking, title);

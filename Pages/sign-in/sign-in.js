@@ -4,23 +4,57 @@ const form = document.querySelector("form");
 const show = (id, text) => (document.getElementById(id).textContent = text);
 
 const { product, hasAccount, lastUser } = await call("getState");
-const message = hasAccount ? "signIn" : "createAccount";
-show("title", hasAccount ? `Sign in to ${product}` : `Welcome to ${product}`);
-show("hint", hasAccount ? "Your projects and designs are waiting." : "Make your account. It stays on this computer.");
-show("go", hasAccount ? "Sign In" : "Create Account");
-for (const part of form.querySelectorAll("[data-for]")) part.hidden = (part.dataset.for === "known") !== hasAccount;
-form.elements.name.value = lastUser;
-form.hidden = false;
+
+/** What the form can be, by the message that it sends. */
+const forms = {
+    createAccount: {
+        title: `Welcome to ${product}`,
+        hint: "Make your account. It stays on this computer.",
+        go: "Create Account",
+    },
+    signIn: {
+        title: `Sign in to ${product}`,
+        hint: "Your projects and designs are waiting.",
+        go: "Sign In",
+        other: "Forgot your password?",
+    },
+    replacePassword: {
+        title: "Choose a new password",
+        hint:
+            "Your account is kept on this computer only, and is as safe as its files are: whoever can use them can " +
+            "also choose a new password. Your projects and designs stay as they are.",
+        go: "Set Password and Sign In",
+        other: "Back",
+    },
+};
+let message;
+
+function turnInto(next) {
+    message = next;
+    for (const id of ["title", "hint", "go", "other"]) show(id, forms[message][id] ?? "");
+    for (const part of form.querySelectorAll("[data-for]")) part.hidden = part.dataset.for !== message;
+    document.getElementById("other").hidden = !forms[message].other;
+    show("error", "");
+    focusField();
+}
 
 /** To the first field that needs something; when none does, the password was wrong. */
 function focusField() {
     const wrong = [...form.querySelectorAll("input:invalid")].find((input) => input.offsetParent);
     (wrong ?? form.elements.password).select();
 }
-focusField();
+
+form.elements.name.value = lastUser;
+form.hidden = false;
+turnInto(hasAccount ? "signIn" : "createAccount");
 
 // What was wrong is being mended.
 form.addEventListener("input", () => show("error", ""));
+
+document.getElementById("other").addEventListener("click", () => {
+    form.elements.password.value = "";
+    turnInto(message === "signIn" ? "replacePassword" : "signIn");
+});
 
 form.addEventListener("submit", async (event) => {
     event.preventDefault();

@@ -43,8 +43,10 @@ Status failure(const fs::path& file, int code) {
         case ENOSPC:
         case EDQUOT:
         case EFBIG:
-            return StatusCode::makeError(text("DiskFull", "The disk is full. Make room, then try again."),
-                                         "DISK_FULL");
+            return StatusCode::makeError(
+                text("DiskFull", "The disk is full. Make room, then try again: ") + path, "DISK_FULL");
+        case ENAMETOOLONG:
+            return StatusCode::makeError(text("PathTooLong", "This path is too long: ") + path, "FILE");
         case EROFS:
             return StatusCode::makeError(text("DiskReadOnly", "This disk can only be read: ") + path, "FILE");
         case EACCES:
@@ -247,8 +249,9 @@ fs::path PathInfo::logDirectory() {
 fs::path PathInfo::crashRecoveryDirectory() {
     return below(QStandardPaths::GenericDataLocation, "recovery");
 }
+/// Where scripts that test the program look for files that don't lie beside them.
 fs::path PathInfo::testSampleDirectory() {
-    return coreAddInDirectory() / "Korvane" / "Samples";
+    return below(QStandardPaths::GenericDataLocation, "samples");
 }
 
 }  // namespace Ks

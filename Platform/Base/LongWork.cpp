@@ -32,8 +32,10 @@ int waiting = 0;
 /// Pieces of work that follow each other closely keep the window from painting as one long piece would.
 Time::time_point busySince, lastEnd;
 
+}  // namespace
+
 /// What the user sees of a piece of work, or of a series of them.
-struct Watch {
+struct LongWork::Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void keepPainting() {
@@ -45,12 +47,14 @@ struct Watch {
     }
 
     const IString title;
-    const Time::time_point start = Time::now();
+    Time::time_point start = Time::now();
     Progress progress;
     std::unique_ptr<QObject> window;
 };
 
-std::optional<Watch> series;
+namespace {
+
+std::optional<LongWork::Watch> series;
 
 void noteBeginning() {
     if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
@@ -123,6 +127,28 @@ LongWork::Series::~Series() {
 
 bool LongWork::Series::isCancelled() const {
     return series->progress.isCancelled();
+}
+
+LongWork::InSteps::InSteps(const IString& title) : watch_(std::make_unique<Watch>(title)) {}
+
+LongWork::InSteps::~InSteps() = default;
+
+void LongWork::InSteps::goOn() const {
+    if (undisturbed || !QCoreApplication::instance())
+        return;
+    ++waiting;
+    watch_->keepPainting();
+    --waiting;
+    Application::get()->wake();
+}
+
+bool LongWork::InSteps::isCancelled() const {
+    return watch_->progress.isCancelled();
+}
+
+void LongWork::InSteps::makeWay() const {
+    watch_->window.reset();
+    watch_->start = Time::now();
 }
 
 LongWork::Undisturbed::Undisturbed() {

@@ -155,6 +155,11 @@ IString ApplicationEditionService::productDiscussionAddress() const {
     return address(L"forumSite", board != boards.end() ? board->second : L"/t5/Varnholt-Veltra/ct-p/1234");
 }
 
+IString ApplicationEditionService::contactAddress() const {
+    const IString forum = productDiscussionAddress();
+    return forum.empty() ? productFeedbackAddress() : forum;
+}
+
 IString ApplicationEditionService::address(const IString& siteOption, const IString& path) {
     return joined(ApplicationOptions::tryGet(siteOption), path);
 }

@@ -67,6 +67,8 @@ public:
     IString productReleaseNotesURL() const;
     IString productWhatsNewURL() const;
     IString productDiscussionAddress() const;
+    /// Where users ask for help: the forum, or the support page where there is none.
+    IString contactAddress() const;
     IString productExchangeAppStoreAddress() const { return address(L"makerSite", L"/veltraappstore/"); }
     IString crewLineURL() const { return address(L"schedulingSite", L"/crew-line-members"); }
     IString productGalleryAddress() const { return address(L"productSite", L"/gallery"); }

@@ -8,9 +8,17 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
+
+#include <QtCore/QTimer>
+
+#include <condition_variable>
+#include <thread>
 
 namespace Ks {
 
@@ -27,13 +35,19 @@ Registry& registry() {
     return instance;
 }
 
+/// A copy: nobody may wait for Python while he holds the mutex, since a script's thread may wait for that.
+std::vector<const PythonTextCommandInfo*> calls() {
+    const std::lock_guard lock(registry().mutex);
+    return registry().calls;
+}
+
 const PythonApiModule general("kvn", "All text commands of the program, called as kvn.Area.Name(...)");
 const PythonApiModule server("kvn_server", "Documents: open, create, save and close them");
 const PythonApiModule userInterface("kvn_ui", "The program's windows and pictures of designs");
 
 /// What scripts find: the calls are turned into text-command lines, so that a script can do what a line can.
 constexpr const char* prelude = R"python(
-import json, sys, threading, time, types
+import io, json, sys, threading, time, types
 import _kvn
 
 class CommandError(RuntimeError):
@@ -104,6 +118,31 @@ def _join(thread, timeout=None, join=threading.Thread.join):
     join(thread, timeout)
 threading.Thread.join = _join
 
+def _sleep(seconds, sleep=time.sleep):
+    """In short pieces, between which the window is painted."""
+    end = time.monotonic() + seconds
+    while seconds > 0.05:
+        sleep(0.05)
+        seconds = max(end - time.monotonic(), 0)
+    sleep(seconds)
+time.sleep = _sleep
+
+class _Output(io.TextIOBase):
+    def write(self, text):
+        _kvn.print(text)
+        return len(text)
+    def flush(self):
+        _kvn.flush()
+
+def _notify(function, news):
+    """Functions that don't care for the news may do without the argument."""
+    import inspect
+    try:
+        takes = len(inspect.signature(function).parameters)
+    except (TypeError, ValueError):
+        takes = 1
+    return function(news) if takes else function()
+
 class _Area:
     def __init__(self, name):
         self._name = name
@@ -156,6 +195,9 @@ PyObject* listOf(const std::vector<HString>& texts) {
     return list;
 }
 
+/// The running script, for the user who waits for it.
+std::optional<LongWork::InSteps> watched;
+
 /// What a script's other threads want from the user-interface thread.
 struct ThreadCalls {
     std::mutex mutex;
@@ -176,11 +218,27 @@ struct ThreadCalls {
     }
 };
 
+TextCommandResult runNow(const IString& line) {
+    // A command that runs an event loop may need the user.
+    QTimer busy;
+    busy.callOnTimeout([] {
+        if (watched)
+            watched->makeWay();
+    });
+    busy.start(300);
+    const TextCommandResult result = TranscriptMgr::get()->replaying()
+                                         ? TranscriptMgr::runStep(line)
+                                         : TextCommandMgr::get()->executeCommand(line);
+    // What the line has put off belongs to it. A closed design is let go of at an idle moment.
+    if (!LongWork::isRunning()) {
+        Application::get()->runPending();
+        Application::get()->idleTasks()->executeOne();
+    }
+    return result;
+}
+
 /// Text commands belong to the user-interface thread; a script's other threads wait for it.
 TextCommandResult runOnUIThread(const IString& line) {
-    if (isUIThread())
-        return TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line)
-                                                 : TextCommandMgr::get()->executeCommand(line);
     std::packaged_task<TextCommandResult()> call(
         [line] { return TextCommandMgr::get()->executeCommand(line); });
     auto result = call.get_future();
@@ -195,14 +253,59 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
-/// The program has to wait for its script, so one that would go on ends when it next needs the program.
-bool endsWithProgram() {
-    if (!PythonManager::get()->running() ||
-        !OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+/// The program has to wait for its script, so one that would go on ends when it next needs the program. So
+/// does one that its user has cancelled.
+bool mustEnd() {
+    if (!PythonManager::get()->running())
         return false;
-    PyErr_SetNone(PyExc_SystemExit);
+    if (watched->isCancelled())
+        PyErr_SetNone(PyExc_KeyboardInterrupt);
+    else if (OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+        PyErr_SetNone(PyExc_SystemExit);
+    else
+        return false;
     return true;
 }
+
+/// Has the script let the windows live, as long as this exists. Only the script itself can make room for
+/// that.
+class Breath {
+public:
+    Breath() {
+        isAsked = false;
+        thread_ = std::jthread([](const std::stop_token& stop) {
+            std::mutex mutex;
+            std::condition_variable_any ended;
+            for (std::unique_lock lock(mutex); !stop.stop_requested();) {
+                ended.wait_for(lock, stop, std::chrono::milliseconds(50), [] { return false; });
+                if (!stop.stop_requested() && !isAsked.exchange(true))
+                    PythonManager::interrupt([] {
+                        isAsked = false;
+                        watched->goOn();
+                    });
+            }
+        });
+    }
+
+private:
+    static inline std::atomic<bool> isAsked;
+    std::jthread thread_;
+};
+
+/// What the running script has printed, and how much of it others have heard.
+struct Printed {
+    HString text;
+    std::size_t heard = 0;
+    PythonManager::Output hear;
+
+    void tell(std::size_t end) {
+        if (!hear || end <= heard)
+            return;
+        const IString news = ToIString(text.substr(heard, end - heard));
+        heard = end;
+        hear(news);
+    }
+} printed;
 
 /// Runs such a call while the script itself waits for its threads. False on all threads but the
 /// user-interface thread.
@@ -212,24 +315,37 @@ PyObject* serve(PyObject*, PyObject*) {
     if (mayRun)
         ThreadCalls::get().runNext();
     Py_END_ALLOW_THREADS;
-    return mayRun && endsWithProgram() ? nullptr : PyBool_FromLong(mayRun);
+    return mayRun && mustEnd() ? nullptr : PyBool_FromLong(mayRun);
 }
 
 PyObject* runLine(PyObject*, PyObject* argument) {
     const IString line = ToIString(textOf(argument));
     TextCommandResult result;
     Py_BEGIN_ALLOW_THREADS;
-    result = runOnUIThread(line);
+    result = isUIThread() ? runNow(line) : runOnUIThread(line);
     Py_END_ALLOW_THREADS;
-    if (endsWithProgram())
+    if (mustEnd())
         return nullptr;
     return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
 }
 
+/// Other threads only add to the text: it is heard with the next words of the script itself.
+PyObject* print(PyObject*, PyObject* text) {
+    printed.text += textOf(text);
+    if (isUIThread())
+        printed.tell(printed.text.rfind('\n') + 1);
+    Py_RETURN_NONE;
+}
+
+PyObject* flush(PyObject*, PyObject*) {
+    if (isUIThread())
+        printed.tell(printed.text.size());
+    Py_RETURN_NONE;
+}
+
 PyObject* formOf(PyObject*, PyObject* argument) {
     const TextCommand* command = TextCommand::find(textOf(argument));
-    std::lock_guard lock(registry().mutex);
-    for (const PythonTextCommandInfo* call : registry().calls) {
+    for (const PythonTextCommandInfo* call : calls()) {
         if (command && &call->command() == command) {
             const auto& form = call->form();
             const char result[] = {form.result, 0};
@@ -240,7 +356,8 @@ PyObject* formOf(PyObject*, PyObject* argument) {
     Py_RETURN_NONE;
 }
 
-/// Functions that text commands were given, by the number that stands for them in a line.
+/// Functions that text commands were given, by the number that stands for them in a line. Python's lock
+/// guards them.
 std::vector<std::shared_ptr<void>>& keptFunctions() {
     static auto& functions = *new std::vector<std::shared_ptr<void>>;
     return functions;
@@ -248,24 +365,24 @@ std::vector<std::shared_ptr<void>>& keptFunctions() {
 
 PyObject* keep(PyObject*, PyObject* function) {
     auto& kept = keptFunctions();
-    auto found = std::find_if(kept.begin(), kept.end(), [function](const std::shared_ptr<void>& own) {
-        return PyObject_RichCompareBool(static_cast<PyObject*>(own.get()), function, Py_EQ) == 1;
-    });
-    if (found == kept.end()) {
+    std::size_t number = 0;
+    // Another thread may add one during a comparison.
+    while (number < kept.size() &&
+           PyObject_RichCompareBool(static_cast<PyObject*>(kept[number].get()), function, Py_EQ) != 1)
+        ++number;
+    if (number == kept.size()) {
         Py_INCREF(function);
         kept.emplace_back(function, [](void* object) {
             const Lock lock;
             Py_DECREF(static_cast<PyObject*>(object));
         });
-        found = std::prev(kept.end());
     }
-    return PyUnicode_FromFormat("function:%zd", Py_ssize_t(found - kept.begin()));
+    return PyUnicode_FromFormat("function:%zu", number);
 }
 
-PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
-                           {"form", formOf, METH_O, nullptr},
-                           {"keep", keep, METH_O, nullptr},
-                           {"serve", serve, METH_NOARGS, nullptr},
+PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr}, {"form", formOf, METH_O, nullptr},
+                           {"keep", keep, METH_O, nullptr},   {"serve", serve, METH_NOARGS, nullptr},
+                           {"print", print, METH_O, nullptr}, {"flush", flush, METH_NOARGS, nullptr},
                            {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
@@ -297,10 +414,9 @@ PyObject* preludeNamespace() {
 
 /// Modules may have come with an add-in since the last script.
 void updateModules(PyObject* names) {
-    std::lock_guard lock(registry().mutex);
-    for (const PythonApiModule* module : registry().modules) {
+    for (const PythonApiModule* module : PythonApiModule::all()) {
         const Owned published(PyDict_New());
-        for (const PythonTextCommandInfo* call : registry().calls) {
+        for (const PythonTextCommandInfo* call : calls()) {
             const auto& command = call->command();
             if (call->form().module == module->name()) {
                 const Owned name(PyUnicode_FromString((command.area() + "." + command.name()).c_str()));
@@ -398,22 +514,37 @@ PythonCallback::PythonCallback(std::wstring_view parameter) {
     const QString text = QString::fromWCharArray(parameter.data(), qsizetype(parameter.size()));
     bool ok = false;
     const auto index = text.section(u':', 1).toUInt(&ok);
-    if (ok && text.startsWith(u"function:") && index < keptFunctions().size())
+    if (!ok || !text.startsWith(u"function:") || !Py_IsInitialized())
+        return;
+    const Lock lock;
+    if (index < keptFunctions().size())
         function_ = keptFunctions()[index];
 }
 
-bool PythonCallback::operator()(const JSONRef& argument) const {
+bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
     if (!function_)
         return true;
-    const Lock lock;
-    const Owned json(PyImport_ImportModule("json"));
-    const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
-                           : nullptr);
-    const Owned result(value ? PyObject_CallOneArg(static_cast<PyObject*>(function_.get()), value.get())
-                             : nullptr);
-    if (!result)
-        appLog(LogType::error, "A script's function failed: " + takeException());
-    return result.get() != Py_False;
+    HString mistake;
+    bool isRefused = false;
+    {
+        const Lock lock;
+        const Owned json(PyImport_ImportModule("json"));
+        const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
+                               : nullptr);
+        const Owned result(value ? PyObject_CallFunction(PyDict_GetItemString(preludeNamespace(), "_notify"),
+                                                         "OO", function_.get(), value.get())
+                                 : nullptr);
+        isRefused = result.get() == Py_False;
+        if (!result)
+            mistake = "A script's function failed: " + takeException();
+    }
+    if (mistake.empty())
+        return !isRefused;
+    appLog(LogType::error, mistake);
+    Status ignored;
+    PythonManager::get()->announce(StatusCode::makeError(ToIString(mistake), "PYTHON"),
+                                   status ? *status : ignored);
+    return true;
 }
 
 PythonManager* PythonManager::get() {
@@ -437,51 +568,61 @@ void PythonManager::interrupt(void (*work)()) {
         Py_BEGIN_ALLOW_THREADS;
         reinterpret_cast<void (*)()>(work)();
         Py_END_ALLOW_THREADS;
-        return endsWithProgram() ? -1 : 0;
+        return mustEnd() ? -1 : 0;
     };
     // The script looks for calls when it gets the lock back.
     const Lock lock;
     Py_AddPendingCall(run, reinterpret_cast<void*>(work));
 }
 
-IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
-    const auto code = FileUtil::readTextFile(file);
-    if (!code)
-        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"),
-                        status);
-    return runScript(*code, status, file.string());
+IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status,
+                                     const Output& output) {
+    if (const auto code = FileUtil::readTextFile(file))
+        return runScript(*code, status, file.string(), output);
+    announce(StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
+    return {};
 }
 
-IString PythonManager::runScript(std::string_view code, Status& status, const HString& name) {
-    Status outcome;
-    IString printed = interpret(code, outcome, name);
-    return announce(std::move(printed), outcome, status);
-}
-
-IString PythonManager::announce(IString printed, const Status& outcome, Status& status) const {
-    if (listener_)
-        listener_(printed, outcome);
-    status += outcome;
-    return printed;
-}
-
-IString PythonManager::interpret(std::string_view code, Status& status, const HString& name) {
+IString PythonManager::runScript(std::string_view code, Status& status, const HString& name,
+                                 const Output& output) {
     if (running_) {
-        status.addError(L"Another script is still running.");
+        announce(StatusCode::makeError(L"Another script is still running."), status);
         return {};
     }
+    const auto hear = [this, &output](const IString& news) {
+        if (listener_)
+            listener_(news, {});
+        if (output)
+            output(news);
+    };
+    Status outcome;
+    IString all = interpret(code, outcome, name, hear);
+    announce(outcome, status);
+    return all;
+}
+
+void PythonManager::announce(const Status& outcome, Status& status) const {
+    if (listener_)
+        listener_({}, outcome);
+    status += outcome;
+}
+
+IString PythonManager::interpret(std::string_view code, Status& status, const HString& name, Output hear) {
     PyObject* const names = preludeNamespace();
     if (!names) {
         status.addError(L"Python could not be started.");
         return {};
     }
+    IString all;
     running_ = true;
-    IString printed;
+    watched.emplace(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
+                    ToIString(std::filesystem::path(name).filename()));
     {
+        const Breath breath;
         const Lock lock;
         updateModules(names);
-        const Owned io(PyImport_ImportModule("io"));
-        const Owned output(PyObject_CallMethod(io.get(), "StringIO", nullptr));
+        printed = {.hear = std::move(hear)};
+        const Owned output(PyObject_CallNoArgs(PyDict_GetItemString(names, "_Output")));
         PySys_SetObject("stdout", output.get());
         PySys_SetObject("stderr", output.get());
 
@@ -492,15 +633,19 @@ IString PythonManager::interpret(std::string_view code, Status& status, const HS
         const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
         const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get())
                                     : nullptr);
-        if (!result && !endedWell())
+        if (!result && watched->isCancelled())
+            status += LongWork::cancelled();
+        else if (!result && !endedWell())
             status.addError(ToIString(takeException()), "PYTHON");
-        const Owned text(PyObject_CallMethod(output.get(), "getvalue", nullptr));
-        printed = ToIString(textOf(text.get()));
+        PyErr_Clear();
         PySys_SetObject("stdout", Py_None);
         PySys_SetObject("stderr", Py_None);
+        printed.tell(printed.text.size());
+        all = ToIString(std::exchange(printed, {}).text);
     }
     running_ = false;
-    return printed;
+    watched.reset();
+    return all;
 }
 
 }  // namespace Ks

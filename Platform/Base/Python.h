@@ -66,9 +66,9 @@ public:
     /// The function that a parameter stands for; not valid when there is none.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
-    /// Calls it with the object as a dictionary. What goes wrong in it is logged. False: the function
-    /// answered that.
-    bool operator()(const JSONRef& argument) const;
+    /// Calls it with the object as a dictionary, unless it takes no argument. What goes wrong in it is
+    /// logged, and added to the status. False: the function answered that.
+    bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 
 private:
@@ -80,11 +80,15 @@ class PythonManager {
 public:
     static PythonManager* get();
 
+    /// Receives what a script prints, while it runs: whole lines, or what it flushes.
+    using Output = std::function<void(const IString&)>;
     /// Runs a file to its end and answers what it has printed. What goes wrong is added to the status, with
-    /// the file and line. On the user-interface thread only; a script can't start another one.
-    IString runScriptFile(const std::filesystem::path& file, Status& status);
-    IString runScript(std::string_view code, Status& status, const HString& name = "<script>");
-    /// Receives what each script has printed and how it ended, whoever started it.
+    /// the file and line. On the user-interface thread only; a script can't start another one. The windows
+    /// live on, and after a moment the user can end the script.
+    IString runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
+    IString runScript(std::string_view code, Status& status, const HString& name = "<script>",
+                      const Output& output = {});
+    /// Receives what all scripts print, while they run, and how each ended, whoever started it.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
     bool running() const { return running_; }
@@ -95,9 +99,10 @@ public:
     void clearKorvanePythonException();
 
 private:
+    friend class PythonCallback;
     PythonManager() = default;
-    IString interpret(std::string_view code, Status& status, const HString& name);
-    IString announce(IString printed, const Status& outcome, Status& status) const;
+    IString interpret(std::string_view code, Status& status, const HString& name, Output hear);
+    void announce(const Status& outcome, Status& status) const;
 
     Listener listener_;
     bool running_ = false;

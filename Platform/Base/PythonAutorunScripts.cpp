@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
@@ -12,7 +13,8 @@ PythonAutorunScripts* PythonAutorunScripts::get() {
     return instance;
 }
 
-void PythonAutorunScripts::run() {
+Status PythonAutorunScripts::run() {
+    Status mistakes;
     std::error_code ignored;
     std::set<std::filesystem::path> files;
     for (const auto& entry :
@@ -23,15 +25,19 @@ void PythonAutorunScripts::run() {
     for (const auto& file : files) {
         Status status;
         PythonManager::get()->runScriptFile(file, status);
-        if (status.isError())
-            appLog(LogType::error, ToIString(file.filename()) + L": " + status.toString());
+        if (!status.isError() || LongWork::wasCancelled(status))
+            continue;
+        const IString mistake = ToIString(file.filename()) + L": " + status.toString();
+        appLog(LogType::error, mistake);
+        mistakes.addError(mistake);
     }
+    return mistakes;
 }
 
 bool PythonAutorunScripts::fireClosingDown(Status& status) {
     bool mayClose = true;
     for (const PythonCallback& function : std::vector(closing_))
-        mayClose = function(JSONNode()) && mayClose;
+        mayClose = function(JSONNode(), &status) && mayClose;
     if (!mayClose)
         status.addError(StringTable::getLocalizedString(
             "KsBase", "ScriptKeepsOpen",

@@ -11,10 +11,11 @@ class PythonAutorunScripts {
 public:
     static PythonAutorunScripts* get();
 
-    void run();
+    /// Answers what went wrong in them.
+    Status run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
     /// Tells the scripts that the program closes. False: a function answered False, since it has to stay
-    /// open.
+    /// open. The status also has what went wrong in them.
     bool fireClosingDown(Status& status);
 
 private:

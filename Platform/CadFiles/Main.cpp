@@ -16,18 +16,25 @@
 #include <Message_ProgressIndicator.hxx>
 #include <Message_ProgressScope.hxx>
 #include <STEPControl_Reader.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Compound.hxx>
 #include <Transfer_TransientProcess.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <XSControl_WorkSession.hxx>
 
 #include <sys/resource.h>
+#include <tbb/parallel_for.h>
+#include <tbb/parallel_for_each.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <mutex>
+#include <unordered_set>
 
 namespace fs = std::filesystem;
 
@@ -69,6 +76,51 @@ std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
     return solids;
 }
 
+/// Triangles are kept with the faces and edges. Solids that share some get theirs one after the other.
+void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRange& range) {
+    std::unordered_set<const Standard_Transient*> seen;
+    const auto isNew = [&seen](const TopoDS_Shape& shape) {
+        return seen.insert(shape.TShape().get()).second;
+    };
+    // The same solid may stand at many places.
+    std::erase_if(solids, [&](const TopoDS_Shape& solid) { return !isNew(solid); });
+    const auto sharing = std::partition(solids.begin(), solids.end(), [&](const TopoDS_Shape& solid) {
+        TopTools_IndexedMapOfShape edges;
+        TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+        return std::count_if(edges.cbegin(), edges.cend(), isNew) == edges.Extent();
+    });
+    Message_ProgressScope progress(range, nullptr, double(solids.size()));
+    std::mutex counting;
+    const auto triangulate = [&](const TopoDS_Shape& solid) {
+        Ks::triangulate(solid);
+        const std::lock_guard lock(counting);
+        progress.Next();
+    };
+    tbb::parallel_for_each(solids.begin(), sharing, triangulate);
+    std::for_each(sharing, solids.end(), triangulate);
+}
+
+/// Returns the number of files.
+std::size_t writeAll(const std::vector<TopoDS_Shape>& solids, const fs::path& folder) {
+    const auto fileOf = [&folder](std::size_t number) { return folder / std::to_string(number); };
+    std::vector<char> isWritten(solids.size());
+    tbb::parallel_for(std::size_t(0), solids.size(), [&](std::size_t i) {
+        const Ks::Mesh mesh = Ks::meshOf(solids[i]);
+        if (mesh.triangles.empty())
+            return;
+        std::ofstream target(fileOf(i), std::ios::binary);
+        if (!(target << Ks::MeshFile::write(mesh) << std::flush))
+            ::_exit(noRoom);
+        isWritten[i] = true;
+    });
+    std::size_t written = 0;
+    for (std::size_t i = 0; i < solids.size(); ++i) {
+        if (isWritten[i])
+            fs::rename(fileOf(i), fileOf(written++));
+    }
+    return written;
+}
+
 bool hasFailures(const XSControl_Reader& reader) {
     return !reader.WS()->ModelCheckList(false).IsEmpty(true) ||
            !reader.WS()->TransferReader()->TransientProcess()->CheckList(true).IsEmpty(true);
@@ -81,16 +133,8 @@ bool translate(XSControl_Reader&& reader, const fs::path& file, const fs::path& 
     Message_ProgressScope whole(progress->Start(), nullptr, 2);
     reader.TransferRoots(whole.Next());
     const auto solids = solidsOf(reader.OneShape());
-    Message_ProgressScope meshing(whole.Next(), nullptr, double(solids.size()));
-    std::size_t written = 0;
-    for (const TopoDS_Shape& solid : solids) {
-        if (const Ks::Mesh mesh = Ks::tessellate(solid); !mesh.triangles.empty()) {
-            std::ofstream target(folder / std::to_string(written++), std::ios::binary);
-            if (!(target << Ks::MeshFile::write(mesh) << std::flush))
-                ::_exit(noRoom);
-        }
-        meshing.Next();
-    }
+    triangulateAll(solids, whole.Next());
+    const std::size_t written = writeAll(solids, folder);
     return (written == solids.size() && !hasFailures(reader)) || std::ofstream(folder / "incomplete");
 }
 

@@ -104,13 +104,15 @@ private:
 
 }  // namespace
 
-Mesh tessellate(const TopoDS_Shape& shape) {
+void triangulate(const TopoDS_Shape& shape) {
     Bnd_Box box;
     BRepBndLib::Add(shape, box);
-    if (box.IsVoid())
-        return {};
-    BRepMesh_IncrementalMesh(shape, std::max(std::sqrt(box.SquareExtent()) * deviation, 1e-6), false, bend);
+    if (!box.IsVoid())
+        BRepMesh_IncrementalMesh(shape, std::max(std::sqrt(box.SquareExtent()) * deviation, 1e-6), false,
+                                 bend);
+}
 
+Mesh meshOf(const TopoDS_Shape& shape) {
     Mesh mesh;
     TopTools_MapOfShape drawnEdges;
     for (TopExp_Explorer faces(shape, TopAbs_FACE); faces.More(); faces.Next())

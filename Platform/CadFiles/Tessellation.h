@@ -6,8 +6,11 @@ class TopoDS_Shape;
 
 namespace Ks {
 
-/// Triangles as fine as the eye wants them, in centimetres. Faces, edges and normals are those of the exact
+/// Gives the faces and edges of a shape triangles as fine as the eye wants them.
+void triangulate(const TopoDS_Shape& shape);
+
+/// The triangles that the shape got, in centimetres. Faces, edges and normals are those of the exact
 /// surfaces. Without triangles when the shape has no surface.
-Mesh tessellate(const TopoDS_Shape& shape);
+Mesh meshOf(const TopoDS_Shape& shape);
 
 }  // namespace Ks

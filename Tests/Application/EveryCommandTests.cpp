@@ -13,7 +13,8 @@ using testing::HasSubstr;
 using testing::Not;
 
 // Pages, links and scripts may run any command at any moment, whether or not it applies. It may refuse, but
-// must not crash, hang or find itself in a state that it takes for impossible.
+// must not crash, hang or find itself in a state that it takes for impossible. Dialogs take it for impossible
+// that a button is beyond their edge, so everything runs on a small screen.
 
 namespace {
 
@@ -81,6 +82,22 @@ protected:
         // Nothing outside is opened or started.
         qputenv("PATH", "");
         qputenv("HOME", QByteArray::fromStdString(Tests::newFolder()));
+        useScreen(1);
+    }
+
+    /// The smallest screen that people have, and what they set it to.
+    static void useScreen(int scale) {
+        const auto file = Tests::newFolder() / "screen.json";
+        const Ks::JSONNode screens;
+        screens["screens"].makeEmptyArray();
+        const Ks::JSONNode screen;
+        screen["name"] = "small";
+        screen["width"] = 800 * scale;
+        screen["height"] = 640 * scale;
+        screens["screens"].push_back(screen);
+        Ks::FileUtil::writeFile(file, screens.stringify());
+        qputenv("QT_QPA_PLATFORM", "offscreen:configfile=" + QByteArray::fromStdString(file));
+        qputenv("QT_SCALE_FACTOR", QByteArray::number(scale));
     }
 
     /// What scripts can call and start, but for what runs alone.
@@ -178,6 +195,7 @@ TEST_P(EveryCommandInTurn, with_a_design) {
 }
 
 TEST_P(EveryCommandInTurn, offline) {
+    useScreen(2);
     surviveIn({"KuCommands.WorkOffline 1"}, "Document.AtLeastOne");
 }
 

@@ -408,8 +408,8 @@ std::vector<std::shared_ptr<UploadJob>> CloudFileStore::getRunningUploadJobs() c
     return data_->queue.jobs();
 }
 
-void CloudFileStore::stopUploadThreads() {
-    data_->queue.pause();
+void CloudFileStore::stopUploadThreads(std::chrono::milliseconds patience) {
+    data_->queue.pause(patience);
 }
 
 void CloudFileStore::startUploadThreads() {

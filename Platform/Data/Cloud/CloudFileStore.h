@@ -109,8 +109,9 @@ public:
     bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
-    /// Stops after what runs now; the rest goes on at the next sign-in, or with startUploadThreads.
-    void stopUploadThreads();
+    /// Stops after what runs now, and waits so long for its end. The rest goes on at the next sign-in, or
+    /// with startUploadThreads.
+    void stopUploadThreads(std::chrono::milliseconds patience = {});
     void startUploadThreads();
     /// Downloads and look-ups end; uploads go on.
     void stopNonUploadingThreads();

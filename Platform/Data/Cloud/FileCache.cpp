@@ -181,6 +181,8 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
     std::optional<CloudFile> record = byPath(file);
     if (!record)
         return;
+    // Other threads may be reading the tree, which all copies of a record share.
+    record->openArguments = record->openArguments.duplicate();
     change(*record);
     if (const Status status = save(*record); status.isError())
         appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());

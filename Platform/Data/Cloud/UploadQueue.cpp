@@ -23,6 +23,9 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
+#include <QtCore/QScopeGuard>
+#include <QtGui/QGuiApplication>
+
 #include <future>
 
 namespace fs = std::filesystem;
@@ -36,10 +39,15 @@ constexpr int attemptsUntilStuck = 3;
 
 /// Whether it makes sense to try the same upload again.
 bool isPassing(const Status& status) {
-    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED",
-                                              "LIMIT"};
+    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND",        "INVALID_NAME",
+                                              "DAMAGED",       "DATABASE_DAMAGED", "LIMIT"};
     return std::none_of(std::begin(lasting), std::end(lasting),
                         [&](const char* code) { return status.matchingError(code); });
+}
+
+/// Another project or folder would take the design.
+bool isRefusedByPlace(const Status& status) {
+    return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
 }
 
 /// The user still has the file, so an import ends where a save has to wait.
@@ -378,16 +386,15 @@ bool UploadQueue::cancelRefused(const Path& file) {
     return true;
 }
 
-/// A translation would outlive the program's translators. It begins again when the queue goes on.
-void UploadQueue::pause() {
+/// A translation is cut off, and begins again when the queue goes on.
+void UploadQueue::pause(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     paused_ = true;
-    const auto working = std::ranges::find_if(entries_, [](const auto& entry) { return entry->progress; });
-    if (working == entries_.end())
-        return;
-    const auto entry = *working;
-    entry->progress->cancel();
-    changed_.wait_for(lock, 5s, [&] { return !entry->progress; });
+    for (const auto& entry : entries_) {
+        if (entry->progress)
+            entry->progress->cancel();
+    }
+    changed_.wait_for(lock, patience, [this] { return busy_ == 0; });
 }
 
 void UploadQueue::resume() {
@@ -456,7 +463,13 @@ void UploadQueue::run(bool imports) {
             entry->due = std::chrono::steady_clock::now();
             item = entry->item;
             userId = userId_;
+            ++busy_;
         }
+        const QScopeGuard done([this] {
+            std::lock_guard lock(mutex_);
+            --busy_;
+            changed_.notify_all();
+        });
         note(*entry->job, [](const JSONRef& job) {
             job["status"] = "uploading";
             if (job.exists("reservedState"))
@@ -528,7 +541,6 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
         entry.progress = progress;
         if (progress && paused_)
             progress->cancel();
-        changed_.notify_all();
     };
     // A thread's progress stays cancelled, so each import gets a thread of its own.
     auto prepared = std::async(std::launch::async, [&] {
@@ -741,7 +753,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
     // Only a saved design can be opened, and saved elsewhere.
-    const bool again = isPassing(status), asks = isSavedDesign(item) && status.matchingError("NO_PERMISSION");
+    const bool again = isPassing(status), asks = isSavedDesign(item) && isRefusedByPlace(status);
     std::shared_ptr<Entry> entry;
     int attempts = 0;
     {
@@ -769,7 +781,15 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         UploadNews::isStuck(item, status);
     if (again)
         return;
-    Application::get()->tasks()->add([this, entry, asks] { settle(entry, asks); }, "Refused design");
+    Application::get()->tasks()->add(LambdaTask::make(
+        [this, entry, asks] {
+            // After what the user is reading, which may be why the project is gone.
+            if (asks && QGuiApplication::modalWindow())
+                return false;
+            settle(entry, asks);
+            return true;
+        },
+        "Refused design"));
     if (asks)
         return;
     UploadNews::isRefused(item, status);
@@ -798,7 +818,9 @@ void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
     markUnsaved(item);
     if (!asks)
         return;
-    if (item.target == QueueItem::Target::newItem && savedOffline) {
+    // That notice speaks of permissions, which nobody can give for a folder that is gone.
+    if (item.target == QueueItem::Target::newItem && savedOffline &&
+        LocalService::get()->folder(item.parentFolderUrn)) {
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
             ToIString(item.localPath));
     } else if (offerSaveAs(item)) {

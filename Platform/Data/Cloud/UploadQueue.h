@@ -46,7 +46,7 @@ public:
     /// All saves of the file, if any of them was refused.
     bool cancelRefused(const Path& file);
 
-    void pause();
+    void pause(std::chrono::milliseconds patience);
     void resume();
     std::vector<std::shared_ptr<UploadJob>> jobs() const;
 
@@ -97,6 +97,8 @@ private:
     Path folder_;
     HString userId_;
     bool paused_ = false;
+    /// How many threads have an entry in hand.
+    int busy_ = 0;
     /// Since the queue was last empty.
     int arrived_ = 0;
     bool tellsProgress_ = false;

@@ -383,16 +383,16 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
                                       {"name", ToHString(asset.name())},
                                       {"active", &asset == document.activeAsset()}});
         MeshParts meshes(root->addFolder(folder));
-        std::map<const Segment*, json> segments;
+        std::map<HString, json> segments;
         for (const auto& [id, entity] : asset.entities()) {
             json properties = json::object();
             for (const auto& [key, value] : entity->properties())
                 properties[key] = toJson(value, meshes);
-            segments[asset.segmentOf(entity.get())].push_back(
+            segments[asset.segmentOf(entity.get())->name()].push_back(
                 {{"id", id}, {"type", entity->type_}, {"properties", std::move(properties)}});
         }
         for (const auto& [segment, entities] : segments)
-            root->addPart(folder + "/" + segment->name() + ".json", print({{"entities", entities}}));
+            root->addPart(folder + "/" + segment + ".json", print({{"entities", entities}}));
         const HString preview = folder + "/Previews/small.png";
         // A design is better saved without its picture than not at all.
         const auto draw = [&asset, preview]() -> HString {

@@ -22,7 +22,8 @@ struct Look {
     std::vector<double> color;
 };
 const Look steel{L"Steel Satin", {0.62, 0.65, 0.69}}, brass{L"Brass Polished", {0.80, 0.62, 0.30}},
-    red{L"Paint Gloss", {0.76, 0.24, 0.20}}, glass{L"Glass Clear", {0.95, 0.93, 0.80}};
+    red{L"Paint Gloss", {0.76, 0.24, 0.20}}, glass{L"Glass Clear", {0.95, 0.93, 0.80}},
+    wood{L"Plastic Matte", {0.80, 0.62, 0.30}};
 
 constexpr double degree = std::numbers::pi / 180;
 
@@ -142,7 +143,7 @@ void wallBracket(const Draft& design, const Open&) {
 /// A configured design: with one shelf, two or three.
 void shelfUnit(const Draft& design, const Open&) {
     auto* post = design.component(L"Post", Shapes::cylinder(0.8, 64), steel);
-    auto* shelf = design.component(L"Shelf", Shapes::box({-2, -2, 0}, {42, 26, 1.5}), brass);
+    auto* shelf = design.component(L"Shelf", Shapes::box({-2, -2, 0}, {42, 26, 1.5}), wood);
     for (const DrGeVector3d at : {DrGeVector3d{0, 0, 0}, {40, 0, 0}, {0, 24, 0}, {40, 24, 0}})
         design.insert(post, DrGeMatrix3d::translation(at));
     for (const double height : {60, 8, 34})

@@ -105,7 +105,8 @@ bool TransactionMgr::undo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
     History::of(this).beforeStep();
-    for (; steps > 0; --steps) {
+    // The user can take steps too while one fetches a component.
+    for (; steps > 0 && !session_->done_.empty(); --steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
         session_->undone_.insert(session_->undone_.begin(), change);
@@ -120,7 +121,7 @@ bool TransactionMgr::redo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->undone_.size()))
         return false;
     History::of(this).beforeStep();
-    for (; steps > 0; --steps) {
+    for (; steps > 0 && !session_->undone_.empty(); --steps) {
         const auto change = session_->undone_.front();
         session_->undone_.erase(session_->undone_.begin());
         session_->done_.push_back(change);

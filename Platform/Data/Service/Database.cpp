@@ -33,12 +33,32 @@ Database::~Database() {
     sqlite3_close(handle_);
 }
 
+bool Database::isLost() const {
+    int hasMoved = 0;
+    std::error_code ignored;
+    sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    return hasMoved || std::filesystem::file_size(sqlite3_db_filename(handle_, nullptr), ignored) == 0;
+}
+
 void Database::script(const char* sql) {
+    checkTransaction();
     if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK)
         fail();
 }
 
+void Database::begin() {
+    script("BEGIN IMMEDIATE");
+    inTransaction_ = true;
+}
+
+void Database::commit() {
+    script("COMMIT");
+    inTransaction_ = false;
+}
+
 void Database::rollBack() {
+    inTransaction_ = false;
+    end_.reset();
     if (!sqlite3_get_autocommit(handle_))
         sqlite3_exec(handle_, "ROLLBACK", nullptr, nullptr, nullptr);
 }
@@ -57,6 +77,7 @@ HString Database::upsert(const HString& table, const HString& columns) {
 }
 
 sqlite3_stmt* Database::prepare(const std::string& sql) {
+    checkTransaction();
     sqlite3_stmt*& statement = statements_[sql];
     if (!statement && sqlite3_prepare_v3(handle_, sql.data(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
                                          &statement, nullptr) != SQLITE_OK)
@@ -71,8 +92,16 @@ bool Database::Statement::step() {
     return result == SQLITE_ROW;
 }
 
-void Database::fail() const {
-    throw DatabaseError(sqlite3_errcode(handle_), sqlite3_errmsg(handle_));
+void Database::checkTransaction() const {
+    if (end_)
+        throw DatabaseError(*end_);
+}
+
+void Database::fail() {
+    const DatabaseError error(sqlite3_errcode(handle_), sqlite3_errmsg(handle_));
+    if (inTransaction_ && !end_ && sqlite3_get_autocommit(handle_))
+        end_.emplace(error);
+    throw error;
 }
 
 }  // namespace Ks::Store

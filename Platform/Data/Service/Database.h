@@ -32,10 +32,16 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
+    /// Whether the file was deleted, replaced or emptied since it was opened: what is written gets lost then.
+    bool isLost() const;
+
     /// Runs one or more statements without values.
     void script(const char* sql);
 
-    /// Ends a transaction without its changes. Some errors have already done that.
+    /// A transaction, which a full disk or the like may end before its time. What follows would be kept
+    /// without the rest, so everything is refused until the caller rolls back.
+    void begin();
+    void commit();
     void rollBack();
 
     template <class... Values>
@@ -143,9 +149,13 @@ private:
 
     static HString upsert(const HString& table, const HString& columns);
     sqlite3_stmt* prepare(const std::string& sql);
-    [[noreturn]] void fail() const;
+    void checkTransaction() const;
+    [[noreturn]] void fail();
 
     sqlite3* handle_ = nullptr;
+    bool inTransaction_ = false;
+    /// The error that ended the transaction.
+    std::optional<DatabaseError> end_;
     std::unordered_map<std::string, sqlite3_stmt*> statements_;
 };
 

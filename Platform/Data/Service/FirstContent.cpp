@@ -16,8 +16,12 @@ using namespace Store;
 
 namespace {
 
-/// The person of the desktop's account.
+/// The person at this machine. When earlier data was lost, the account stays, and so do the options, waiting
+/// uploads and recovery copies.
 User personHere() {
+    const auto owner = Accounts::get()->owner();
+    if (owner && !owner->firstName.empty())
+        return *owner;
     User user;
     user.id = newId();
     QString login = "me", name;
@@ -30,10 +34,8 @@ User personHere() {
     user.firstName = name.section(' ', 0, 0).toStdString();
     user.lastName = name.section(' ', 1).toStdString();
     user.email = login.toStdString() + "@varn.local";
-    // When earlier data was lost, the account stays, and so do the options, waiting uploads and recovery
-    // copies.
-    if (const auto owner = Accounts::get()->owner())
-        std::tie(user.id, user.email) = *owner;
+    if (owner)
+        std::tie(user.id, user.email) = std::tie(owner->id, owner->email);
     return user;
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
@@ -97,14 +98,16 @@ Status statusOf(const Store::DatabaseError& error) {
             return StatusCode::makeError(
                 text("DiskFull",
                      "The disk is full. Nothing was lost, but the last change was not saved: make room, then "
-                     "try again."),
+                     "try again. It is the one with the folder ") +
+                    ToIString(PathInfo::userDataDirectory()),
                 "DISK_FULL");
         case SQLITE_READONLY:
         case SQLITE_CANTOPEN:
         case SQLITE_IOERR:
             return StatusCode::makeError(text("CannotWrite",
                                               "The data folder cannot be written to. The last change was "
-                                              "not saved: check the folder, then try again."),
+                                              "not saved: check the folder, then try again: ") +
+                                             ToIString(PathInfo::userDataDirectory()),
                                          "FILE");
         case SQLITE_CONSTRAINT:
             return StatusCode::makeError(text("NameTaken",
@@ -172,17 +175,18 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     if (!fs::exists(target) || fs::is_empty(target)) {
         startOver();
         const fs::path first = folder / "first.db";
-        for (const char* suffix : {"", "-wal", "-shm"})
-            fs::remove(first.string() + suffix);
+        fs::remove(first);
         openDatabase(first);
         makeFirstContent();
         closeDatabase();
+        if (const Status kept = FileUtil::flush(first); kept.isError())
+            throw Store::Refusal(kept);
         fs::rename(first, target);
     }
     openDatabase(target);
     tidyContents();
     opener = std::thread::id();
-    closed = false;
+    closed = toldDamage = false;
     isOpen = true;
 }
 
@@ -190,14 +194,17 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     file = databaseFile;
     writer = std::make_unique<Database>(file, false);
     FileUtil::makePrivate(file);
-    // Each commit reaches the disk before its call answers.
-    writer->script("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+    // The first content is flushed as a whole, and has no log that could stay behind. Later, each commit
+    // reaches the disk before its call answers.
+    const bool isFirst = file.filename() == "first.db";
+    writer->script(isFirst ? "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;"
+                           : "PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
     const auto version = writer->value<int>("PRAGMA user_version").value_or(0);
     if (version > schemaVersion)
         throw Store::Refusal("DATABASE", text("NewerData",
                                               "This data was written by a newer version of the "
                                               "application. Install that version to open it."));
-    if (version <= 0 && file.filename() != "first.db")
+    if (version <= 0 && !isFirst)
         throw Store::Refusal(damagedDatabase());
     if (version == 0)
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
@@ -214,12 +221,18 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
 
 void LocalService::Data::closeDatabase() {
     const std::scoped_lock all(writing, reading);
-    readers.clear();
+    readers = std::make_shared<Readers>();
     writer.reset();
 }
 
 void LocalService::Data::closeHere() {
-    isOpen = false;
+    if (isOpen.exchange(false)) {
+        report(guarded([this] {
+            const std::lock_guard guard(writing);
+            checkFolder();
+            keepDatabase();
+        }));
+    }
     opener = std::thread::id();
     closeDatabase();
     if (lock >= 0)
@@ -253,7 +266,7 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
         // The database can't always say why it could not write.
         std::error_code ignored;
         const int kind = error.code & 0xff;
-        if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB)
+        if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || (isOpen && fs::is_empty(file, ignored)))
             return damagedDatabase();
         constexpr std::uintmax_t tooLittle = 64 << 10;
         if ((kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN) &&
@@ -271,35 +284,38 @@ void LocalService::Data::report(const Status& status) {
 }
 
 void LocalService::Data::transact(const std::function<void(Store::Change&)>& body) {
-    ensureOpen();
     if (diskError)
         throw Store::DatabaseError(diskError, "");
-    checkFolder();
+    // Whoever closes the data waits for the running change, so no part of it may wait for him.
     if (runningChange)
         return body(*runningChange);
+    ensureOpen();
+    checkFolder();
+    // While the first content is made, nobody can know it.
+    const bool isKnown = opener.load() != std::this_thread::get_id();
     std::vector<LocalServiceEvent> events;
     {
         const std::lock_guard lock(writing);
         if (!writer)
             throw Store::Refusal("CLOSED", text("Closed", "The application is closing."));
-        writer->script("BEGIN IMMEDIATE");
+        keepDatabase();
+        writer->begin();
         Store::Change change(*writer, actor());
         const QScopedValueRollback running(runningChange, &change);
         try {
             body(change);
-            const bool usesContents = isOpen && std::ranges::any_of(change.events, [](const auto& event) {
+            const bool usesContents = isKnown && std::ranges::any_of(change.events, [](const auto& event) {
                                           return event.kind == LocalServiceEvent::version;
                                       });
             const HString seal = usesContents ? renewSeal() : HString();
-            writer->script("COMMIT");
+            writer->commit();
             if (usesContents)
                 report(contents->seal(seal));
         } catch (...) {
             writer->rollBack();
             throw;
         }
-        // While the first content is made, nobody can know it.
-        if (isOpen)
+        if (isKnown)
             events = std::move(change.events);
     }
     // Listeners act for the signed-in user, whoever has made the change.
@@ -327,22 +343,22 @@ std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
         return {&runningChange->db, [](Database*) {}};
     ensureOpen();
     std::unique_ptr<Database> reader;
+    std::shared_ptr<Readers> idle;
     {
         const std::lock_guard lock(reading);
-        if (!readers.empty()) {
-            reader = std::move(readers.back());
-            readers.pop_back();
+        idle = readers;
+        if (!idle->empty()) {
+            reader = std::move(idle->back());
+            idle->pop_back();
         }
     }
     if (!reader) {
         reader = std::make_unique<Database>(file, true);
         reader->script("PRAGMA cache_size = -16000;");  // kilobytes: the items of a large folder
     }
-    return {reader.release(), [this](Database* returned) {
-                std::unique_ptr<Database> owner(returned);
+    return {reader.release(), [this, idle](Database* returned) {
                 const std::lock_guard lock(reading);
-                if (writer)
-                    readers.push_back(std::move(owner));
+                idle->emplace_back(returned);
             }};
 }
 

@@ -1,10 +1,14 @@
 // Keeps the database and the stored contents together. A database may be missing, older than the contents or
 // somebody else's, so contents are deleted only when it carries their seal and is intact.
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
+#include "Platform/Data/Session/Accounts.h"
+#include "Platform/Data/Session/Notifications.h"
 
 #include <boost/format.hpp>
 
@@ -27,15 +31,48 @@ IString howToRestore(const fs::path& folder) {
 
 }  // namespace
 
-Status LocalService::Data::damagedDatabase() const {
-    return StatusCode::makeError(
+Status LocalService::Data::damagedDatabase() {
+    const Status status = StatusCode::makeError(
         text("DatabaseDamaged",
              "The list of your projects and designs is damaged. Your files are untouched.") +
             L" " + howToRestore(folder) + L" " +
             text("StartWithoutDatabase",
                  "Without a backup, move service.db elsewhere: the next start puts your files where you can "
                  "open them."),
-        "DATABASE");
+        "DATABASE_DAMAGED");
+    // In use, it makes all lists empty, and nobody would know why.
+    if (isOpen && !toldDamage.exchange(true)) {
+        const NotificationInfo notice{.type = NotificationInfo::error,
+                                      .presentation = NotificationInfo::stickyToast,
+                                      .id = L"DatabaseDamaged",
+                                      .message = Strings::sanitizeName(status.toString())};
+        Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+    }
+    return status;
+}
+
+/// A deleted database lives on while it is open, and is written anew. One that was emptied or replaced is for
+/// the user to mend.
+void LocalService::Data::keepDatabase() {
+    if (!writer->isLost())
+        return;
+    if (fs::exists(file))
+        throw Store::Refusal(damagedDatabase());
+    const fs::path copy = folder / "copy.db";
+    fs::remove(copy);
+    writer->run("VACUUM INTO ?", copy.native());
+    if (const Status kept = FileUtil::flush(copy); kept.isError())
+        throw Store::Refusal(kept);
+    // The log and its index belong to the deleted file.
+    for (const char* suffix : {"-wal", "-shm"})
+        fs::remove(file.string() + suffix);
+    fs::rename(copy, file);
+    {
+        const std::lock_guard lock(reading);
+        readers = std::make_shared<Readers>();
+    }
+    openDatabase(file);
+    appLog(LogType::warning, "The service's database was deleted while it was in use, and is back.");
 }
 
 void LocalService::Data::putAside(const std::vector<fs::path>& files, const IString& reason,
@@ -60,6 +97,13 @@ void LocalService::Data::startOver() {
                       "The list of your projects and designs is missing or empty, so "
                       "the application starts with a new one."),
                  howToRestore(folder));
+    } else if (Accounts::get()->owner()) {
+        const IString advice = text(
+            "DataMissing",
+            "The folder with your projects and designs is missing or empty, so the application starts with "
+            "a new one. To get your designs back, close the application and put that folder, or a backup "
+            "of it, in the place of %1%.");
+        warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str(), "PUT_ASIDE");
     }
     // The log holds the newest changes of the lost database, and would damage another one.
     if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {

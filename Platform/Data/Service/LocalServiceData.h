@@ -160,6 +160,7 @@ struct LocalService::Data {
     std::unique_ptr<Store::ContentStore> contents;
     /// What the user has to know about the data that was opened.
     Status warnings;
+    std::atomic<bool> toldDamage{false};
 
     mutable std::shared_mutex signedInMutex;
     HString signedIn;
@@ -186,6 +187,8 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
+    /// Before a change, so that nothing is written to a file that nobody finds again.
+    void keepDatabase();
     /// Makes room for a new database where the former one is lost.
     void startOver();
     /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
@@ -194,7 +197,7 @@ private:
                   const IString& advice = {});
     /// Gives the database a new seal and returns it.
     HString renewSeal();
-    Status damagedDatabase() const;
+    Status damagedDatabase();
     /// Fills an empty database: the local user with a team, projects and sample designs.
     void makeFirstContent();
     void transact(const std::function<void(Store::Change&)>& body);
@@ -205,7 +208,9 @@ private:
     std::mutex writing;
     std::unique_ptr<Database> writer;
     std::mutex reading;
-    std::vector<std::unique_ptr<Database>> readers;
+    /// Idle connections. Those in use return to where they came from, which a new database replaces.
+    using Readers = std::vector<std::unique_ptr<Database>>;
+    std::shared_ptr<Readers> readers = std::make_shared<Readers>();
 };
 
 }  // namespace Ks

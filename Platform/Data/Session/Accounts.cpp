@@ -22,7 +22,6 @@ namespace Ks {
 namespace {
 
 constexpr int rounds = 210000;
-constexpr std::size_t shortestPassword = 8;
 
 fs::path folder() {
     const fs::path result = PathInfo::userDataDirectoryLocal() / "accounts";
@@ -94,6 +93,13 @@ Status refuse(const char* key, const char* text, const char* code) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text), code);
 }
 
+Status checkPassword(const IString& password) {
+    constexpr std::size_t shortest = 8;
+    return password.size() < shortest
+               ? refuse("AccountPasswordShort", "Choose a password with at least 8 characters.", "PASSWORD")
+               : Status();
+}
+
 /// The service's data may have been lost, or replaced by a backup. Nobody can sign in as a user who was in
 /// it.
 bool isKnown(const HString& userId) {
@@ -130,13 +136,15 @@ bool Accounts::any() const {
                                [](const JSONRef& entry) { return isKnown(entry.name()); });
 }
 
-std::optional<std::pair<HString, HString>> Accounts::owner() const {
+std::optional<Store::User> Accounts::owner() const {
     std::lock_guard lock(mutex_);
-    const auto accounts = readJSONFile(accountsFile())["passwords"].children();
-    const HString email = readJSONFile(sessionFile())["lastUser"].asHString();
-    return accounts.size() == 1 && email.find('@') != HString::npos
-               ? std::optional(std::pair(accounts.front().name(), email))
-               : std::nullopt;
+    const JSONNode accounts = readJSONFile(accountsFile()), session = readJSONFile(sessionFile());
+    const auto passwords = accounts["passwords"].children();
+    const HString email = session["lastUser"].asHString();
+    if (passwords.size() != 1 || email.find('@') == HString::npos)
+        return {};
+    return Store::User{passwords.front().name(), session["firstName"].asHString(),
+                       session["lastName"].asHString(), email};
 }
 
 Status Accounts::create(const IString& firstName, const IString& lastName, const IString& email,
@@ -146,8 +154,8 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         return refuse("AccountNameMissing", "Enter your name.", "NAME");
     if (email.find(L'@') == IString::npos)
         return refuse("AccountEmailMissing", "Enter your e-mail address.", "EMAIL");
-    if (password.size() < shortestPassword)
-        return refuse("AccountPasswordShort", "Choose a password with at least 8 characters.", "PASSWORD");
+    if (Status status = checkPassword(password); status.isError())
+        return status;
     auto user =
         service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
     if (std::lock_guard lock(mutex_); readJSONFile(accountsFile())["passwords"].exists(user.id))
@@ -159,18 +167,32 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
     if (Status status = service->saveUser(user); status.isError())
         return status;
     renameFirstTeam(user, guessedName);
+    return setPassword(user.id, password, token);
+}
+
+Status Accounts::replacePassword(const IString& password, HString& token) {
+    if (Status status = checkPassword(password); status.isError())
+        return status;
+    return setPassword(LocalService::get()->localUserId(), password, token);
+}
+
+Status Accounts::setPassword(const HString& userId, const IString& password, HString& token) {
     {
         std::lock_guard lock(mutex_);
         const JSONNode accounts = readJSONFile(accountsFile());
         const HString salt = randomBytes(16).toHex().toStdString();
-        const JSONRef entry = accounts["passwords"][user.id];
+        const JSONRef entry = accounts["passwords"][userId];
         entry["salt"] = salt;
         entry["rounds"] = rounds;
         entry["hash"] = hashPassword(password, salt, rounds);
+        for (const JSONRef& session : accounts["sessions"].children()) {
+            if (session.asHString() == userId)
+                accounts["sessions"].remove(session.name());
+        }
         if (Status status = writeProtected(accountsFile(), accounts); status.isError())
             return status;
     }
-    token = newToken(user.id);
+    token = newToken(userId);
     return {};
 }
 
@@ -257,8 +279,11 @@ Status Accounts::keepToken(const HString& token) {
     std::lock_guard lock(mutex_);
     const JSONNode session = readJSONFile(sessionFile());
     session["token"] = token;
-    if (user)
+    if (user) {
         session["lastUser"] = user->email.empty() ? user->name() : user->email;
+        session["firstName"] = user->firstName;
+        session["lastName"] = user->lastName;
+    }
     const Status status = writeProtected(sessionFile(), session);
     // Whoever has signed out on a full disk must not be signed in again by the next start.
     std::error_code ignored;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
 
 #include <filesystem>
 #include <map>
@@ -18,12 +19,14 @@ public:
 
     /// Whether there is an account with a password. Without one, the sign-in page makes it first.
     bool any() const;
-    /// The id and the e-mail address of the one who has the only account, also when the service's data is
-    /// lost.
-    std::optional<std::pair<HString, HString>> owner() const;
+    /// The one who has the only account, also when the service's data is lost.
+    std::optional<Store::User> owner() const;
     /// Gives the person at this machine a name and a password.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
+    /// For the person at this machine, who has forgotten the former one. That needs no proof: whoever can use
+    /// the data folder could delete the account as well. All other sessions end.
+    Status replacePassword(const IString& password, HString& token);
     /// By e-mail address or full name. Takes a moment, on purpose.
     Status signIn(const IString& name, const IString& password, HString& token);
     /// For automated runs: a session of the person at this machine that ends with the program.
@@ -43,6 +46,8 @@ public:
 
 private:
     Accounts() = default;
+    Status setPassword(const HString& userId, const IString& password, HString& token);
+
     mutable std::mutex mutex_;
     /// Sessions that are never written down, by their tokens.
     std::map<HString, HString> passing_;

@@ -1,6 +1,7 @@
 #include "Platform/Base/Python.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Tests/Support/TestSupport.h"
@@ -58,13 +59,19 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
     Ks::FileUtil::writeFile(folder / "1 broken.py", "nonsense(");
     Ks::FileUtil::writeFile(folder / "2 backup.py",
                             "import kvn\nanswers = [False, None]\n"
-                            "kvn.Scripts.OnClosing(lambda news: answers.pop(0))\n");
+                            "kvn.Scripts.OnClosing(lambda: answers.pop(0))\n"
+                            "kvn.Scripts.OnClosing(lambda news: None)\n");
     auto* scripts = Ks::PythonAutorunScripts::get();
-    scripts->run();
+    EXPECT_THAT(Ks::ToHString(scripts->run().toString()),
+                testing::AllOf(testing::StartsWith("1 broken.py"), testing::HasSubstr("SyntaxError")));
     Ks::Status status;
     EXPECT_FALSE(scripts->fireClosingDown(status));
     EXPECT_TRUE(status.isError()) << "the user is told";
+    status.clear();
     EXPECT_TRUE(scripts->fireClosingDown(status)) << "its work is done";
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_TRUE(scripts->fireClosingDown(status)) << "a mistake keeps nobody from leaving";
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("pop from empty list"));
     std::filesystem::remove_all(folder);
 }
 
@@ -109,6 +116,50 @@ print(heard)
                      status),
               "['from aside', 'joined']\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, AThreadThatOutlivesItsScriptStopsNoOther) {
+    Ks::Status status;
+    script(R"(
+import _kvn, kvn, threading
+kvn.ended = threading.Event()
+def work():
+    while not kvn.ended.is_set(): _kvn.form('PythonTest.Join')
+kvn.thread = threading.Thread(target=work)
+kvn.thread.start()
+)",
+           status);
+    for (int i = 0; i < 100; ++i)
+        script("pass", status);
+    script("import kvn\nkvn.ended.set()\nkvn.thread.join()", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, WhatAScriptPrintsIsHeardWhileItRuns) {
+    std::vector<std::string> heard;
+    const Ks::TextCommandFunction count("PythonTest", "Heard", "Counts what was heard", "", [&](const auto&) {
+        return Ks::TextCommandResult(0, std::to_wstring(heard.size()));
+    });
+    Ks::Status status;
+    const Ks::IString all = Ks::PythonManager::get()->runScript(
+        "import kvn\nprint('one', 'line')\nprint('a part', end='', flush=True)\n"
+        "print(kvn.run('PythonTest.Heard'), end='')",
+        status, "<script>", [&](const Ks::IString& text) { heard.push_back(Ks::ToHString(text)); });
+    EXPECT_THAT(heard, testing::ElementsAre("one line\n", "a part", "2"));
+    EXPECT_EQ(all, L"one line\na part2");
+}
+
+TEST(Python, TheUserCanEndAScriptThatComputesWithoutEnd) {
+    Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    for (const char* work :
+         {"while True: pass", "while True: kvn.run('PythonTest.Join')", "import time\ntime.sleep(1000)"}) {
+        Ks::Status status;
+        EXPECT_EQ(script((std::string("import kvn\nprint('begun')\n") + work).c_str(), status), "begun\n");
+        EXPECT_TRUE(Ks::LongWork::wasCancelled(status)) << work;
+    }
 }
 
 TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {

@@ -64,8 +64,8 @@ void handle(const spnav_event& event) {
     if (const auto& cap = event.motion; event.type == SPNAV_EVENT_MOTION)
         moveCamera({double(cap.x), double(cap.y), double(cap.z)},
                    {double(cap.rx), double(cap.ry), double(cap.rz)});
-    else if (const auto& key = event.button; event.type == SPNAV_EVENT_BUTTON && key.press &&
-                                             key.bnum <= int(SpaceMouseButton::isometricBLTView))
+    else if (const auto& key = event.button;
+             event.type == SPNAV_EVENT_BUTTON && key.press && key.bnum <= int(SpaceMouseButton::fit))
         SpaceMouseEventSource::get()->fireButtonClicked(SpaceMouseButton(key.bnum));
 }
 

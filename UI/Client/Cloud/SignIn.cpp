@@ -77,6 +77,9 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
                                                  form["email"].asIString(), form["password"].asIString(),
                                                  token_));
     });
+    on("replacePassword", [this](const Ks::JSONNode& form) {
+        return reply(Ks::Accounts::get()->replacePassword(form["password"].asIString(), token_));
+    });
 
     WebBrowserSettings settings(signInPage());
     settings.privateCookieStorage = true;
@@ -90,7 +93,7 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
 SignInDialog::~SignInDialog() = default;
 
 Ks::HString SignInDialog::ask() {
-    DialogScript::get()->run(*this);
+    DialogScript::get()->runOverWindow(*this);
     return token_;
 }
 

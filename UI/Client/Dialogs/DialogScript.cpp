@@ -5,8 +5,8 @@
 #include "Platform/Base/Thread.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
-#include <QtCore/QPointer>
 #include <QtCore/QScopeGuard>
+#include <QtCore/QScopedValueRollback>
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QAbstractItemView>
@@ -127,12 +127,18 @@ int DialogScript::runOverWindow(QDialog& dialog) {
         if (window)
             window->setEnabled(true);
     });
+    const QScopedValueRollback covers(overWindow_, QPointer(&dialog));
     dialog.setEnabled(true);
     dialog.setModal(false);
     dialog.show();
     dialog.activateWindow();
     Ks::waitUnlessClosing([&] { return !dialog.isVisible(); }, std::numeric_limits<int>::max());
     return dialog.result();
+}
+
+QWidget* DialogScript::current() const {
+    QWidget* const modal = QApplication::activeModalWidget();
+    return modal || !overWindow_ || !overWindow_->isVisible() ? modal : overWindow_;
 }
 
 int DialogScript::run(QDialog& dialog) {

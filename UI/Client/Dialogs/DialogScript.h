@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Text.h"
 
+#include <QtCore/QPointer>
 #include <QtWidgets/QDialog>
 
 #include <deque>
@@ -25,6 +26,9 @@ public:
     /// The same for a dialog that covers the whole window. The window can still be closed, which ends the
     /// dialog too.
     int runOverWindow(QDialog& dialog);
+    /// What the user has to answer before anything else: the modal window in front, else the dialog over the
+    /// whole window.
+    QWidget* current() const;
 
 private:
     struct Step {
@@ -34,6 +38,7 @@ private:
     static bool perform(QWidget& window, const Step& step);
 
     std::deque<Step> steps_;
+    QPointer<QDialog> overWindow_;
 };
 
 }  // namespace Ku

@@ -448,10 +448,10 @@ private:
         dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
-            areas.front()->parent()->collapsed(false);
+            LayoutWindow::open(areas.front()->parent());
             // A page would keep Escape and Return to itself.
             if (Shortcuts::isPageFocused())
-                dialog_->setFocus();
+                enterDialog();
             // Canvases come and go while the dialog is open.
             qApp->installEventFilter(this);
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
@@ -498,6 +498,10 @@ private:
             field = field->nextInFocusChain();
         if (field == dialog_)
             return false;
+        // Without fields, the main button is the first choice, not the one before it.
+        if (auto* const main = dialog_->findChild<QPushButton*>("OK");
+            main && field->objectName() == "Cancel" && canEnter(main))
+            field = main;
         // The panel may have a window of its own.
         field->activateWindow();
         field->setFocus(Qt::TabFocusReason);
@@ -531,14 +535,12 @@ private:
         if (looks.category() == category_)
             return;
         const Ks::UniqueString* const former = std::exchange(category_, looks.category());
+        auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
+        if (!window)
+            return;
         if (hadDialog)
-            widths_[former] = dock->width();
-        const int width = widths_.try_emplace(category_, looks.size().width).first->second;
-        QTimer::singleShot(0, dock, [dock, width] {
-            // A narrow window still shows its design.
-            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
-                window->resizeDocks({dock}, {std::min(width, window->width() / 2)}, Qt::Horizontal);
-        });
+            widths_[former] = window->ownSize(dock->area()).width();
+        window->panelWidth(dock, widths_.try_emplace(category_, looks.size().width).first->second);
     }
 
     const Ks::UniqueString* category_ = nullptr;

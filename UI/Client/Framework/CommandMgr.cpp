@@ -76,6 +76,7 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
         return definition->cachedCommandStatus();
 
     ++running_;
+    const auto ended = qScopeGuard([this] { --running_; });
     command->manager_ = this;
     makeRoom(*command);
     if (command->isInteractive())
@@ -87,7 +88,6 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     }
     if (!command->isInteractive())
         command->endCommand(status.isOk() ? CommandBase::completed : CommandBase::otherwiseEnded);
-    --running_;
     if (status.isError())
         appLog(Ks::LogType::error, definition->id() + L": " + status.toString());
     return status;
@@ -127,7 +127,8 @@ void CommandMgr::begin(CommandBase& command) {
     if (command.isEnded())
         return;
     source->fireBegin(event);
-    activate(command, true);
+    if (!command.isEnded())
+        activate(command, true);
 }
 
 void CommandMgr::activate(CommandBase& command, bool active) {

@@ -40,7 +40,9 @@ std::unique_ptr<Area> read(const Ks::XMLNode& node) {
     return area;
 }
 
-void write(const Area& area, const Ks::XMLDocument& document, const Ks::XMLNode& parent) {
+/// `window` shows the layout, if anything does. What it did for want of room is none of the layout's matter.
+void write(const Area& area, const LayoutWindow* window, const Ks::XMLDocument& document,
+           const Ks::XMLNode& parent) {
     const Ks::XMLNode node = parent.pushBack(document.createNode("Area"));
     node["name"] = area.name()->name();
     node["contents"] = area.contents();
@@ -48,17 +50,17 @@ void write(const Area& area, const Ks::XMLDocument& document, const Ks::XMLNode&
         node["placement"] = placements[area.placement()].first;
     if (!area.visible())
         node["visible"] = false;
-    if (area.collapsed())
+    if (area.collapsed() && !(window && window->isFoldedForRoom(&area)))
         node["collapsed"] = true;
     // Most panels say only how wide they are.
-    if (area.size().isValid() && !area.size().isNull()) {
-        node["width"] = area.size().width();
-        node["height"] = area.size().height();
+    if (const QSize size = window ? window->ownSize(&area) : area.size(); size.isValid() && !size.isNull()) {
+        node["width"] = size.width();
+        node["height"] = size.height();
     }
     for (const auto& [name, value] : area.parameters())
         node[Ks::ToHString(name)] = value;
     for (const Area* child : area.children())
-        write(*child, document, node);
+        write(*child, window, document, node);
 }
 
 /// The panels that a person switches on and off.
@@ -136,11 +138,12 @@ bool Layout::persist(const Ks::IString& path, Layout* layout) {
     const Ks::XMLDocument document;
     const Ks::XMLNode root = document.createNode("Layout");
     root["version"] = layout->version_;
-    if (layout->arrangement_ && layout->arrangement_->window())
-        layout->state_ = layout->arrangement_->window()->panelState();
+    LayoutWindow* const window = layout->arrangement_ ? layout->arrangement_->window() : nullptr;
+    if (window)
+        layout->state_ = window->panelState();
     root["state"] = layout->state_;
     for (const Area* area : layout->children())
-        write(*area, document, root);
+        write(*area, window, document, root);
     Ks::XMLDocument file;
     file.setRoot(root);
     Ks::Status status;

@@ -18,6 +18,7 @@
 #include <QtWidgets/QStyle>
 #include <QtWidgets/QToolButton>
 
+#include <numeric>
 #include <ranges>
 
 namespace Ku {
@@ -89,11 +90,20 @@ private:
     }
 };
 
-/// What a panel needs at least, and what the centre should keep.
+/// What a panel needs at least, and what the centre keeps.
 constexpr int leastPanelWidth = 160, leastPanelHeight = 200, leastCentreWidth = 480;
+/// A panel gives away so much of its width before another one is folded.
+constexpr double narrowest = 0.8;
+constexpr Qt::DockWidgetArea sides[] = {Qt::LeftDockWidgetArea, Qt::RightDockWidgetArea};
 
 bool isUpright(Qt::DockWidgetArea side) {
     return side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;
+}
+
+/// Sizes are those in a window of 1440 x 900. Panels have their share of the height, and grow wider in a
+/// wider window.
+QSizeF scaleOf(const QWidget* window) {
+    return {std::max(1.0, window->width() / 1440.0), window->height() / 900.0};
 }
 
 }  // namespace
@@ -128,10 +138,11 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     row->addWidget(text_, 1);
     auto* const foldButton = titleButton("fold", tr("Fold the panel"), title_);
     row->addWidget(foldButton);
-    connect(foldButton, &QToolButton::clicked, this, [this] { area_->collapsed(!area_->collapsed()); });
+    connect(foldButton, &QToolButton::clicked, this,
+            [this] { area_->collapsed() ? LayoutWindow::open(area_) : area_->collapsed(true); });
     strip_->hide();
     strip_->setToolTip(tr("Open the panel"));
-    connect(strip_, &QAbstractButton::clicked, this, [this] { area_->collapsed(false); });
+    connect(strip_, &QAbstractButton::clicked, this, [this] { LayoutWindow::open(area_); });
     if (area->closable()) {
         auto* const closeButton = titleButton("close", tr("Hide the panel"), title_);
         row->addWidget(closeButton);
@@ -209,8 +220,12 @@ void PanelWindow::passOn(QKeyEvent* event) {
         QCoreApplication::sendEvent(parentWidget()->window(), event);
 }
 
-void PanelWindow::fold(bool isAlone) {
-    const bool folded = area_->collapsed(), asStrip = folded && isAlone;
+int PanelWindow::titleHeight() const {
+    return title_->sizeHint().height();
+}
+
+void PanelWindow::fold(bool isSideFolded) {
+    const bool folded = area_->collapsed(), asStrip = folded && isSideFolded;
     QWidget* const bar = asStrip ? static_cast<QWidget*>(strip_) : title_;
     if (titleBarWidget() != bar) {
         titleBarWidget()->hide();
@@ -224,7 +239,7 @@ void PanelWindow::fold(bool isAlone) {
     contentsPolicy.setRetainSizeWhenHidden(folded);
     contents_->setSizePolicy(contentsPolicy);
     contents_->setVisible(!folded);
-    const int height = title_->sizeHint().height();
+    const int height = titleHeight();
     const bool asTitle = folded && !asStrip;
     // Without contents, Qt may give a panel no height at all.
     setMinimumSize(asStrip ? strip_->sizeHint() : QSize(leastPanelWidth, asTitle ? height : 0));
@@ -256,11 +271,6 @@ void LayoutWindow::build() {
     const auto state = QByteArray::fromBase64(Ks::toQString(layout_->panelState()).toLatin1());
     if (!state.isEmpty())
         restoreState(state);
-    // The window is still small, which has narrowed the panels.
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isOpen())
-            wantedSizes_[panel] = openSizes_[panel->area()];
-    }
     building_ = false;
     fill();
 }
@@ -269,9 +279,10 @@ void LayoutWindow::clear() {
     for (PanelWindow* panel : findChildren<PanelWindow*>())
         delete panel;
     standIns_.clear();
-    openSizes_.clear();
-    madeWay_.clear();
-    heightsBefore_.clear();
+    sizes_.clear();
+    given_.clear();
+    opened_.clear();
+    foldedForRoom_.clear();
     setMenuWidget(nullptr);
     delete takeCentralWidget();
 }
@@ -292,143 +303,247 @@ void LayoutWindow::place(Area* area) {
 }
 
 void LayoutWindow::placePanel(Area* area) {
-    openSizes_[area] = area->size();
+    sizes_[area] = area->size();
     auto* const panel = new PanelWindow(area, this);
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
     panel->hide();
-    connect(panel, &QDockWidget::dockLocationChanged, this, &LayoutWindow::foldPanels);
-    connect(panel, &QDockWidget::topLevelChanged, this, &LayoutWindow::foldPanels);
+    const auto moved = [this] {
+        given_.clear();
+        arrange();
+    };
+    connect(panel, &QDockWidget::dockLocationChanged, this, moved);
+    connect(panel, &QDockWidget::topLevelChanged, this, moved);
 }
 
 void LayoutWindow::followPanel(PanelWindow* panel) {
-    const bool wasOpen = panel->isOpen();
-    const Qt::DockWidgetArea side = dockWidgetArea(panel);
-    // Panels that share a side share its width, which is not their own.
-    const bool closes = !panel->area()->visible() || panel->area()->collapsed();
-    for (PanelWindow* each : {closes || panel->isFloating() ? panel : nullptr, onlyPanelOn(side)}) {
-        if (!each || !each->isOpen() || !each->isVisible() || wantedSizes_.contains(each))
-            continue;
-        QSize& size = openSizes_[each->area()];
-        // The height of one that stands alone at the side of the window is not its own either.
-        const bool hasWholeSide = isUpright(side) && onlyPanelOn(side) == each;
-        size = QSize(each->width(), hasWholeSide ? size.height() : each->height());
-    }
-    if (!wasOpen && !makingWay_)
-        heightsBefore_[panel] = heightsBeside(panel);
+    if (arranging_)
+        return;
+    rememberSizes();
     panel->follow();
-    foldPanels();
-    if (wasOpen == panel->isOpen())
-        return;
-    wasOpen ? takeBackFrom(panel) : makeWayFor(panel);
-    // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
-    PanelWindow* const opened = wasOpen ? onlyPanelOn(side, false) : panel;
-    if (opened && opened->isOpen() && !opened->isFloating()) {
-        QSize& wanted = wantedSizes_[opened] = openSizes_[opened->area()];
-        // Beside others, Qt leaves hardly any height to a web page.
-        if (isVisible() && wanted.height() <= 0)
-            wanted.setHeight(height() / 2);
-        // The window has a place for it only after the next layout.
-        if (isVisible())
-            QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
-    }
-    if (!wasOpen)
-        return;
-    if (!makingWay_)
-        restoreHeightsBeside(panel);
-    // Last, since it leads back here.
-    panel->area()->setSize(openSizes_[panel->area()]);
+    arrange();
 }
 
-std::map<PanelWindow*, int> LayoutWindow::heightsBeside(PanelWindow* panel) const {
-    std::map<PanelWindow*, int> heights;
-    for (PanelWindow* each : findChildren<PanelWindow*>()) {
-        if (each != panel && each->isVisible() && each->isOpen() && !each->isFloating() &&
-            dockWidgetArea(each) == dockWidgetArea(panel))
-            heights[each] = each->height();
+void LayoutWindow::open(Area* area) {
+    auto* const panel = qobject_cast<PanelWindow*>(area->widget());
+    auto* const window = panel ? qobject_cast<LayoutWindow*>(panel->parentWidget()) : nullptr;
+    if (window) {
+        std::erase(window->opened_, area);
+        window->opened_.insert(window->opened_.begin(), area);
+        window->foldedForRoom_.erase(area);
     }
+    area->collapsed(false);
+    area->update();
+}
+
+QSize LayoutWindow::ownSize(const Area* area) const {
+    const auto found = sizes_.find(area);
+    return found != sizes_.end() ? found->second.toSize() : area->size();
+}
+
+std::vector<PanelWindow*> LayoutWindow::panelsOn(Qt::DockWidgetArea side) const {
+    std::vector<PanelWindow*> panels;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (!panel->isHidden() && !panel->isFloating() && dockWidgetArea(panel) == side)
+            panels.push_back(panel);
+    }
+    return panels;
+}
+
+std::vector<PanelWindow*> LayoutWindow::openPanelsOn(Qt::DockWidgetArea side) const {
+    std::vector<PanelWindow*> panels = panelsOn(side);
+    std::erase_if(panels, [](const PanelWindow* panel) { return panel->area()->collapsed(); });
+    return panels;
+}
+
+int LayoutWindow::widthOf(Qt::DockWidgetArea side) const {
+    const auto open = openPanelsOn(side);
+    if (open.empty())
+        return panelsOn(side).empty() ? 0 : PanelStrip::width;
+    double widest = 0;
+    for (const PanelWindow* panel : open)
+        widest = std::max(widest, sizes_.at(panel->area()).width());
+    return int(std::lround(widest * scaleOf(window()).width()));
+}
+
+int LayoutWindow::heightBeside(Qt::DockWidgetArea side) const {
+    const int line = style()->pixelMetric(QStyle::PM_DockWidgetSeparatorExtent, nullptr, this);
+    int height = this->height() + line - (menuWidget() ? menuWidget()->height() : 0);
+    for (const PanelWindow* panel : panelsOn(side))
+        height -= line + (panel->area()->collapsed() ? panel->titleHeight() : 0);
+    return height;
+}
+
+int LayoutWindow::leastCentre() const {
+    return std::min(leastCentreWidth, width() / 2);
+}
+
+bool LayoutWindow::isCrowded() const {
+    int needed = leastCentre();
+    for (const Qt::DockWidgetArea side : sides) {
+        const int open = int(openPanelsOn(side).size());
+        needed += open ? int(widthOf(side) * narrowest) : widthOf(side);
+        if (open > 1 && heightBeside(side) < open * leastPanelHeight)
+            return true;
+    }
+    return needed > width();
+}
+
+void LayoutWindow::arrange() {
+    if (building_ || arranging_)
+        return;
+    const QScopedValueRollback arranging(arranging_, true);
+    std::vector<PanelWindow*> panels;
+    for (const Qt::DockWidgetArea side : sides)
+        std::ranges::copy(panelsOn(side), std::back_inserter(panels));
+    // What somebody has asked for last comes first. Layout files say who gives way among the others.
+    std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
+        const auto place = std::ranges::find(opened_, panel->area());
+        return std::pair(place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
+    });
+    std::erase_if(panels, [this](const PanelWindow* panel) {
+        return panel->area()->collapsed() && !isFoldedForRoom(panel->area());
+    });
+    for (const Area* area : std::exchange(foldedForRoom_, {}))
+        const_cast<Area*>(area)->collapsed(false);
+    if (isVisible()) {
+        for (const PanelWindow* panel : panels)
+            panel->area()->collapsed(true);
+        for (const PanelWindow* panel : panels) {
+            panel->area()->collapsed(false);
+            if (panel == panels.front() || !isCrowded())
+                continue;
+            panel->area()->collapsed(true);
+            foldedForRoom_.insert(panel->area());
+        }
+    }
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        const Qt::DockWidgetArea side = dockWidgetArea(panel);
+        panel->follow();
+        panel->fold(!panel->isFloating() && isUpright(side) && openPanelsOn(side).empty());
+        if (!panel->isOpen())
+            panel->area()->setSize(sizes_[panel->area()].toSize());
+    }
+    // The window has a place for panels that have opened only after the next layout.
+    if (isVisible())
+        QTimer::singleShot(0, this, &LayoutWindow::sizePanels);
+}
+
+void LayoutWindow::sizePanels() {
+    const double room = width() - leastCentre();
+    const double squeeze = std::min(1.0, room / std::max(1, widthOf(sides[0]) + widthOf(sides[1])));
+    for (const Qt::DockWidgetArea side : sides) {
+        const auto open = openPanelsOn(side);
+        if (open.empty())
+            continue;
+        resizeDocks({open.front()}, {int(widthOf(side) * squeeze)}, Qt::Horizontal);
+        QList<int> heights;
+        for (const double height : heightsOf(open))
+            heights << int(std::lround(height));
+        resizeDocks({open.begin(), open.end()}, heights, Qt::Vertical);
+    }
+    // Panels at the foot stand side by side, and Qt would leave the last one hardly any width.
+    for (PanelWindow* panel : openPanelsOn(Qt::BottomDockWidgetArea)) {
+        resizeDocks({panel}, {width()}, Qt::Horizontal);
+        resizeDocks({panel}, {int(heightsOf({panel}).front())}, Qt::Vertical);
+    }
+    QCoreApplication::sendPostedEvents(this, QEvent::LayoutRequest);
+    given_ = openSizes();
+}
+
+std::vector<double> LayoutWindow::heightsOf(const std::vector<PanelWindow*>& open) const {
+    const double scale = scaleOf(window()).height();
+    std::vector<double> heights;
+    for (const PanelWindow* panel : open)
+        heights.push_back(sizes_.at(panel->area()).height() * scale);
+    const Qt::DockWidgetArea side = dockWidgetArea(open.front());
+    if (!isUpright(side)) {
+        std::ranges::replace(heights, 0.0, double(leastPanelHeight));
+        return heights;
+    }
+    const double room = heightBeside(side);
+    const double rest = room - std::accumulate(heights.begin(), heights.end(), 0.0);
+    const auto silent = double(std::ranges::count(heights, 0.0));
+    for (double& height : heights)
+        height = height > 0 ? height : std::max<double>(leastPanelHeight, rest / silent);
+    const double sum = std::accumulate(heights.begin(), heights.end(), 0.0);
+    for (double& height : heights)
+        height *= room / sum;
     return heights;
 }
 
-void LayoutWindow::restoreHeightsBeside(PanelWindow* closed) {
-    // They have their new places only after the next layout.
-    QTimer::singleShot(0, closed, [this, closed, before = heightsBefore_[closed]] {
-        const auto now = heightsBeside(closed);
-        if (!isUpright(dockWidgetArea(closed)) ||
-            !std::ranges::equal(now | std::views::keys, before | std::views::keys))
-            return;
-        QList<QDockWidget*> panels;
-        QList<int> heights;
-        for (const auto& [panel, height] : before) {
-            panels << panel;
-            heights << height;
-        }
-        resizeDocks(panels, heights, Qt::Vertical);
-    });
-}
-
-PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side, bool countFolded) const {
-    PanelWindow* only = nullptr;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isHidden() || panel->isFloating() || dockWidgetArea(panel) != side ||
-            (!countFolded && panel->area()->collapsed()))
-            continue;
-        if (std::exchange(only, panel))
-            return nullptr;
-    }
-    return only;
-}
-
-void LayoutWindow::resizePanels() {
-    const auto wanted = std::exchange(wantedSizes_, {});
-    std::vector<std::pair<QPointer<PanelWindow>, QSize>> sizes(wanted.begin(), wanted.end());
-    // Panels at a side take height from each other. The tallest had the side for itself, and gives way.
-    std::ranges::stable_sort(sizes, std::greater(), [](const auto& each) { return each.second.height(); });
-    for (const auto& [panel, size] : sizes) {
-        if (!panel)
-            continue;
-        const Qt::DockWidgetArea side = dockWidgetArea(panel);
-        if (isUpright(side) && size.width() > 0)
-            resizeDocks({panel}, {size.width()}, Qt::Horizontal);
-        if ((!isUpright(side) || !onlyPanelOn(side)) && size.height() > 0)
-            panelHeight(panel, size.height());
-        if (!isUpright(side))
-            shareFoot();
-    }
-}
-
-/// Panels at the foot stand side by side, and Qt would leave the last one hardly any width.
-void LayoutWindow::shareFoot() {
-    QList<QDockWidget*> panels;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isOpen() && !panel->isFloating() && !isUpright(dockWidgetArea(panel)))
-            panels << panel;
-    }
-    resizeDocks(panels, QList<int>(panels.size(), width()), Qt::Horizontal);
+void LayoutWindow::panelWidth(PanelWindow* panel, int width) {
+    sizes_[panel->area()].setWidth(width);
+    arrange();
 }
 
 void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
-    QList<QDockWidget*> panels{panel};
-    QList<int> heights{height};
-    // Without the others' heights, all of them would be squeezed alike, this one too.
-    const Qt::DockWidgetArea side = dockWidgetArea(panel);
-    int others = 0;
-    for (PanelWindow* each : isUpright(side) ? findChildren<PanelWindow*>() : QList<PanelWindow*>()) {
-        if (each == panel || !each->isOpen() || each->isFloating() || dockWidgetArea(each) != side)
-            continue;
-        panels << each;
-        others += each->height();
+    const double scale = scaleOf(window()).height();
+    const auto open = openPanelsOn(dockWidgetArea(panel));
+    const auto place = std::ranges::find(open, panel);
+    if (place == open.end() || panel->isFloating())
+        return;
+    const auto heights = heightsOf(open);
+    const double own = heights[std::size_t(place - open.begin())];
+    const double others = std::accumulate(heights.begin(), heights.end(), -own);
+    for (std::size_t i = 0; i < open.size(); ++i) {
+        const double share = open[i] == panel ? height : heights[i] * (own + others - height) / others;
+        sizes_[open[i]->area()].setHeight(std::max(1.0, share) / scale);
     }
-    const int room = std::max(0, panel->height() + others - height);
-    for (qsizetype i = 1; i < panels.size(); ++i)
-        heights << std::max(1, panels[i]->height() * room / std::max(1, others));
-    resizeDocks(panels, heights, Qt::Vertical);
+    arrange();
+}
+
+std::map<PanelWindow*, QSize> LayoutWindow::openSizes() const {
+    std::map<PanelWindow*, QSize> sizes;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (panel->isOpen() && panel->isVisible() && !panel->isFloating())
+            sizes[panel] = panel->size();
+    }
+    return sizes;
+}
+
+void LayoutWindow::rememberSizes() {
+    const auto sizes = openSizes();
+    const auto given = std::exchange(given_, sizes);
+    if (!std::ranges::equal(sizes | std::views::keys, given | std::views::keys))
+        return;
+    const QSizeF scale = scaleOf(window());
+    for (const auto& [panel, size] : sizes) {
+        const Qt::DockWidgetArea side = dockWidgetArea(panel);
+        const auto isBeside = [&](const auto& each) { return dockWidgetArea(each.first) == side; };
+        const auto isNewHeight = [&](const auto& each) {
+            return isBeside(each) && each.second.height() != given.at(each.first).height();
+        };
+        QSizeF& own = sizes_[panel->area()];
+        // A panel that fills its side doesn't choose its height, and one beside a wider one not its width.
+        if ((!isUpright(side) || std::ranges::count_if(sizes, isBeside) > 1) &&
+            std::ranges::any_of(sizes, isNewHeight))
+            own.setHeight(size.height() / scale.height());
+        const int before = given.at(panel).width();
+        if (isUpright(side) && size.width() != before && own.width() * scale.width() > before - 1)
+            own.setWidth(size.width() / scale.width());
+    }
+}
+
+bool LayoutWindow::event(QEvent* event) {
+    const bool isDone = QMainWindow::event(event);
+    // The window itself gets the mouse only between its panels, where it changes their sizes.
+    if (event->type() == QEvent::MouseButtonRelease)
+        rememberSizes();
+    return isDone;
+}
+
+void LayoutWindow::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    centralWidget()->setMinimumWidth(leastCentre());
+    arrange();
+    sizePanels();
 }
 
 void LayoutWindow::showEvent(QShowEvent* event) {
     QMainWindow::showEvent(event);
     showFloatingPanels(true);
-    QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+    arrange();
 }
 
 void LayoutWindow::hideEvent(QHideEvent* event) {
@@ -445,75 +560,6 @@ void LayoutWindow::showFloatingPanels(bool shown) {
         panel->hide();
         panel->setVisible(shown);
     }
-}
-
-void LayoutWindow::foldPanels() {
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        const Qt::DockWidgetArea side = dockWidgetArea(panel);
-        panel->fold(isUpright(side) && onlyPanelOn(side) == panel);
-    }
-}
-
-int LayoutWindow::missingHeight(Qt::DockWidgetArea side) const {
-    int needed = menuWidget() ? menuWidget()->height() : 0;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (!panel->isHidden() && !panel->isFloating() && dockWidgetArea(panel) == side)
-            needed += std::max(panel->minimumSizeHint().height(), panel->isOpen() ? leastPanelHeight : 0);
-    }
-    return needed - height();
-}
-
-void LayoutWindow::makeWayFor(PanelWindow* opened) {
-    const Qt::DockWidgetArea side = dockWidgetArea(opened);
-    if (makingWay_ || building_ || !isVisible() || !isUpright(side) || opened->isFloating())
-        return;
-    const QScopedValueRollback making(makingWay_, true);
-    // From the bottom up.
-    const auto panels = findChildren<PanelWindow*>();
-    for (auto panel = panels.rbegin(); panel != panels.rend() && missingHeight(side) > 0; ++panel) {
-        if (*panel == opened || !(*panel)->isOpen() || (*panel)->isFloating() ||
-            dockWidgetArea(*panel) != side)
-            continue;
-        (*panel)->area()->collapsed(true);
-        madeWay_[opened].push_back(*panel);
-    }
-}
-
-void LayoutWindow::takeBackFrom(PanelWindow* closed) {
-    if (makingWay_ || building_)
-        return;
-    const QScopedValueRollback making(makingWay_, true);
-    for (const auto& panel : std::exchange(madeWay_[closed], {})) {
-        if (!panel || !panel->area()->collapsed())
-            continue;
-        panel->area()->collapsed(false);
-        // Others may have opened since.
-        if (missingHeight(dockWidgetArea(panel)) > 0)
-            panel->area()->collapsed(true);
-    }
-}
-
-bool LayoutWindow::canPanelExpand(const Area* area) const {
-    std::map<Qt::DockWidgetArea, int> widths;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        const bool opens = panel->area() == area;
-        if (panel->isFloating() || (!opens && !panel->isOpen()))
-            continue;
-        int& width = widths[dockWidgetArea(panel)];
-        width = std::max(width, opens ? openSizes_.at(area).width() : panel->width());
-    }
-    return width() - widths[Qt::LeftDockWidgetArea] - widths[Qt::RightDockWidgetArea] >= leastCentreWidth;
-}
-
-bool LayoutWindow::collapsePanelsInArea(Qt::DockWidgetArea side) {
-    bool collapsed = false;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isFloating() || !panel->isOpen() || dockWidgetArea(panel) != side)
-            continue;
-        panel->area()->collapsed(true);
-        collapsed = true;
-    }
-    return collapsed;
 }
 
 void LayoutWindow::placeInCentre(Area* area) {
@@ -559,7 +605,7 @@ void LayoutWindow::fill() {
 void LayoutWindow::settle() {
     CommandWatch::get()->tell();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
-    resizePanels();
+    sizePanels();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
 }
 
@@ -574,7 +620,8 @@ PanelEventSource* PanelEventSource::get() {
     return instance;
 }
 
-Ks::IString LayoutWindow::panelState() const {
+Ks::IString LayoutWindow::panelState() {
+    rememberSizes();
     return QString::fromLatin1(saveState().toBase64()).toStdWString();
 }
 

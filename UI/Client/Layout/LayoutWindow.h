@@ -37,9 +37,10 @@ public:
     /// Brings the panel in line with its area.
     void follow();
 
-    /// Folded panels show their title only. One that has its side of the window for itself becomes a strip
-    /// along the edge.
-    void fold(bool isAlone);
+    /// Folded panels show their title only. When all at their side of the window are folded, they become
+    /// strips along the edge.
+    void fold(bool isSideFolded);
+    int titleHeight() const;
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
     bool hasContents() const;
 
@@ -77,15 +78,22 @@ public:
     /// Gives toolbars and panels their room now, which they would otherwise take soon.
     void settle();
     void closePanel(PanelWindow* panel);
-    Ks::IString panelState() const;
+    /// Somebody asks to see a panel: it unfolds, and others make way for it.
+    static void open(Area* area);
+    /// Until the window has room for the panel.
+    bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
+    /// The size that an area has in a window of 1440 x 900, while it is open.
+    QSize ownSize(const Area* area) const;
+    /// Where the panels are, for `restoreState`.
+    Ks::IString panelState();
+    /// In a window of the usual width; a wider one makes its panels wider too.
+    void panelWidth(PanelWindow* panel, int width);
     /// The panels above and below share what is left.
     void panelHeight(PanelWindow* panel, int height);
-    /// Whether the centre keeps enough room when this panel opens beside it.
-    bool canPanelExpand(const Area* area) const;
-    /// Folds the open panels on one side. False when there are none.
-    bool collapsePanelsInArea(Qt::DockWidgetArea side);
 
 protected:
+    bool event(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
 
@@ -93,38 +101,39 @@ private:
     void place(Area* area);
     void placePanel(Area* area);
     void followPanel(PanelWindow* panel);
-    /// Gives panels that have opened the sizes that they had.
-    void resizePanels();
-    void shareFoot();
-    void foldPanels();
-    /// Folds others at the side of the window until all that are open there have room, and opens those again
-    /// when the panel closes that they made way for.
-    void makeWayFor(PanelWindow* opened);
-    void takeBackFrom(PanelWindow* closed);
-    /// Of the open panels that stand above and below this one.
-    std::map<PanelWindow*, int> heightsBeside(PanelWindow* panel) const;
-    /// Gives the others the heights that they had before this panel opened.
-    void restoreHeightsBeside(PanelWindow* closed);
-    /// What the panels at a side of the window need beyond its height.
-    int missingHeight(Qt::DockWidgetArea side) const;
+    /// Decides which panels at the sides are open. The centre keeps its least width, so some are folded until
+    /// the window has room for them.
+    void arrange();
+    bool isCrowded() const;
+    int leastCentre() const;
+    /// Gives the panels the sizes that they should have in a window of this size.
+    void sizePanels();
+    /// Of panels that stand above each other. Those that don't say how high they are share the rest.
+    std::vector<double> heightsOf(const std::vector<PanelWindow*>& open) const;
+    /// Takes over what the user has changed since the panels got their sizes.
+    void rememberSizes();
+    std::map<PanelWindow*, QSize> openSizes() const;
+    std::vector<PanelWindow*> panelsOn(Qt::DockWidgetArea side) const;
+    std::vector<PanelWindow*> openPanelsOn(Qt::DockWidgetArea side) const;
+    int widthOf(Qt::DockWidgetArea side) const;
+    /// What the open panels of a side share.
+    int heightBeside(Qt::DockWidgetArea side) const;
     /// Floating panels are windows of their own, and come and go with this one.
     void showFloatingPanels(bool shown);
-    /// Null when there are none, or several.
-    PanelWindow* onlyPanelOn(Qt::DockWidgetArea side, bool countFolded = true) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;
     QVBoxLayout* centre_ = nullptr;
     /// What stands for contents that could not be made yet.
     std::map<Area*, QWidget*> standIns_;
-    /// How large panels are while they are open, and those that have yet to get that size.
-    std::map<const Area*, QSize> openSizes_;
-    std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
-    /// By the panel that they made way for.
-    std::map<PanelWindow*, std::vector<QPointer<PanelWindow>>> madeWay_;
-    /// By the panel that opened among them.
-    std::map<PanelWindow*, std::map<PanelWindow*, int>> heightsBefore_;
-    bool makingWay_ = false;
+    /// How large panels are while they are open, in a window of 1440 x 900.
+    std::map<const Area*, QSizeF> sizes_;
+    /// The sizes that open panels got last.
+    std::map<PanelWindow*, QSize> given_;
+    /// Those that somebody asked for, the last one first.
+    std::vector<const Area*> opened_;
+    std::set<const Area*> foldedForRoom_;
+    bool arranging_ = false;
     bool building_ = false;
 };
 

@@ -56,19 +56,21 @@ void SessionMgr::activate(int window) {
 void SessionMgr::activeAssetSession(AssetSession* session) {
     if (active_.get() == session)
         return;
+    const Ks::StrongRef<AssetSession> kept = session;
     Typing::take();
-    if (AssetSession* old = active_.get()) {
+    if (const Ks::StrongRef<AssetSession> old = active_.get()) {
         old->active_ = false;
         old->commandManager()->rest(true);
         if (DocumentSession* document = old->documentSession())
             document->active_ = false;
-        SessionEvent left(old, old->documentSession());
+        SessionEvent left(old.get(), old->documentSession());
         active_ = {};
         SessionEventSource::get()->fireDeactivateForAsset(left);
     }
-    active_ = session;
-    if (!session)
+    // A handler may have asked the user, who closed the design meanwhile.
+    if (!session || session->isClosing())
         return;
+    active_ = session;
     session->active_ = true;
     session->commandManager()->rest(false);
     if (DocumentSession* document = session->documentSession()) {

@@ -70,8 +70,15 @@ Theme::Theme() : names_(content("names.json").toStdString()) {
 }
 
 void Theme::load() {
-    dark_ = Ks::ThemeUtility::isDark(Ks::BootstrapOptionGroup::get()->theme());
+    const Ks::IString theme = Ks::BootstrapOptionGroup::get()->theme();
+    dark_ = Ks::ThemeUtility::isDark(theme);
     values_.reset(content(dark_ ? "dark.json" : "light.json").toStdString());
+    if (theme != L"loomis-dark-blue")
+        return;
+    // Only what differs from the dark theme.
+    const Ks::JSONNode blue(content("dark-blue.json").toStdString());
+    for (const auto& value : blue.children())
+        values_[value.name()] = value.asHString();
 }
 
 QString Theme::text(std::string_view name, const QString& otherwise) const {

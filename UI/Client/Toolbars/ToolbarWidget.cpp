@@ -177,67 +177,62 @@ void ToolbarWidget::refresh() {
                 std::exchange(line, nullptr)->show();
         }
     }
-    if (look_ == largeIcons && isVisible())
-        shrinkToFit();
+    for (Entry& entry : entries_)
+        entry.isWanted = !entry.widget->isHidden();
+    shrinkToFit();
 }
 
-/// Buttons that find no room give way, from the end of the widest group. Its menu still has them.
+void ToolbarWidget::givesWayAt(Qt::Edge edge) {
+    givesWayAt_ = edge;
+    build();
+    refresh();
+}
+
+QSize ToolbarWidget::minimumSizeHint() const {
+    return {more_ ? more_->sizeHint().width() + 8 : 0, whole_.height()};
+}
+
+/// Buttons that find no room give way. They stand in the menu of their group, or of the button for more.
 void ToolbarWidget::shrinkToFit() {
-    const auto groups = findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly);
-    while (layout()->sizeHint().width() > width()) {
-        QWidget* last = nullptr;
-        int widest = 0;
-        for (QWidget* group : groups) {
-            std::vector<QWidget*> shown;
-            for (const Entry& entry : entries_)
-                if (entry.widget->parentWidget() == group && entry.widget->isVisibleTo(this))
-                    shown.push_back(entry.widget);
-            if (shown.size() > 1 && group->sizeHint().width() > widest) {
-                widest = group->sizeHint().width();
-                last = shown.back();
-            }
-        }
+    for (const Entry& entry : entries_)
+        entry.widget->setVisible(entry.isWanted);
+    if (more_)
+        more_->hide();
+    const auto measure = [this] {
+        for (const QWidget* group : findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly))
+            group->layout()->activate();
+        layout()->invalidate();
+        return layout()->sizeHint();
+    };
+    if (const QSize whole = measure(); std::exchange(whole_, whole) != whole)
+        updateGeometry();
+    while (isVisible() && measure().width() > width()) {
+        QWidget* const last = nextToGiveWay();
         if (!last)
             return;
         last->hide();
-        last->parentWidget()->layout()->activate();
-        layout()->invalidate();
+        if (more_)
+            more_->show();
     }
 }
 
-void ToolbarWidget::resizeEvent(QResizeEvent*) {
-    if (look_ == largeIcons)
-        CommandWatch::get()->touch();
-}
-
-void ToolbarWidget::build() {
-    entries_.clear();
-    while (QLayoutItem* place = layout()->takeAt(0)) {
-        if (QWidget* widget = place->widget()) {
-            widget->hide();
-            former_.push_back(widget);
-        }
-        delete place;
+/// The last one of the widest group, or of all small ones.
+QWidget* ToolbarWidget::nextToGiveWay() const {
+    std::map<QWidget*, std::vector<QWidget*>> groups;
+    for (const Entry& entry : entries_) {
+        if (entry.item->type() != ToolbarItem::group && !entry.widget->isHidden())
+            groups[entry.widget->parentWidget()].push_back(entry.widget);
     }
-    shown_ = toolbar_ ? toolbar_->revision() : -1;
-    if (!toolbar_)
-        return;
-    auto* row = static_cast<QBoxLayout*>(layout());
-    for (const auto& item : toolbar_->items())
-        add(*item, row);
-    if (look_ == largeIcons)
-        row->addStretch(1);
-}
-
-void ToolbarWidget::add(ToolbarItem& item, QBoxLayout* row) {
-    if (item.type() == ToolbarItem::stretch)
-        return row->addStretch(1);
-    if (item.type() == ToolbarItem::group)
-        return addGroup(item, row);
-    QWidget* const widget = makeWidget(item);
-    row->addWidget(widget, 0, Qt::AlignVCenter);
-    CommandDefinition* const command = item.definition();
-    entries_.push_back({&item, widget, command ? CmdDefUIUtility::inputControl(command) : nullptr});
+    QWidget* last = nullptr;
+    int widest = 0;
+    for (const auto& [group, widgets] : groups) {
+        const bool isLarge = look_ == largeIcons;
+        if ((isLarge && (group == this || widgets.size() < 2)) || group->sizeHint().width() <= widest)
+            continue;
+        widest = group->sizeHint().width();
+        last = givesWayAt_ == Qt::RightEdge ? widgets.back() : widgets.front();
+    }
+    return last;
 }
 
 /// Where the screen has no room for it below its button, it stands beside it, and never upon it.
@@ -264,6 +259,52 @@ static QMenu* addMenu(QToolButton* button) {
         button->update();
     });
     return menu;
+}
+
+void ToolbarWidget::build() {
+    entries_.clear();
+    more_ = nullptr;
+    while (QLayoutItem* place = layout()->takeAt(0)) {
+        if (QWidget* widget = place->widget()) {
+            widget->hide();
+            former_.push_back(widget);
+        }
+        delete place;
+    }
+    shown_ = toolbar_ ? toolbar_->revision() : -1;
+    if (!toolbar_)
+        return;
+    auto* row = static_cast<QBoxLayout*>(layout());
+    for (const auto& item : toolbar_->items())
+        add(*item, row);
+    if (look_ == largeIcons)
+        return row->addStretch(1);
+    more_ = new QToolButton(this);
+    more_->setText("\u00BB");
+    more_->setToolTip(Ks::toQString(clientString("MoreButtons", "More")));
+    more_->setAccessibleName(more_->toolTip());
+    more_->setPopupMode(QToolButton::InstantPopup);
+    more_->setFocusPolicy(Qt::TabFocus);
+    QMenu* const menu = addMenu(more_);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+        menu->clear();
+        for (const Entry& entry : entries_) {
+            if (entry.isWanted && entry.widget->isHidden())
+                Menus::add(menu, *entry.item);
+        }
+    });
+    row->insertWidget(givesWayAt_ == Qt::RightEdge ? -1 : 0, more_, 0, Qt::AlignVCenter);
+}
+
+void ToolbarWidget::add(ToolbarItem& item, QBoxLayout* row) {
+    if (item.type() == ToolbarItem::stretch)
+        return row->addStretch(1);
+    if (item.type() == ToolbarItem::group)
+        return addGroup(item, row);
+    QWidget* const widget = makeWidget(item);
+    row->addWidget(widget, 0, Qt::AlignVCenter);
+    CommandDefinition* const command = item.definition();
+    entries_.push_back({&item, widget, command ? CmdDefUIUtility::inputControl(command) : nullptr});
 }
 
 void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
@@ -473,24 +514,27 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     });
 }
 
-void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items) {
+void Menus::add(QMenu* menu, ToolbarItem& item) {
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
-    for (const auto& item : items) {
-        const bool ended = menu->actions().isEmpty() || menu->actions().last()->isSeparator();
-        if (item->type() == ToolbarItem::separator) {
-            if (!ended)
-                menu->addSeparator();
-        } else if (!item->items.empty()) {
-            if (hasVisible(item->items, context))
-                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), Ks::toQString(item->text())),
-                     item->items);
-        } else {
-            // A command may bring its name up to date when it is asked.
-            if (const CommandDefinition* command = item->definition())
-                command->isApplicable(&context);
-            add(menu, item->definition(), item->text(), item->icon);
-        }
+    const bool ended = menu->actions().isEmpty() || menu->actions().last()->isSeparator();
+    if (item.type() == ToolbarItem::separator) {
+        if (!ended)
+            menu->addSeparator();
+    } else if (!item.items.empty()) {
+        if (hasVisible(item.items, context))
+            fill(menu->addMenu(Icons::named(Ks::ToHString(item.icon)), Ks::toQString(item.text())),
+                 item.items);
+    } else {
+        // A command may bring its name up to date when it is asked.
+        if (const CommandDefinition* command = item.definition())
+            command->isApplicable(&context);
+        add(menu, item.definition(), item.text(), item.icon);
     }
+}
+
+void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items) {
+    for (const auto& item : items)
+        add(menu, *item);
     if (!menu->actions().isEmpty() && menu->actions().last()->isSeparator())
         delete menu->actions().last();
 }

@@ -21,6 +21,12 @@ public:
 
     Toolbar* toolbar() const { return toolbar_; }
     void toolbar(Toolbar* toolbar);
+    /// Where small buttons give way first when there is no room for all.
+    void givesWayAt(Qt::Edge edge);
+
+    /// The whole toolbar, also while some of it has no room.
+    QSize sizeHint() const override { return whole_; }
+    QSize minimumSizeHint() const override;
 
     /// Null while the item is not shown.
     static QWidget* widgetOf(const ToolbarItem* item);
@@ -33,10 +39,14 @@ private:
         ToolbarItem* item;
         QWidget* widget;
         InputControl* control;
+        /// It is only hidden for lack of room.
+        bool isWanted = false;
     };
     void refresh();
     void shrinkToFit();
-    void resizeEvent(QResizeEvent*) override;
+    QWidget* nextToGiveWay() const;
+    void showEvent(QShowEvent*) override { shrinkToFit(); }
+    void resizeEvent(QResizeEvent*) override { shrinkToFit(); }
     void build();
     void add(ToolbarItem& item, QBoxLayout* row);
     void addGroup(ToolbarItem& item, QBoxLayout* row);
@@ -47,6 +57,10 @@ private:
     const Look look_;
     int shown_ = -1;
     std::vector<Entry> entries_;
+    QSize whole_;
+    Qt::Edge givesWayAt_ = Qt::RightEdge;
+    /// Opens a menu of the small buttons that have no room.
+    QToolButton* more_ = nullptr;
     /// Hidden, and deleted as soon as nothing can be using them.
     std::vector<QWidget*> former_;
 };
@@ -56,6 +70,7 @@ namespace Menus {
 /// Adds a command as it is now. Commands that are not visible are left out.
 void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {},
          const Ks::IString& icon = {});
+void add(QMenu* menu, ToolbarItem& item);
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 /// The commands that offer themselves for what is selected.
 void fillContextMenu(QMenu* menu, const CommandContext& context);

@@ -27,6 +27,19 @@ Ks::HString folderName(const Ks::HString& hash) {
                               .toStdString();
 }
 
+/// A profile begins in the application's standard folder, by its name, before it can be given another one.
+std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QString& folder) {
+    // The engine starts with the first one, and gives the application's true name to its processes.
+    [[maybe_unused]] static const bool hasStarted = (QWebEngineProfile(), true);
+    const QDir standard(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
+    const QString application = QCoreApplication::applicationName();
+    QCoreApplication::setApplicationName(standard.relativeFilePath(folder));
+    auto profile = std::make_unique<QWebEngineProfile>(name);
+    QCoreApplication::setApplicationName(application);
+    profile->setPersistentStoragePath(folder + '/' + name);
+    return profile;
+}
+
 }  // namespace
 
 BrowserStorage* BrowserStorage::get() {
@@ -42,10 +55,8 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
     if (key.empty()) {
         profile = std::make_unique<QWebEngineProfile>();
     } else {
-        const auto folder =
-            QString::fromStdString((Ks::PathInfo::userDataDirectoryLocal() / "web" / key).string());
-        profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(key));
-        profile->setPersistentStoragePath(folder);
+        const auto folder = Ks::PathInfo::userDataDirectoryLocal() / "web";
+        profile = makeProfile(QString::fromStdString(key), QString::fromStdString(folder.string()));
         profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         profile->setPersistentCookiesPolicy(QWebEngineProfile::AllowPersistentCookies);
     }

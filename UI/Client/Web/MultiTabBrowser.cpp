@@ -67,13 +67,14 @@ std::uint64_t MultiTabBrowser::load(const Ks::IString& url, const WebBrowserSett
 
 std::uint64_t MultiTabBrowser::createTab(const Ks::IString& url, const WebBrowserSettings* settings,
                                          bool activate) {
-    auto browser = std::make_unique<SingleTabBrowser>(settings, stack_);
-    auto relay = std::make_unique<Relay>(*this, browser.get());
-    const auto id = browser->load(url);
+    Tab tab;
+    tab.browser = std::make_unique<SingleTabBrowser>(settings, stack_);
+    tab.relay = std::make_unique<Relay>(*this, tab.browser.get());
+    const auto id = tab.browser->load(url);
     if (!id)
         return 0;
-    stack_->addWidget(browser->getQWidget());
-    tabs_[id] = {std::move(relay), std::move(browser)};
+    stack_->addWidget(tab.browser->getQWidget());
+    tabs_[id] = std::move(tab);
     if (activate || !current_)
         activateTab(id);
     return id;

@@ -214,9 +214,14 @@ ApplicationBarWidget::ApplicationBarWidget(QWidget* parent) : QWidget(parent), s
     row->setContentsMargins(4, 0, 4, 0);
     row->setSpacing(4);
     row->addWidget(new ToolbarWidget(ToolbarManager::get()->add("QAT"), ToolbarWidget::smallIcons, this));
+    // The tabs give way before the buttons do, but stay readable.
+    strip->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    strip->setMinimumWidth(180);
     row->addWidget(strip, 1, Qt::AlignBottom);
-    row->addWidget(
-        new ToolbarWidget(ToolbarManager::get()->add("QATRight"), ToolbarWidget::smallIcons, this));
+    auto* const right =
+        new ToolbarWidget(ToolbarManager::get()->add("QATRight"), ToolbarWidget::smallIcons, this);
+    right->givesWayAt(Qt::LeftEdge);
+    row->addWidget(right);
 }
 
 int ApplicationBar::TabEventHandlerBase::workspaceWndIndex() const {

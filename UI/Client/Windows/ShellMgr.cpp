@@ -31,12 +31,12 @@ Shell* ShellMgr::add(Shell* shell) {
 }
 
 Shell* ShellMgr::remove(Shell* shell) {
+    if (shell == active_)
+        activeShell(nullptr);
     const auto found =
         std::find_if(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; });
     if (found == shells_.end())
         return shell;
-    if (shell == active_)
-        activeShell(nullptr);
     found->release();
     shells_.erase(found);
     return shell;

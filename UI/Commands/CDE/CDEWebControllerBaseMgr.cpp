@@ -26,6 +26,7 @@ void CDEWebControllerBaseMgr::commandPreBegin(CommandEvent& event) {
     if (!controller_ || !controller_->isDialogVisible() || !event.command() || !event.commandDefinition())
         return;
     if (event.command()->commandType() == CommandBase::ordinary &&
+        !event.commandDefinition()->isInCommandGroup(CommandGroup::CameraGroup) &&
         !commandsThatSkipHiding_.contains(event.commandDefinition()->id()))
         controller_->hideDialog();
 }

@@ -63,9 +63,10 @@ const Ks::Document* documentOf(const CommandContext& context) {
     return context.asset() ? context.asset()->document() : nullptr;
 }
 
+/// Samples have no page, but the command tells how to get one.
 bool hasDetails(const CommandContext& context) {
     const Ks::Document* const document = documentOf(context);
-    return hasStore() && document && !document->isReadOnly(Ks::ROType::sample) && !document->url().empty();
+    return hasStore() && document && !document->url().empty();
 }
 
 void tell(const wchar_t* id, const IString& text) {

@@ -11,6 +11,24 @@ namespace Ku::Commands {
 
 using Ks::CloudService::CloudFileStore;
 
+namespace {
+
+/// What the user can't mend may be something for support.
+void showError(const Ks::IString& text) {
+    const auto context = CommandContext::activeContext(CommandContext::click);
+    auto* const support = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ChatCommand");
+    MessageBox box;
+    box.text(text);
+    box.icon(MessageBox::errorIcon);
+    box.addButton(MessageBox::ok, true);
+    if (support->isAvailable(context))
+        box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));
+    if (box.show() == 1)
+        support->executeCommand(context);
+}
+
+}  // namespace
+
 KU_ADDIN_MEMBER(CyclonNotifyMessageCmdDef);
 
 CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef()
@@ -60,7 +78,7 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
     const Ks::IString& client = notification->contextInfo().clientID();
     const Ks::IString text = Ks::Strings::sanitizeName(notification->subTitle());
     if (client == CloudFileStore::notificationErrorClientID()) {
-        MessageBox::error(text);
+        showError(text);
     } else if (client == CloudFileStore::notificationWarningClientID()) {
         MessageBox::warning(text);
     } else if (client == notificationClientID()) {

@@ -14,6 +14,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/Support/Resources.h"
@@ -83,7 +84,11 @@ void FirstLaunchMgr::followUser() {
     options->refreshDefaultVeltraStartup();
     // A script doesn't use up the first launch of the person who comes after it.
     if (FirstLaunchUtils::isAttended()) {
-        UIApplication::firstLaunch(options->getLoginCount() == 0);
+        // The welcome takes place in the Design workspace, and waits until the user gets there.
+        Ks::JSONNode notes;
+        const bool knowsDesign =
+            UIBaseOptionGroup::get()->getEnvironmentVisited(L"VeltraSolidEnvironment", notes);
+        UIApplication::firstLaunch(options->getLoginCount() == 0 || !knowsDesign);
         options->setLoginCount(options->getLoginCount() + 1);
     }
 }

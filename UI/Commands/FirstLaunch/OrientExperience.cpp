@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Web/WebBrowser.h"
@@ -10,8 +11,6 @@
 #include "UI/Commands/Help/Walkthrough.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
-
-#include <QtWidgets/QApplication>
 
 namespace Ku {
 
@@ -72,7 +71,7 @@ void OrientExperienceLaunchMgr::launchOrientExperience(const EnvironmentDefiniti
         environment ? findIntroduction(&Introduction::environment, environment->id()) : nullptr;
     if (!introduction || !UIApplication::firstLaunch() || !FirstLaunchUtils::isAttended() ||
         Ks::OnlineStatusController::get()->onlineState() == Ks::OnlineState::eOffline ||
-        !HomeTabSelectionUtility::isHomeTabEnabled() || QApplication::activeModalWidget() ||
+        !HomeTabSelectionUtility::isHomeTabEnabled() || DialogScript::get()->current() ||
         FirstLaunchUtils::needToShowDocumentRecoveryDialog())
         return;
     Ks::Application::get()->tasks()->add([id = Ks::HString(introduction->experience)] {
@@ -86,7 +85,7 @@ bool OrientExperienceLaunchMgr::shouldLaunchOrientExperience(const Ks::HString& 
     if (experienceId == "design" && WalkthroughMgr::isFeatureEnabled(false))
         return false;
     return introduction && !FirstLaunchUtils::isSkipped() && !HomeTabSelectionUtility::isHomeTabShown() &&
-           !QApplication::activeModalWidget() &&
+           !DialogScript::get()->current() &&
            !Ks::GeneralOptionGroup::get()->triggeredWorkspacesContain(introduction->bit);
 }
 

@@ -1,6 +1,8 @@
 #include "UI/Commands/FirstLaunch/PageWindowController.h"
 
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/MousePresets.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QScreen>
@@ -32,8 +34,14 @@ QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) 
 }
 
 void PageWindowController::showModal() {
-    if (viewer_)
-        viewer_->showViewer(false);
+    if (!viewer_)
+        return;
+    WorkspaceMgr::get()->showOverlay(true, viewer_.get());
+    DialogScript::get()->runOverWindow(*viewer_);
+    // It is still there when the main window was closed.
+    if (isDialogVisible())
+        hideDialog();
+    WorkspaceMgr::get()->showOverlay(false);
 }
 
 void PageWindowController::loadFinished(bool succeeded) {

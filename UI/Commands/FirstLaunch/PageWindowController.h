@@ -13,7 +13,8 @@ public:
 protected:
     /// Gives a new viewer its size, as far as the screen allows, and builds it.
     QTCDEWebViewer* build(QTCDEWebViewer* viewer, QSize size);
-    /// Shows the page that `showDialog` has loaded, and returns when its window is closed.
+    /// Shows the page that `showDialog` has loaded, and returns when its window is closed. The user may also
+    /// close the main window behind it.
     void showModal();
     /// The window was closed, in whatever way.
     virtual void onClosed() {}

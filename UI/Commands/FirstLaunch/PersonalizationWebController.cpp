@@ -4,14 +4,13 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/MousePresets.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Support/Localized.h"
-
-#include <QtWidgets/QApplication>
 
 namespace Ku {
 
@@ -203,7 +202,7 @@ void PersonalizationWebController::launch(Mode mode) {
     if (std::exchange(pending_, mode))
         return;
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make([this] {
-        if (pending_ && QApplication::activeModalWidget())
+        if (pending_ && DialogScript::get()->current())
             return false;
         if (const auto due = std::exchange(pending_, std::nullopt))
             showModalDialog(*due);

@@ -1,7 +1,8 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -12,8 +13,6 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-
-#include <QtWidgets/QApplication>
 
 namespace Ku::Commands {
 
@@ -43,7 +42,7 @@ void showToUser() {
     std::vector<Area*> areas;
     if (LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find("QuickSetup"),
                               areas))
-        areas.front()->parent()->collapsed(false);
+        LayoutWindow::open(areas.front()->parent());
 }
 
 /// Also gives each workspace the palette as the user left it there.
@@ -74,7 +73,7 @@ private:
 
     /// Waits until the workspace has introduced itself: a new user meets one thing at a time.
     static bool restore() {
-        if (QApplication::activeModalWidget())
+        if (DialogScript::get()->current())
             return false;
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();
         if (!environment || Palette::IsLearningPaletteCommandUnavailable())

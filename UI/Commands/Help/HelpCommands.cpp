@@ -27,6 +27,15 @@ bool isNotOffline() {
     return Ks::OnlineStatusController::get()->onlineState() != Ks::OnlineState::eOffline;
 }
 
+bool isInManual(const Ks::IString& address) {
+    return QUrl(Ks::toQString(address)).host() == Manual::host;
+}
+
+/// The manual is on this computer. Other sites need the connection.
+bool isReachable(const Ks::IString& address) {
+    return isNotOffline() || isInManual(address);
+}
+
 bool hasActiveShell() {
     Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
     return workspace && workspace->shellManager()->activeShell();
@@ -41,10 +50,10 @@ CommandDefinition* command(std::wstring_view id) {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(id);
 }
 
-/// An entry of the help menu that opens a page.
+/// An entry of the help menu that opens a page. Without an address it is hidden.
 struct Link {
     enum Trait {
-        /// Off while working offline.
+        /// Off while its page can't be reached.
         online = 1,
         /// Opens nothing then, even when a script runs it.
         strictlyOnline = 2 | online,
@@ -61,7 +70,7 @@ struct Link {
     /// The help of the text command, for those that have one.
     const char* usage = nullptr;
     bool (*condition)() = nullptr;
-    /// Without it the entry is hidden: it belongs to another kind of installation.
+    /// Where it fails, the entry is hidden: it belongs to another kind of installation.
     bool (*offered)() = nullptr;
     Ks::ImageSetResource* (*icon)() = nullptr;
 
@@ -71,6 +80,12 @@ struct Link {
 template <Ks::IString (Edition::*address)() const>
 Ks::IString ofEdition() {
     return (Edition::get()->*address)();
+}
+
+/// For pages that only the product's own web site has. Where the manual stands in for that site there is
+/// none.
+Ks::IString onWebSite(const Ks::IString& address) {
+    return isInManual(address) ? Ks::IString() : address;
 }
 
 Ks::IString preReleaseForm() {
@@ -95,7 +110,7 @@ constexpr int inWindow = Link::online | Link::needsShell;
 
 const Link links[] = {
     {"APIHelp", "Veltra API", ofEdition<&Edition::productAPIHelpURL>, Link::strictlyOnline},
-    {"Blog", "Blog", [] { return Edition::address(L"productSite", L"/products/veltra/blog"); },
+    {"Blog", "Blog", [] { return onWebSite(Edition::address(L"productSite", L"/products/veltra/blog")); },
      Link::strictlyOnline, "Blog."},
     {.name = "Crewline",
      .text = "Connect with an Expert",
@@ -105,7 +120,7 @@ const Link links[] = {
     {"Feedback", "Get Support", ofEdition<&Edition::productFeedbackAddress>, Link::online, "Feedback.",
      [] { return !isPreRelease(); }},
     {"Forum", "Forum", ofEdition<&Edition::productDiscussionAddress>, inWindow},
-    {"Gallery", "Gallery", ofEdition<&Edition::productGalleryAddress>, inWindow},
+    {"Gallery", "Gallery", [] { return onWebSite(ofEdition<&Edition::productGalleryAddress>()); }, inWindow},
     {"Help", "Self-Paced Learning",
      [] { return Edition::address(L"shortLinkSite", L"/getstartedwithveltra"); },
      Link::strictlyOnline | Link::needsShell, "Help."},
@@ -130,7 +145,7 @@ const Link links[] = {
 };
 
 void follow(const Link& link, const CommandContext& context) {
-    if ((link.has(Link::strictlyOnline) && !isNotOffline()) ||
+    if ((link.has(Link::strictlyOnline) && !isReachable(link.address())) ||
         (link.has(Link::needsShell) && !hasActiveShell()))
         return;
     const Ks::IString given = link.has(Link::takesAddress) ? context.argumentAsString("Address") : L"";
@@ -147,9 +162,10 @@ CommandDeclaration declare(const Link& link) {
     declaration.icon = link.icon ? link.icon() : nullptr;
     if (link.usage)
         declaration.textCommand = {link.name + Ks::HString("Cmd"), link.usage};
-    declaration.visible = [&link] { return !link.offered || link.offered(); };
+    declaration.visible = [&link] { return !link.address().empty() && (!link.offered || link.offered()); };
     declaration.applies = [&link] {
-        return !link.address().empty() && (!link.has(Link::online) || isNotOffline()) &&
+        const Ks::IString address = link.address();
+        return !address.empty() && (!link.has(Link::online) || isReachable(address)) &&
                (!link.condition || link.condition());
     };
     declaration.run = [&link](const CommandContext& context) { follow(link, context); };
@@ -165,15 +181,23 @@ const SimpleCommands menuHeads{
     {"SupportAndDiagnosticsCmdDef",
      [] { return helpCommand("SupportAndDiagnostics", "Support and Diagnostics"); }}};
 
+Ks::IString documentationAddress() {
+    return localizedString("productDocumentatUrl",
+                           Ks::ToHString(Edition::address(L"productSite", L"/veltra-help-enu")));
+}
+
+bool canShowDocumentation() {
+    return isReachable(documentationAddress());
+}
+
 void showDocumentation() {
-    if (!isNotOffline())
+    if (!canShowDocumentation())
         return;
     const CommandContext context = CommandContext::activeContext(CommandContext::shortcut);
     if (CommandDefinition* help = command(L"MoreHelpCommand"); help && help->isApplicable(&context))
         help->executeCommand(context);
     else
-        open(localizedString("productDocumentatUrl",
-                             Ks::ToHString(Edition::address(L"productSite", L"/veltra-help-enu"))));
+        open(documentationAddress());
 }
 
 void openMusebox() {
@@ -240,7 +264,7 @@ struct LearningAndTutorialsCmdDef : SimpleCommand {
                          .shortcut = "Ctrl+/",
                          .textCommand = {"LearningAndtutorialsCmd", "LearningAndTutorials."},
                          .undisturbing = true,
-                         .applies = isNotOffline,
+                         .applies = canShowDocumentation,
                          .run = showDocumentation}) {}
 };
 KU_ADDIN_MEMBER(LearningAndTutorialsCmdDef);
@@ -335,15 +359,18 @@ public:
                          .icon = Resources::Search(),
                          .textCommand = {"SearchCmd", "Search."},
                          .undisturbing = true,
-                         .visible = isNotOffline,
-                         .applies = isNotOffline,
+                         .visible = canSearch,
+                         .applies = canSearch,
                          .run = search}) {}
 
 private:
+    static Ks::IString resultsFor(const Ks::IString& phrase) {
+        return Edition::get()->productWikiHelpURL({.lookupKind = "Query", .query = phrase});
+    }
+    static bool canSearch() { return isReachable(resultsFor({})); }
     static void search(const CommandContext& context) {
         if (hasActiveShell())
-            open(Edition::get()->productWikiHelpURL(
-                {.lookupKind = "Query", .query = context.argumentAsString("searchPhrase")}));
+            open(resultsFor(context.argumentAsString("searchPhrase")));
     }
     bool isInputControlCreated() override {
         if (!control_) {

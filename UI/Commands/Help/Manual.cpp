@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Data/Service/Database.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -12,17 +13,21 @@ namespace Ku::Commands {
 
 namespace {
 
+using Ks::Store::Database;
 using Topic = Manual::Topic;
 
-/// The first line of a file may list its aliases in a comment; the heading follows.
+/// A file may begin with a comment: its aliases, and after "words:" what else people call the thing. The
+/// heading follows.
 Topic readTopic(const std::filesystem::path& file) {
     Topic topic{.id = Ks::toQString(file.stem().string()),
-                .text = Ks::toQString(Ks::FileUtil::readTextFile(file).value_or(""))};
-    static const QRegularExpression comment("^<!--(.*?)-->\\s*",
+                .text = Ks::toQString(Ks::FileUtil::readTextFile(file).value_or("")),
+                .isForDevelopers = file.parent_path().filename() == "Developers"};
+    static const QRegularExpression comment("^<!--(.*?)(?:words:(.*?))?-->\\s*",
                                             QRegularExpression::DotMatchesEverythingOption);
-    if (const auto aliases = comment.match(topic.text); aliases.hasMatch()) {
-        topic.aliases = aliases.captured(1).simplified().split(' ');
-        topic.text.remove(0, aliases.capturedLength());
+    if (const auto head = comment.match(topic.text); head.hasMatch()) {
+        topic.aliases = head.captured(1).simplified().split(' ', Qt::SkipEmptyParts);
+        topic.words = head.captured(2);
+        topic.text.remove(0, head.capturedLength());
     }
     topic.title = topic.text.section('\n', 0, 0).mid(2);
     return topic;
@@ -67,41 +72,61 @@ QString queryValue(const QUrl& address, const char* name) {
     return QUrlQuery(address).queryItemValue(name, QUrl::FullyDecoded);
 }
 
-/// The words of a phrase that tell what it is about, without a plural ending.
-QStringList keywords(const QString& phrase) {
+/// Finds each word in all its forms. A row of `pages` is a topic, by its place in the list; `lines` tell
+/// which of its lines to quote. The manual's paragraphs are single lines.
+std::unique_ptr<Database> makeIndex(const std::vector<Topic>& topics) {
+    auto index = std::make_unique<Database>(":memory:", false);
+    index->script(
+        "CREATE VIRTUAL TABLE pages USING fts5(isForDevelopers UNINDEXED, title, words, text, tokenize = "
+        "porter);"
+        "CREATE VIRTUAL TABLE lines USING fts5(page UNINDEXED, line, tokenize = porter);"
+        "BEGIN");
+    static const QRegularExpression bullet("^(-|\\d+\\.) ");
+    for (std::size_t page = 0; page < topics.size(); ++page) {
+        const Topic& topic = topics[page];
+        if (topic.id == "index")
+            continue;
+        index->run("INSERT INTO pages (rowid, isForDevelopers, title, words, text) VALUES (?, ?, ?, ?, ?)",
+                   page, topic.isForDevelopers, topic.title.toStdString(), topic.words.toStdString(),
+                   topic.text.toStdString());
+        for (QString& line : topic.text.split('\n', Qt::SkipEmptyParts)) {
+            if (!line.startsWith('#') && !line.startsWith('!'))
+                index->run("INSERT INTO lines (page, line) VALUES (?, ?)", page,
+                           line.remove(bullet).toStdString());
+        }
+    }
+    index->script("COMMIT");
+    return index;
+}
+
+/// Asks the index for any of the words that tell what a phrase is about. Empty when there is none.
+Ks::HString queryFor(const QString& phrase) {
     static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)",
                                             QRegularExpression::UseUnicodePropertiesOption);
     static const QStringList common =
-        QString("an and are can do does for how in is it me my of on or the to what where why with")
+        QString(
+            "a about all am an and any anything are as at be been but by can could d did didn do does doesn "
+            "don everything for from get getting give go got had has have help how i if in into is isn it "
+            "its just let like ll m make me my need no not now of on one or other others please re s should "
+            "so some somebody someone something t than that the their them then there these they thing "
+            "things this those to too up use ve very want was way we what when where which who why will "
+            "with won would you your")
             .split(' ');
     QStringList words;
     for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
-        if (word.size() > 1 && !common.contains(word))
-            words += word.size() > 3 && word.endsWith('s') ? word.chopped(1) : word;
+        if (!common.contains(word))
+            words += '"' + word + '"';
     }
-    return words;
-}
-
-int mentions(const QString& text, const QStringList& words) {
-    return int(std::ranges::count_if(
-        words, [&](const QString& word) { return text.contains(word, Qt::CaseInsensitive); }));
-}
-
-/// The line of a topic that says most about the words. The manual's paragraphs are single lines.
-QString excerpt(const Topic& topic, const QStringList& words) {
-    QStringList lines = topic.text.split('\n', Qt::SkipEmptyParts);
-    lines.removeIf([](const QString& line) { return line.startsWith('#'); });
-    const auto best =
-        std::ranges::max_element(lines, {}, [&](const QString& line) { return mentions(line, words); });
-    static const QRegularExpression bullet("^(-|\\d+\\.) ");
-    return best != lines.end() ? best->remove(bullet) : QString();
+    return words.join(" OR ").toStdString();
 }
 
 }  // namespace
 
 Manual::Manual() {
     std::error_code missing;
-    for (const auto& file : std::filesystem::directory_iterator(Resources::folder() / "Manual", missing)) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder(), missing)) {
+        if (file.path().extension() != ".md")
+            continue;
         Topic topic = readTopic(file.path());
         if (topic.id == "text-commands")
             topic.text += textCommandReference();
@@ -110,6 +135,13 @@ Manual::Manual() {
         topics_.push_back(std::move(topic));
     }
     std::ranges::sort(topics_, {}, &Topic::id);
+    index_ = makeIndex(topics_);
+}
+
+Manual::~Manual() = default;
+
+std::filesystem::path Manual::folder() {
+    return Resources::folder() / "Manual";
 }
 
 QUrl Manual::addressOf(const QString& topic) {
@@ -160,7 +192,7 @@ QString Manual::page(const QUrl& address) const {
     if (const Topic* topic = topicAt(address))
         return topic->text;
     if (const QString phrase = queryValue(address, "query"); !phrase.isEmpty()) {
-        const QString found = search(phrase, topics_.size());
+        const QString found = results(phrase, 10);
         return "# " + localizedQString("ManualResults", "Results for “%1”").arg(literal(phrase)) + "\n\n" +
                (found.isEmpty() ? localizedQString("ManualNoResults", "No page mentions these words.")
                                 : found);
@@ -169,25 +201,28 @@ QString Manual::page(const QUrl& address) const {
                             "# No page about this\n\nSearch the manual, or begin at its [contents](index).");
 }
 
-QString Manual::search(const QString& phrase, std::size_t limit) const {
-    const QStringList words = keywords(phrase);
-    std::multimap<int, const Topic*, std::greater<>> ranked;
-    for (const Topic& topic : topics_) {
-        const int found = mentions(topic.text, words);
-        if (found == 0 || topic.id == "index")
-            continue;
-        // The references mention nearly everything.
-        const bool isReference = topic.id == "text-commands" || topic.id == "python";
-        int times = 0;
-        for (const QString& word : words)
-            times += int(topic.text.count(word, Qt::CaseInsensitive));
-        ranked.emplace(8 * found + 6 * mentions(topic.title, words) + (isReference ? 0 : std::min(times, 6)),
-                       &topic);
+std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limit) const {
+    std::vector<const Topic*> found;
+    // A word in the title says more than one in the text.
+    if (const Ks::HString query = queryFor(phrase); !query.empty()) {
+        for (const std::size_t page :
+             index_->values<std::size_t>("SELECT rowid FROM pages WHERE pages MATCH ? "
+                                         "ORDER BY isForDevelopers, bm25(pages, 0, 6, 6, 1) LIMIT ?",
+                                         query, limit))
+            found.push_back(&topics_[page]);
     }
+    return found;
+}
+
+QString Manual::results(const QString& phrase, std::size_t limit) const {
     QString list;
-    for (auto hit = ranked.begin(); hit != ranked.end() && limit > 0; ++hit, --limit)
-        list += "**[" + hit->second->title + "](" + hit->second->id + ")**\n\n" +
-                excerpt(*hit->second, words) + "\n\n";
+    for (const Topic* topic : search(phrase, limit)) {
+        const auto line = index_->value<Ks::HString>(
+            "SELECT line FROM lines WHERE lines MATCH ? AND page = ? ORDER BY rank", queryFor(phrase),
+            topic - topics_.data());
+        list += "**[" + topic->title + "](" + topic->id + ")**\n\n" +
+                (line ? Ks::toQString(*line) : topic->text.section('\n', 2, 2)) + "\n\n";
+    }
     return list;
 }
 

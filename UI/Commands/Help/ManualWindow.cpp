@@ -49,6 +49,7 @@ void dress(const QTextBlock& block) {
 ManualText::ManualText(std::function<void(const QUrl&)> follow, QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
     setProperty("look", "page");
+    setSearchPaths({Ks::toQString(Manual::folder().string())});
     document()->setIndentWidth(20);
     connect(this, &QTextBrowser::anchorClicked, this,
             [follow = std::move(follow)](const QUrl& link) { follow(Manual::addressOf({}).resolved(link)); });

@@ -176,7 +176,7 @@ public:
           open_(QRect({}, step.size) - marginOn(step.direction, arrowZone)),
           message(new QTCMMessage(step, anchorOf(step) + inward(step.direction) * arrowZone - open_.topLeft(),
                                   index, this)),
-          animation_(message, "geometry") {
+          unfolding_(message, "geometry") {
         setObjectName("coachMark");
         setAttribute(Qt::WA_DeleteOnClose);
         const Ks::Resource* style = step.style ? step.style : Commands::Resources::CoachMarkStyle();
@@ -187,26 +187,24 @@ public:
         // The bubble unfolds from the side of its arrow.
         static constexpr Step::Direction opposite[] = {Step::bottom, Step::right, Step::left, Step::top};
         const int depth = inward(step.direction).x() ? open_.width() : open_.height();
-        folded_ = open_ - marginOn(opposite[step.direction], depth);
-        message->setGeometry(index == 0 ? open_ : folded_);
-        message->setEnabled(index == 0);
-        animation_.setDuration(250);
+        unfolding_.setStartValue(open_ - marginOn(opposite[step.direction], depth));
+        unfolding_.setEndValue(open_);
+        unfolding_.setDuration(250);
+        hide();
     }
 
-    void showMessage() {
-        raise();
-        animate(open_);
+    void unfold() {
+        show();
+        unfolding_.start();
         message->takeFocus();
     }
-    void hideMessage() { animate(folded_); }
 
     /// What the step covers of the container.
     QRegion shape() const {
         constexpr QMargins radius(targetRadius, targetRadius, targetRadius, targetRadius);
-        QRegion region(QRect(target_, QSize(0, 0)) + radius, QRegion::Ellipse);
-        if (message->isEnabled())
-            region += (QRegion(message->body) + QRegion(message->arrow)).translated(open_.topLeft());
-        return region.translated(pos());
+        const QRegion circles(QRect(target_, QSize(0, 0)) + radius, QRegion::Ellipse);
+        const QRegion bubble = QRegion(message->body) + QRegion(message->arrow);
+        return (circles + bubble.translated(open_.topLeft())).translated(pos());
     }
 
 protected:
@@ -223,24 +221,14 @@ protected:
     }
 
 private:
-    void animate(const QRect& to) {
-        // A folded bubble must not take the keyboard.
-        message->setEnabled(to == open_);
-        animation_.stop();
-        animation_.setStartValue(message->geometry());
-        animation_.setEndValue(to);
-        animation_.start();
-    }
-
     const QPoint target_;
     const QRect open_;
-    QRect folded_;
 
 public:
     QTCMMessage* const message;
 
 private:
-    QPropertyAnimation animation_;
+    QPropertyAnimation unfolding_;
 };
 
 QTCoachMarkContainer::QTCoachMarkContainer(QWidget* parent)
@@ -282,14 +270,11 @@ void QTCoachMarkContainer::goTo(int index) {
     if (index < 0 || index >= marks_.size())
         return;
     if (current_ >= 0)
-        marks_[current_]->hideMessage();
+        marks_[current_]->hide();
     current_ = index;
-    marks_[current_]->showMessage();
+    marks_[current_]->unfold();
     // On desktops without translucent windows the rest would be black.
-    QRegion shape;
-    for (const QTCoachMark* mark : marks_)
-        shape += mark->shape();
-    setMask(shape);
+    setMask(marks_[current_]->shape());
 }
 
 void QTCoachMarkContainer::closeAllCoachMarks() {

@@ -44,7 +44,7 @@ struct CoachMarkStep {
     const Ks::Resource* style = nullptr;
 };
 
-/// A tour of hints, laid over the window of its parent. Only the current step shows its bubble.
+/// A tour of hints, laid over the window of its parent. Only the current step is shown.
 class QTCoachMarkContainer : public QDialog {
     Q_OBJECT
 public:

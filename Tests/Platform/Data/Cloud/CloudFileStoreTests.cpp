@@ -4,12 +4,15 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -170,6 +173,26 @@ TEST_F(CloudFiles, SavesOfADesignThatAColleagueHasReservedArriveAfterItsRelease)
     Tests::run(L"Store.Colleague release Lever");
     waitForUploads();
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
+}
+
+TEST_F(CloudFiles, WhoeverStopsTheUploadsCanWaitForTheOneThatRuns) {
+    struct SlowListener : Ks::LocalServiceEventSite {
+        SlowListener() { listenOnAnyThread(); }
+        void serviceChangedOnAnyThread(Ks::LocalServiceEvent& event) override {
+            if (event.kind != Ks::LocalServiceEvent::version)
+                return;
+            isInside = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            isInside = false;
+        }
+        std::atomic<bool> isInside{false};
+    } listener;
+    Ks::LocalServiceEventSource::get()->subscribe(&listener);
+    save(create(L"Bracket"), "one");
+    Tests::waitUntil([&] { return listener.isInside.load(); });
+    store->stopUploadThreads(std::chrono::minutes(1));
+    EXPECT_FALSE(listener.isInside);
+    EXPECT_EQ(store->numQueuedFiles(), 0);
 }
 
 TEST_F(CloudFiles, AnUploadThatEndsBetweenTwoSessionsEndsItsJob) {
@@ -601,6 +624,28 @@ TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
             return notice.heading == L"Hinge" && notice.message.find(L"was deleted") != IString::npos;
         });
     });
+}
+
+TEST_F(CloudFiles, TheUserIsAskedWhereASaveBelongsWhoseFolderIsGone) {
+    struct Helper : Ks::CloudBrowser::AggregatorUIHelperInterface {
+        explicit Helper(IString& asked) : asked(asked) {}
+        bool showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& design) override {
+            asked = design.name();
+            return false;
+        }
+        IString& asked;
+    };
+    IString asked;
+    auto* const aggregator = Ks::CloudBrowser::Aggregator::get();
+    aggregator->setUIHelperInterface(std::make_unique<Helper>(asked));
+    const auto path = create(L"Hinge");
+    Ks::Store::Database(Ks::PathInfo::userDataDirectory() / "service/service.db", false)
+        .run("DELETE FROM folders WHERE id = ?", folder);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "the only copy").isOk());
+    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    Tests::waitUntil([&] { return asked == L"Hinge"; });
+    EXPECT_EQ(store->numQueuedFiles(), 1) << "until it is saved elsewhere";
+    aggregator->setUIHelperInterface(nullptr);
 }
 
 TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {

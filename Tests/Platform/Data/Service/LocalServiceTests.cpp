@@ -5,13 +5,16 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <sqlite3.h>
 #include <sys/resource.h>
 
 #include <csignal>
 #include <fstream>
+#include <future>
 
 using namespace Ks;
 
@@ -511,6 +514,149 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_TRUE(service.open(folder).codes().empty());
     EXPECT_FALSE(exists(replaced));
     EXPECT_FALSE(exists(folder / "put aside"));
+}
+
+/// Databases that are opened while it lives have room for only so many more bytes, besides their logs.
+class SmallDisk {
+public:
+    SmallDisk() {
+        static sqlite3_vfs small = *disk;
+        small.zName = "small";
+        small.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+            const int code = disk->xOpen(disk, name, file, flags, opened);
+            if (file->pMethods && flags & SQLITE_OPEN_MAIN_DB) {
+                static const sqlite3_io_methods full = *file->pMethods;
+                static sqlite3_io_methods limited = full;
+                limited.xWrite = [](sqlite3_file* written, const void* bytes, int size, sqlite3_int64 at) {
+                    return (room -= size) < 0 ? SQLITE_FULL : full.xWrite(written, bytes, size, at);
+                };
+                file->pMethods = &limited;
+            }
+            return code;
+        };
+        sqlite3_vfs_register(&small, 1);
+    }
+    ~SmallDisk() { sqlite3_vfs_register(disk, 1); }
+
+    static inline sqlite3_vfs* const disk = sqlite3_vfs_find(nullptr);
+    static inline std::int64_t room = 0;
+};
+
+TEST_F(LocalServiceTest, AFirstStartOnAFullDiskIsRepeatedWhenThereIsRoom) {
+    const SmallDisk disk;
+    constexpr std::int64_t plenty = 1 << 30;
+    disk.room = plenty;
+    ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
+    service.close();
+    const std::int64_t needed = plenty - disk.room;
+    for (int part = 1; part < 10; ++part) {
+        SCOPED_TRACE(part);
+        const auto fresh = Tests::newFolder();
+        disk.room = needed * part / 10;
+        const Status full = service.open(fresh);
+        EXPECT_TRUE(full.isOk() || full.matchingError("DISK_FULL")) << ToHString(full.toString());
+        service.close();
+        disk.room = plenty;
+        const Status later = service.open(fresh);
+        ASSERT_TRUE(later.isOk()) << ToHString(later.toString());
+        EXPECT_FALSE(service.localUserId().empty());
+        service.close();
+    }
+}
+
+TEST_F(LocalServiceTest, NothingIsKeptOfAChangeThatTheDatabaseHasEnded) {
+    const auto bracket = add("Bracket", "one");
+    Store::Database(folder / "service.db", false)
+        .script("CREATE TRIGGER trouble BEFORE INSERT ON recents BEGIN SELECT RAISE(ROLLBACK, 'disk'); END");
+    const Status status = service.atomically([&] {
+        EXPECT_TRUE(service.renameItem(bracket.itemId, "Before").isOk());
+        EXPECT_TRUE(service.addRecent(bracket.itemId).isError());
+        EXPECT_TRUE(service.renameItem(bracket.itemId, "After").isError());
+        return Status();
+    });
+    EXPECT_TRUE(status.isError());
+    EXPECT_EQ(service.item(bracket.itemId)->name, "Bracket");
+    EXPECT_TRUE(service.renameItem(bracket.itemId, "Later").isOk());
+}
+
+TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
+    const auto first = add("Hinge", "first");
+    service.close();
+    const auto database = folder / "service.db", backup = Tests::newFolder() / "service.db";
+    std::filesystem::copy_file(database, backup);
+    ASSERT_TRUE(service.open(folder).isOk());
+
+    Store::Version second;
+    std::promise<void> began;
+    const auto change = std::async(std::launch::async, [&] {
+        return service.atomically([&] {
+            began.set_value();
+            while (service.isOpen())
+                std::this_thread::yield();
+            second = add("Hinge", "second", first.itemId);
+            return Status();
+        });
+    });
+    began.get_future().wait();
+    auto closing = std::async(std::launch::async, [&] { service.close(); });
+    if (closing.wait_for(std::chrono::minutes(1)) != std::future_status::ready) {
+        ADD_FAILURE() << "it waits for the change, which waits for it";
+        std::abort();
+    }
+    ASSERT_TRUE(service.open(folder).isOk());
+    const auto content = service.content(second.id);
+    EXPECT_EQ(read(content), "second");
+    service.close();
+
+    // The older list of designs must not pass for the one that belongs to the contents.
+    std::filesystem::copy_file(backup, database, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_TRUE(service.open(folder).isWarning());
+    EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");
+}
+
+TEST_F(LocalServiceTest, ADatabaseThatIsDeletedInUseLosesNothing) {
+    const auto first = add("Hinge", "first");
+    const auto database = folder / "service.db";
+    for (const bool isOpen : {true, false}) {
+        std::filesystem::remove(database);
+        if (isOpen)
+            add("Hinge", "second", first.itemId);
+        EXPECT_EQ(service.versions(first.itemId).size(), 2u);
+        EXPECT_TRUE(service.open(folder).codes().empty());
+        EXPECT_EQ(service.versions(first.itemId).size(), 2u);
+    }
+}
+
+TEST_F(LocalServiceTest, NoChangeGoesToADatabaseThatWasEmptiedOrReplaced) {
+    namespace fs = std::filesystem;
+    const auto first = add("Hinge", "first");
+    const auto database = folder / "service.db", backup = Tests::newFolder() / "service.db";
+    service.close();
+    fs::copy_file(database, backup);
+    const std::pair<const char*, std::function<void()>> mishaps[] = {
+        {"emptied", [&] { fs::resize_file(database, 0); }},
+        {"replaced", [&] { fs::rename(fs::path(backup) += "2", database); }},
+    };
+    for (const auto& [name, happen] : mishaps) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(service.open(folder).isOk());
+        fs::copy_file(backup, fs::path(backup) += "2", fs::copy_options::overwrite_existing);
+        NotificationStore::get()->deleteNotification(L"DatabaseDamaged");
+        happen();
+        const Status status = service.renameItem(first.itemId, "Other");
+        EXPECT_TRUE(status.matchingError("DATABASE_DAMAGED"));
+        EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr("put a backup of service.db into"));
+        Tests::waitUntil([] {
+            return std::ranges::any_of(NotificationStore::get()->getNotifications(),
+                                       [](const auto& notice) { return notice.id == L"DatabaseDamaged"; });
+        });
+        service.close();
+        fs::copy_file(backup, database, fs::copy_options::overwrite_existing);
+        ASSERT_TRUE(service.open(folder).isOk());
+        EXPECT_EQ(service.item(first.itemId)->name, "Hinge");
+        EXPECT_EQ(read(service.content(first.id)), "first");
+        service.close();
+    }
 }
 
 TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {

@@ -99,6 +99,18 @@ TEST_F(SignIn, AnAccountThatAFullDiskHasPreventedCanBeMadeAfterwards) {
     EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
 }
 
+TEST_F(SignIn, ANewPasswordReplacesTheForgottenOneAndItsSessions) {
+    HString former, token;
+    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long forgotten", former).isOk());
+    EXPECT_TRUE(accounts->replacePassword(L"short", token).matchingError("PASSWORD"));
+    EXPECT_FALSE(accounts->userOf(former).empty());
+    ASSERT_TRUE(accounts->replacePassword(L"well remembered", token).isOk());
+    EXPECT_EQ(accounts->userOf(token), Ks::LocalService::get()->localUserId());
+    EXPECT_TRUE(accounts->userOf(former).empty());
+    EXPECT_TRUE(accounts->signIn(L"Ada", L"long forgotten", token).isError());
+    EXPECT_TRUE(accounts->signIn(L"Ada", L"well remembered", token).isOk());
+}
+
 /// As the message about a damaged database advises, or with the backup of another computer.
 TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     namespace fs = std::filesystem;
@@ -107,16 +119,24 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     ASSERT_TRUE(service->open(another).isOk());
     ASSERT_TRUE(service->open().isOk());
     HString token;
-    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", token).isOk());
+    ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
     ASSERT_TRUE(accounts->keepToken(token).isOk());
     const HString user = service->localUserId();
 
-    service->close();
-    fs::remove(folder / "service.db");
-    ASSERT_TRUE(service->open().isOk());
-    EXPECT_EQ(service->localUserId(), user) << "else what waits on this computer would be out of reach";
-    EXPECT_EQ(accounts->userOf(accounts->keptToken()), user);
-    EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
+    for (const fs::path& lost : {folder / "service.db", folder}) {
+        SCOPED_TRACE(lost);
+        service->close();
+        fs::remove_all(lost);
+        const Ks::Status told = service->open();
+        EXPECT_TRUE(told.isWarning());
+        EXPECT_THAT(Ks::ToHString(told.toString()), testing::HasSubstr("To get your designs back"));
+        EXPECT_EQ(service->localUserId(), user) << "else what waits on this computer would be out of reach";
+        EXPECT_EQ(service->user(user)->name(), "Ada Miller");
+        const Ks::LocalServiceActor ada(user);
+        EXPECT_EQ(service->hubs().at(0).name, "Ada's Team");
+        EXPECT_EQ(accounts->userOf(accounts->keptToken()), user);
+        EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
+    }
 
     ASSERT_TRUE(service->open(another).isOk());
     ASSERT_NE(service->localUserId(), user);

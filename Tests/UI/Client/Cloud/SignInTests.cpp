@@ -20,6 +20,22 @@ std::string userOf(const Ku::SignInDialog& dialog) {
     return Ks::Accounts::get()->userOf(dialog.token());
 }
 
+TEST(SignInPage, TakesANewPasswordForAForgottenOne) {
+    Ks::HString token;
+    ASSERT_TRUE(
+        Ks::Accounts::get()->create(L"Ada", L"", L"ada@example.com", L"long forgotten", token).isOk());
+    Ku::SignInDialog dialog;
+    dialog.show();
+    Tests::waitUntil([&] { return dialog.browser()->loaded(); });
+    dialog.browser()->jsObject()->ExecuteJavaScript(
+        L"(() => { const timer = setInterval(() => { const other = document.getElementById('other');"
+        L"if (!other.textContent) return; clearInterval(timer); other.click(); }, 20); })();");
+    fill(dialog, R"({password: 'well remembered'})");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_FALSE(userOf(dialog).empty());
+    EXPECT_TRUE(Ks::Accounts::get()->signIn(L"Ada", L"well remembered", token).isOk());
+}
+
 TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {
     {
         Ku::SignInDialog dialog;

@@ -2,10 +2,31 @@
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
 #include <QtGui/QKeyEvent>
+#include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
+
+TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
+    const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
+    Ku::QTFrameWindow framed;
+    QDialog plain;
+    for (QDialog* dialog : {static_cast<QDialog*>(&framed), &plain}) {
+        auto* const column = new QVBoxLayout(dialog);
+        auto* const high = new QWidget;
+        high->setFixedSize(300, 2 * room.height());
+        column->addWidget(high);
+        column->addWidget(new QLineEdit("last row"));
+        auto* const ok = new QPushButton("OK");
+        column->addWidget(ok);
+        dialog->setMinimumSize(room.size() * 2);
+        dialog->show();
+        Tests::waitUntil([&] { return dialog->rect().contains(ok->geometry()); });
+        EXPECT_TRUE(room.contains(dialog->frameGeometry()));
+        EXPECT_GE(high->height(), 2 * room.height()) << "it scrolls";
+    }
+}
 
 TEST(FrameWindow, ReturnPressesTheButtonWithTheFocusAndElseTheDefaultOne) {
     Ku::QTFrameWindow dialog;

@@ -77,6 +77,36 @@ TEST_F(Toolbars, menus_leave_out_what_there_is_not_and_needless_lines) {
     EXPECT_EQ(open.runs, 1);
 }
 
+TEST_F(Toolbars, put_buttons_that_have_no_room_into_a_menu) {
+    const Tool first(L"TestFirst"), second(L"TestSecond"), third(L"TestThird");
+    Ku::Toolbar* const toolbar =
+        load("Test8", "<Item command='TestFirst'/><Item command='TestSecond'/><Item command='TestThird'/>");
+    QWidget window;
+    Ku::ToolbarWidget widget(toolbar, Ku::ToolbarWidget::smallIcons, &window);
+    const int whole = widget.sizeHint().width();
+    const auto shown = [&] {
+        QStringList names;
+        for (const QToolButton* each : widget.findChildren<QToolButton*>())
+            names += each->isVisible() && !each->objectName().isEmpty() ? each->objectName() : QString();
+        names.removeAll(QString());
+        return names.join(' ').toStdString();
+    };
+    widget.resize(whole, 40);
+    window.show();
+    EXPECT_EQ(shown(), "TestFirst TestSecond TestThird");
+    widget.resize(whole / 2, 40);
+    EXPECT_EQ(shown(), "TestFirst");
+    EXPECT_EQ(widget.sizeHint().width(), whole) << "else it would never get its room back";
+    QMenu* menu = nullptr;
+    for (const QToolButton* each : widget.findChildren<QToolButton*>())
+        menu = each->isVisible() && each->menu() ? each->menu() : menu;
+    ASSERT_TRUE(menu);
+    Q_EMIT menu->aboutToShow();
+    EXPECT_EQ(menu->actions().size(), 2);
+    widget.resize(whole, 40);
+    EXPECT_EQ(shown(), "TestFirst TestSecond TestThird");
+}
+
 TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {
     Tool open(L"TestDialog"), added(L"TestAdded");
     const Ku::ToolbarWidget widget(load("Test4", "<Menu text='More'><Item command='TestDialog'/></Menu>"),

@@ -190,5 +190,6 @@ TEST(WebBrowser, TabsAnswerByTheirId) {
     Tests::waitUntil([&] { return listener.heard("news {}"); });
     browser.closeTab(first);
     EXPECT_EQ(browser.jsObject(first), nullptr);
+    EXPECT_EQ(browser.createTab(L"http://[", &settings, true), 0u) << "no address";
     EXPECT_EQ(browser.currentTabId(), second);
 }

@@ -1275,6 +1275,7 @@ TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
     {
         Tests::PageDriver page(browser());
         page.expect("texts('.item .name')", "V5|V4 Fourth|V3");
+        page.expect("document.querySelector('footer').hidden", "true");
         page.click(".item", "and 2 more", "contextmenu");
         page.click(".menu button", "Show All");
         page.click(".item", "V1", "dblclick");

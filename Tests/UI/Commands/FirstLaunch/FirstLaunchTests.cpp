@@ -9,6 +9,7 @@
 #include "Tests/Support/PageDriver.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -67,7 +68,7 @@ protected:
             if (!window)
                 return;
             timer.stop();
-            EXPECT_EQ(QApplication::activeModalWidget(), window);
+            EXPECT_EQ(DialogScript::get()->current(), window);
             use();
             waitUntil([&] { return !window || !window->isVisible(); });
             if (window && window->isVisible())
@@ -138,6 +139,9 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
     EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
 
+    // The program ends before the first design opens, and starts again.
+    comeBack();
+    EXPECT_FALSE(manager->shouldLaunchPersonalization());
     inModal(
         "CDEViewer", [] { run(L"KuCommands.NewDocumentCmd"); },
         [] {
@@ -237,6 +241,19 @@ TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
     inModal(
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
+}
+
+TEST_F(FirstLaunch, TheWindowCanBeClosedWhileTheFormIsOpen) {
+    letAPersonIn();
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); },
+        [] {
+            EXPECT_FALSE(QApplication::activeModalWidget()) << "it would keep the window from being closed";
+            Ku::Utility::UI::topLevelWidget()->close();
+            waitUntil([] { return Application::get()->isExiting(); });
+            viewer()->close();
+        });
+    EXPECT_FALSE(std::filesystem::exists(stateFile())) << "the form comes again at the next start";
 }
 
 TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {

@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Help/HelpSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -112,7 +114,7 @@ TEST_F(Assistant, window_follows_its_button_answers_from_the_manual_and_runs_too
     QTest::keyClick(widget<QLineEdit>("assistantQuestion"), Qt::Key_Return);
     EXPECT_THAT(conversation->toPlainText().toStdString(),
                 testing::AllOf(HasSubstr("no language model"), HasSubstr("Let a script do it"),
-                               HasSubstr("Looking at a design")));
+                               HasSubstr("Look around a design")));
 
     Ku::ScriptedAnswers::get()->add(Ks::ToIString(picture(temporary / "mine.png")));
     Q_EMIT conversation->anchorClicked(QUrl("tool:preview"));
@@ -140,6 +142,18 @@ TEST_F(Assistant, a_support_request_is_saved_to_a_file) {
         EXPECT_TRUE(isOffered(L"VAChatCommand"));
         EXPECT_EQ(command(L"VAChatCommand")->info()->name(), name);
     }
+}
+
+TEST_F(Assistant, an_error_notice_leads_to_support) {
+    Ks::CloudService::CloudFileStore::get()->fireErrorMessage(L"The file is in use.", false, L"Trouble");
+    Ku::ScriptedAnswers::get()->add(L"Write a Support Request...");
+    Ku::DialogScript::get()->add(L"supportSubject", L"In use");
+    Ku::DialogScript::get()->add(L"supportSave", L"click");
+    Ku::ScriptedAnswers::get()->add(Ks::ToIString(own / "request.txt"));
+    auto* const notices = Ks::NotificationStore::get();
+    notices->activate(notices->getNotifications().back().id);
+    EXPECT_THAT(readTextFile(own / "request.txt").value_or(""),
+                HasSubstr("Opened from: Canvas or Notification"));
 }
 
 }  // namespace

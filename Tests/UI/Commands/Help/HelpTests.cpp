@@ -97,14 +97,137 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
         if (QUrl(Ks::toQString(address)).host() == Manual::host)
             EXPECT_NE(topicAt(address), "") << option;
     }
-    EXPECT_EQ(topicAt("https://help.veltra.local/app-store/VELTRA/en/Home/Index"), "app-store");
+    EXPECT_EQ(topicAt("https://help.veltra.local/app-store/VELTRA/en/Home/Index"), "support");
     EXPECT_EQ(topicAt("https://help.veltra.local/whatsnew_DEU"), "whats-new");
     EXPECT_EQ(topicAt("https://help.veltra.local/view/veltra/de-DE/"), "index");
     EXPECT_EQ(topicAt("https://help.veltra.local/../Guide/insights"), "");
-    EXPECT_THAT(manual.search("How do I work offline?", 1).toStdString(), HasSubstr("(offline)"));
     EXPECT_THAT(manual.find("text-commands")->text.toStdString(),
                 HasSubstr("`VAChat.SetIcon` Set VA Chat icon"));
     EXPECT_THAT(manual.find("python")->text.toStdString(), HasSubstr("## kvn\\_server"));
+}
+
+TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
+    const std::pair<const char*, const char*> questions[] = {
+        {"add the same screw several times", "editing"},
+        {"can I 3d print this", "limits"},
+        {"can I open a file somebody emailed me", "upload"},
+        {"can I pick several parts at once", "editing"},
+        {"can I use this on the train without internet", "offline"},
+        {"can I work on the train without internet", "offline"},
+        {"change background color", "styles"},
+        {"change the color of a part", "styles"},
+        {"check out a file so nobody else changes it", "collaboration"},
+        {"create new project", "projects"},
+        {"cut the model in half to see the inside", "limits"},
+        {"does it save by itself", "designs"},
+        {"exploded view", "limits"},
+        {"export to STL", "upload"},
+        {"find a design when I only remember part of the name", "home-tab"},
+        {"go back to last week's version", "versions"},
+        {"hide one part so I can look inside", "hide"},
+        {"how can I make the cover see-through", "hide"},
+        {"how do I change the colour of a part", "styles"},
+        {"how do I contact support", "support"},
+        {"how do I delete a project", "projects"},
+        {"how do I draw a circle", "limits"},
+        {"how do I draw a sketch and extrude it", "limits"},
+        {"how do I get a picture with a transparent background", "rendering"},
+        {"how do I get a STEP file in here", "upload"},
+        {"how do I get back to the front view", "views"},
+        {"how do I get my stuff on my other computer", "account"},
+        {"how do I get rid of the grid", "styles"},
+        {"how do I get the newest version of the program", "updates"},
+        {"how do I hide the screws", "hide"},
+        {"how do I invite a colleague", "projects"},
+        {"how do I leave a note for someone on a part", "comments"},
+        {"how do I let my boss look at it without installing anything", "sharing"},
+        {"how do I log out", "account"},
+        {"how do I make a hole", "limits"},
+        {"how do I make a nice photo of my product for a brochure", "rendering"},
+        {"how do I make a realistic photo of my product", "rendering"},
+        {"how do I make it look like real metal", "styles"},
+        {"how do I move a part in an assembly", "assemble"},
+        {"how do I put everything from my old folder in here", "upload"},
+        {"how do I put my designs into folders", "projects"},
+        {"how do I put two designs together into one", "assemble"},
+        {"how do I stop people from opening my link", "sharing"},
+        {"how do I turn the model around", "views"},
+        {"how do I turn the model around with the mouse", "views"},
+        {"how do I zoom in", "views"},
+        {"how far can the hinge open", "limits"},
+        {"how heavy is it", "limits"},
+        {"how long is this part", "limits"},
+        {"I can't see my model anymore", "views"},
+        {"I can't see my part anymore, the screen is just empty", "views"},
+        {"I deleted a design by mistake, can I get it back?", "trash"},
+        {"I deleted a file by accident", "trash"},
+        {"I saved over my design, can I get the one from yesterday", "versions"},
+        {"I took back too many steps, how do I get them again", "editing"},
+        {"I want to see what's inside", "hide"},
+        {"import STEP file parts missing", "upload"},
+        {"invite a colleague to my project", "projects"},
+        {"is there a dark mode", "preferences"},
+        {"is there a video for starters", "support"},
+        {"it says read only", "collaboration"},
+        {"leave a note on a part for my coworker", "comments"},
+        {"look at a cut through the middle", "limits"},
+        {"look at it straight from the front", "views"},
+        {"lost my changes after the program crashed", "recovery"},
+        {"make a copy of a design", "designs"},
+        {"make it look like brushed metal or wood", "styles"},
+        {"make the background white", "styles"},
+        {"move a file to another project", "projects"},
+        {"move one part without the others", "editing"},
+        {"moved something by accident, how do I undo it", "editing"},
+        {"my 3d mouse doesn't work", "keys"},
+        {"my render is too dark", "rendering"},
+        {"my upload is stuck", "jobs"},
+        {"open files from another CAD program", "upload"},
+        {"put two parts together so they stay attached", "assemble"},
+        {"rename a design", "editing"},
+        {"rendering takes forever", "rendering"},
+        {"save a picture of my design for PowerPoint", "rendering"},
+        {"save as pdf", "limits"},
+        {"see through the housing", "hide"},
+        {"send a link to a customer who doesn't have the program", "sharing"},
+        {"someone else is working on my file, what now", "collaboration"},
+        {"stop a part from moving", "limits"},
+        {"switch the program to german", "preferences"},
+        {"the mouse wheel zooms the wrong way round", "keys"},
+        {"the panel on the left disappeared", "panels"},
+        {"the program froze and I hadn't saved", "recovery"},
+        {"the rendering takes forever", "rendering"},
+        {"what do I do first", "first-steps"},
+        {"what is the difference between save and save as", "designs"},
+        {"where are my finished renderings", "rendering"},
+        {"where can I report a bug", "support"},
+        {"where did my file go after I closed the window", "designs"},
+        {"where is the save button", "designs"},
+        {"which keys make me faster", "keys"},
+        {"who changed what", "versions"},
+        {"why can't I edit this, it says somebody else is using it", "collaboration"},
+        {"why is everything in millimeters", "units"},
+        {"zoom to fit everything", "views"}};
+    const Manual manual;
+    std::vector<std::string> unanswered;
+    for (const auto& [question, answer] : questions) {
+        if (!std::ranges::count(manual.search(question, 3), manual.find(answer)))
+            unanswered.emplace_back(question);
+    }
+    // The pages change, and with them what comes first. One question in twenty may slip.
+    EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
+}
+
+TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
+    const Manual manual;
+    EXPECT_EQ(manual.search("RENAMING, renamed!", 1), manual.search("rename", 1));
+    EXPECT_THAT(manual.search("How do I do it?", 3), IsEmpty());
+    const auto recording = manual.search("record", 50);
+    EXPECT_TRUE(std::ranges::is_sorted(recording, {}, &Manual::Topic::isForDevelopers));
+    EXPECT_TRUE(recording.back()->isForDevelopers);
+    EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
+                testing::AllOf(HasSubstr("(text-commands)"), HasSubstr("Set VA Chat icon")));
+    EXPECT_THAT(manual.results("\"quotes\" AND (OR*", 3).toStdString(), testing::Not(HasSubstr("![")));
 }
 
 TEST(Manual, opens_for_a_question_that_stands_in_front_of_it) {
@@ -125,22 +248,11 @@ TEST(Manual, opens_for_a_question_that_stands_in_front_of_it) {
     EXPECT_THAT(manuals(), IsEmpty());
 }
 
-TEST_F(Help, every_link_of_the_menu_leads_to_its_page_and_some_not_while_offline) {
-    const std::pair<std::wstring, const char*> links[] = {{L"APIHelp", "scripting"},
-                                                          {L"Blog", "blog"},
-                                                          {L"Crewline", "experts"},
-                                                          {L"ExchangeAppStore", "app-store"},
-                                                          {L"Feedback", "support"},
-                                                          {L"Forum", "forum"},
-                                                          {L"Gallery", "gallery"},
-                                                          {L"Help", "first-steps"},
-                                                          {L"LearningAndTutorials", "index"},
-                                                          {L"QuickStart", "first-steps"},
-                                                          {L"ReleaseNotes", "whats-new"},
-                                                          {L"SubmitAnIdea", "programs"},
-                                                          {L"Tutorials", "tutorials"},
-                                                          {L"Videos", "videos"},
-                                                          {L"WhatsNew", "whats-new"}};
+TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
+    const std::pair<std::wstring, const char*> links[] = {
+        {L"APIHelp", "scripting"},          {L"Feedback", "support"},       {L"Help", "first-steps"},
+        {L"LearningAndTutorials", "index"}, {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"},
+        {L"Tutorials", "tutorials"},        {L"WhatsNew", "whats-new"}};
     // The pointer may stand on any button.
     start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
@@ -151,19 +263,37 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_and_some_not_while_offline
         ASSERT_EQ(opened.size(), 1u) << topic;
         EXPECT_EQ(topicAt(std::exchange(opened, {}).front()), topic);
     }
-    EXPECT_FALSE(isOffered(L"PreReleaseFeedbackCommand"));
-
+    // The manual is on this computer.
     workOffline(true);
-    for (const wchar_t* id : {L"BlogCommand", L"ForumCommand", L"SearchCommand", L"CrewlineCommand"})
-        EXPECT_FALSE(isOffered(id)) << Ks::ToHString(id);
-    EXPECT_TRUE(isOffered(L"QuickStartCommand"));
-    Tests::run(L"KuCommands.BlogCmd");
+    EXPECT_TRUE(isOffered(L"SearchCommand"));
+    for (const auto& [name, topic] : links)
+        EXPECT_TRUE(isOffered((name + L"Command").c_str())) << topic;
     Tests::run(L"KuCommands.OpenWebBrowserCmd /bin/sh");
     Tests::run(L"KuCommands.OpenWebBrowserCmd https://example.com/a https://example.com/b");
     start(L"TutorialsCommand Address string::https://example.com/c");
     start(L"ScriptingDocumentationCommand");
     EXPECT_THAT(opened, ElementsAre("https://example.com/a", "https://example.com/c",
                                     testing::EndsWith("/Scripts/Documentation/html/index.html")));
+}
+
+TEST_F(Help, a_site_is_listed_only_where_the_installation_names_one) {
+    const auto isShown = [](const wchar_t* id) {
+        const auto context = Ku::CommandContext::activeContext(Ku::CommandContext::menu);
+        return command(id)->isVisible(&context);
+    };
+    const wchar_t* const sites[] = {L"BlogCommand", L"ForumCommand", L"GalleryCommand",
+                                    L"SubmitAnIdeaCommand"};
+    for (const wchar_t* id : sites)
+        EXPECT_FALSE(isShown(id)) << Ks::ToHString(id);
+    for (const char* option : {"productSite", "forumSite", "feedbackSite"})
+        setOption(option, "https://example.com");
+    for (const wchar_t* id : sites)
+        EXPECT_TRUE(isShown(id) && isOffered(id)) << Ks::ToHString(id);
+    workOffline(true);
+    for (const wchar_t* id : sites)
+        EXPECT_TRUE(isShown(id) && !isOffered(id)) << Ks::ToHString(id);
+    Tests::run(L"KuCommands.BlogCmd");
+    EXPECT_THAT(opened, IsEmpty());
 }
 
 TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
@@ -181,10 +311,72 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
     EXPECT_THAT(page->toPlainText().toStdString(),
                 testing::StartsWith("Results for “R&D #1 + <b>*orbit*</b> 50%25”"));
     Q_EMIT page->anchorClicked(QUrl("views"));
-    EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Looking at a design"));
+    EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Look around a design"));
     EXPECT_FALSE(widget<QToolButton>("manualBack")->icon().pixmap(16).isNull());
     widget<QToolButton>("manualBack")->click();
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for"));
+}
+
+/// A name as the manual writes it: without dots and numbers at its end.
+QString plain(const QString& name) {
+    static const QRegularExpression rest(R"(\s*(\.\.\.|\(.*\))$)");
+    return QString(name).remove(rest);
+}
+
+const Ku::ToolbarItem* itemNamed(const QString& name,
+                                 const std::vector<std::unique_ptr<Ku::ToolbarItem>>& items) {
+    for (const auto& item : items) {
+        const QString text = Ks::toQString(item->text());
+        if (plain(text.isEmpty() && item->info() ? Ks::toQString(item->info()->name()) : text) == name)
+            return item.get();
+    }
+    return nullptr;
+}
+
+TEST_F(Help, the_manual_names_only_what_the_program_shows) {
+    QString texts;
+    for (const char* folder : {"UI", "Pages", "Platform/Data/Documents"}) {
+        for (const auto& file :
+             std::filesystem::recursive_directory_iterator(Tests::sourceFolder() / folder)) {
+            static const std::set<std::string> kinds{".cpp", ".h", ".inc", ".js", ".json", ".xml", ".html"};
+            if (kinds.contains(file.path().extension()))
+                texts += contentsOf(file.path());
+        }
+    }
+    const auto isText = [&texts](const QString& name) {
+        return texts.contains(QRegularExpression("[\">]" + QRegularExpression::escape(name) +
+                                                 R"re(( ?\.\.\.| \([^"]*)?["<])re"));
+    };
+    int names = 0;
+    // What ends in a comma, a colon or a full stop begins a paragraph.
+    static const QRegularExpression bold(R"(\*\*([^*]+)\*\*)"), begins("[.,:?]$");
+    for (const auto& file : std::filesystem::recursive_directory_iterator(Manual::folder())) {
+        if (file.path().extension() != ".md")
+            continue;
+        for (const QRegularExpressionMatch& match : bold.globalMatch(contentsOf(file.path()))) {
+            if (match.captured(1).contains(begins))
+                continue;
+            SCOPED_TRACE(file.path().filename().string() + ": " + match.captured(1).toStdString());
+            ++names;
+            QStringList path = match.captured(1).split(" > ");
+            const Ku::ToolbarItem* menu = nullptr;
+            if (path.size() > 1) {
+                for (const char* toolbar : {"QAT", "QATRight", "VeltraSolidEnvironment"})
+                    menu = menu ? menu
+                                : itemNamed(path.front(),
+                                            Ku::ToolbarManager::get()->toolbarById(toolbar)->items());
+                EXPECT_TRUE(menu);
+            }
+            // Below the menus of the toolbars come lists, and pages of dialogs.
+            for (; menu && !menu->items.empty() && path.size() > 1; path.removeFirst()) {
+                menu = itemNamed(path.at(1), menu->items);
+                EXPECT_TRUE(menu) << path.at(1).toStdString();
+            }
+            for (const QString& name : path)
+                EXPECT_TRUE(isText(name)) << name.toStdString();
+        }
+    }
+    EXPECT_GT(names, 100);
 }
 
 TEST_F(Help, explains_the_command_under_the_pointer_only_while_it_is_there) {

@@ -189,6 +189,9 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     run(L"Commands.Start NimboRenderCommand");
     const PageDriver settings(opened(L"RenderSettings.html"));
     settings.click("label", "Cloud renderer");
+    // The picture is of the current view, which is still being chosen.
+    run(L"Commands.Start PanCommand");
+    run(L"Commands.Start FitCommand");
     service.answers("slow", 60000, "upload");
     QTimer leave;
     QObject::connect(&leave, &QTimer::timeout, [&] {

@@ -37,6 +37,8 @@ TEST(CoachMarks, ATourGoesBackAndForthAndEndsWithItsLastStep) {
                            .onClose = [&] { ++closed; }});
     tour.showCoachMarks(false);
     EXPECT_EQ(current<QWidget>(tour, "coachMark")->mapToGlobal(QPoint()), QPoint(299 - 9, 220 - 30));
+    const auto marks = tour.findChildren<QWidget*>("coachMark");
+    EXPECT_EQ(std::ranges::count_if(marks, &QWidget::isVisible), 1);
     EXPECT_FALSE(current<QPushButton>(tour, "previousButton"));
     for (const char* button : {"nextButton", "previousButton", "nextButton", "nextButton"})
         current<QPushButton>(tour, button)->click();

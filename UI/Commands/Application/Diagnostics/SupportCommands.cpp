@@ -96,10 +96,18 @@ void startServiceUtility(const CommandContext&, Ks::Status& status) {
     status += startDetached(Ks::OS::platformGetExecutablePath(), arguments);
 }
 
-/// The agent is a program of its own, which watches this one.
+/// The agent is a program of its own, which watches this one. Not every installation has it.
+std::filesystem::path perfFeedbackAgent() {
+    return Ks::OS::platformGetExecutableDirectory() / "PerfFeedbackAgent.exe";
+}
+
+bool hasPerfFeedbackAgent() {
+    std::error_code ignored;
+    return std::filesystem::exists(perfFeedbackAgent(), ignored);
+}
+
 Ks::Status launchPerfFeedbackAgent() {
-    const auto agent = Ks::OS::platformGetExecutableDirectory() / "PerfFeedbackAgent.exe";
-    if (std::error_code ignored; !std::filesystem::exists(agent, ignored))
+    if (!hasPerfFeedbackAgent())
         return Ks::StatusCode::makeError(
             localizedString("PerfFeedbackAgentMissing", "The performance feedback agent is not installed."));
     const auto* const edition = Smeltar::SmeltarApplicationEditionService::get();
@@ -108,14 +116,15 @@ Ks::Status launchPerfFeedbackAgent() {
         Ks::BaseAuth::globalInstance()->targetType() == Ks::NimboConfiguration::production;
     const Ks::IString key = Ks::ApplicationOptions::tryGet(isProduction ? L"perfFeedbackProductionKey"
                                                                         : L"perfFeedbackStagingKey");
-    return startDetached(agent, {"/ProductName:\"" + toQString(edition->productName()) + '"',
-                                 "/product_line:" + toQString(edition->productLineCode()),
-                                 "/release:" + toQString(Ks::SoftwareVersion::productReleaseId()),
-                                 "/master:" + toQString(edition->masterGUID()), "/build:2702.1.58",
-                                 "/PID:" + QString::number(Ks::OS::platformProcessId()),
-                                 "/HostHwnd:" + QString::number(window ? window->winId() : 0),
-                                 isProduction ? "/CPRServer:Production" : "/CPRServer:Staging",
-                                 "/ProductKey:" + toQString(key)});
+    return startDetached(
+        perfFeedbackAgent(),
+        {"/ProductName:\"" + toQString(edition->productName()) + '"',
+         "/product_line:" + toQString(edition->productLineCode()),
+         "/release:" + toQString(Ks::SoftwareVersion::productReleaseId()),
+         "/master:" + toQString(edition->masterGUID()), "/build:2702.1.58",
+         "/PID:" + QString::number(Ks::OS::platformProcessId()),
+         "/HostHwnd:" + QString::number(window ? window->winId() : 0),
+         isProduction ? "/CPRServer:Production" : "/CPRServer:Staging", "/ProductKey:" + toQString(key)});
 }
 
 const Ks::TextCommandSubjectArea perfFeedback("PerformanceFeedback",
@@ -171,6 +180,7 @@ const SimpleCommands commands{
              .name = localizedString("PerformanceFeedbackRecorderCmd", "Report Performance Issue"),
              .tooltip = {localizedString("PerfFeedbackRecorderCmdTooltip", "Report Performance Issue")},
              .undisturbing = true,
+             .visible = hasPerfFeedbackAgent,
              .applies = [] { return isOnDesktop() && Ks::OfflineFileCache::get()->isOnline(); },
              .run = [](const CommandContext&, Ks::Status& status) { status += launchPerfFeedbackAgent(); }};
      }}};

@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -115,8 +116,12 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
         UpdateDialogs::promptOnExit();
     // Closed designs are let go of when the queues are cleared: one of them may run this command.
     appLog(LogType::information, "Signal shutdown to script manager");
-    if (Ks::Status refusal; !Ks::PythonAutorunScripts::get()->fireClosingDown(refusal) && !isForced_) {
-        status += refusal;
+    Ks::Status answers;
+    const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(answers);
+    if (mayClose && answers.isError() && !isForced_)
+        MessageBox::error(Ks::Strings::sanitizeName(answers.toString()));
+    if (!mayClose && !isForced_) {
+        status += answers;
         appLog(LogType::information, "Script manager shut down canceled");
         ExitApplicationCmdDef::cancelApplicationShutdownProcess();
         Ks::LiveUpdateBase::get()->requestRestart(false);

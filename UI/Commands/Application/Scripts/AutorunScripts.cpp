@@ -1,5 +1,8 @@
 #include "Platform/Base/PythonAutorunScripts.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
 
@@ -9,7 +12,12 @@ public:
     AutorunScripts() { ApplicationEventSource::get()->subscribe(this); }
 
 private:
-    void applicationReady(ApplicationEvent&) override { Ks::PythonAutorunScripts::get()->run(); }
+    void applicationReady(ApplicationEvent&) override {
+        if (const Ks::Status mistakes = Ks::PythonAutorunScripts::get()->run(); mistakes.isError())
+            MessageManager::get()->addMessage(
+                Message::make(Ks::Strings::sanitizeName(mistakes.toString()), L"StartupScripts",
+                              MessageBox::errorIcon, localizedString("StartupScripts", "Startup Scripts")));
+    }
 };
 
 static AutorunScripts autorunScripts;

@@ -26,15 +26,14 @@ private:
 
 void runScript(const Ks::IString& path) {
     Ks::Status status;
-    Ks::IString printed;
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        printed = Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status);
+        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, [](const Ks::IString& printed) {
+            QTTextCommandControl::writeOutput(printed.substr(0, printed.size() - printed.ends_with(L'\n')));
+        });
     }
-    if (!printed.empty())
-        QTTextCommandControl::writeOutput(Ks::toQString(printed).trimmed().toStdWString());
-    if (status.isError())
+    if (status.isError() && !status.reported())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
 }
 

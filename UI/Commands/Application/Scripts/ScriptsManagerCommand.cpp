@@ -77,6 +77,8 @@ public:
                 ->setProperty("look", "caption");
 
         run_ = addOkAndCancel(column, localizedQString("ScriptsRun", "Run"));
+        // There is nothing to cancel: additions and choices take effect at once.
+        findChild<QPushButton*>("cancel")->setText(localizedQString("ScriptsClose", "Close"));
         auto* const row = static_cast<QHBoxLayout*>(column->itemAt(column->count() - 1)->layout());
         QPushButton* const add = addButton(row, "add", localizedQString("ScriptsAdd", "Add..."));
         QPushButton* const folder =

@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/NotificationMsgBoard.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -24,7 +25,6 @@
 
 #include <QtCore/QDeadlineTimer>
 #include <QtCore/QTimer>
-#include <QtWidgets/QApplication>
 
 namespace Ku::Commands::Utils {
 
@@ -307,7 +307,7 @@ bool canEditFile() {
     const bool isStarting =
         Ks::BaseAuth::globalInstance()->isLoggingIn() ||
         (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
-    return !isStarting && !QApplication::activeModalWidget();
+    return !isStarting && !DialogScript::get()->current();
 }
 
 void editFileFromUrl(const IString& url) {
@@ -363,7 +363,7 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
         return;
     when(canEditFile, 2min, [url](bool) {
         // The link before this one may be asking something.
-        if (QApplication::activeModalWidget())
+        if (DialogScript::get()->current())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())
             editFileFromUrl(url);

@@ -18,7 +18,8 @@ void roll(const CommandContext& context) {
     double angle = std::numbers::pi / 2;
     context.argument("double", CommandContext::doubleType, angle);
     if (GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession()))
-        changeCamera(*view, [&](Camera& camera, ViewFragment&) { camera.yaw(angle); });
+        // The picture turns clockwise when the camera turns the other way.
+        changeCamera(*view, [&](Camera& camera, ViewFragment&) { camera.yaw(-angle); });
 }
 
 void showStandardView(const CommandContext& context) {

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -31,7 +32,16 @@ protected:
     void run() override {
         if (!Ks::AssetTypeMgr::get()->assetType("VeltraAssetType"))
             return;
+        const Ks::StrongRef<Ks::Document> former = ActiveAssetUtils::getActiveDocument();
         play(L"KuCommands.NewDocumentCmd VeltraAssetType 6932dc1a-3cac-439a-8d42-ffc804c967c5");
+        const Ks::StrongRef<Ks::Document> made = ActiveAssetUtils::getActiveDocument();
+        const auto close = qScopeGuard([&] {
+            if (!made || made == former)
+                return;
+            made->close();
+            if (DocumentSession* const session = SessionMgr::documentSession(former.get()))
+                session->activateDocument();
+        });
         play(L"KuCommands.AddNamedViewCmd");
         const Ks::IString name = localizedString("NewNamedViewNamePrefix", "NamedView");
         Assert(findBrowserEntry(name), "findBrowserEntry(name)");

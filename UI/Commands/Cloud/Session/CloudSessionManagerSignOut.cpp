@@ -17,6 +17,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -25,7 +26,6 @@
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtWidgets/QApplication>
 #include <QtWidgets/QDialog>
 
 namespace Ku {
@@ -72,9 +72,9 @@ private:
 /// Questions and wizards that stand open are about this user's designs and teams. One that may not be
 /// cancelled at the moment goes too; what it has begun in the service goes on there.
 void closeDialogs() {
-    while (auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) {
+    while (auto* const dialog = qobject_cast<QDialog*>(DialogScript::get()->current())) {
         dialog->done(QDialog::Rejected);
-        if (dialog == QApplication::activeModalWidget())
+        if (dialog == DialogScript::get()->current())
             return;
     }
 }

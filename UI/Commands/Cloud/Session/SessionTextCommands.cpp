@@ -56,9 +56,10 @@ const Ks::TextCommandSubjectArea cloudWorkflow("cloudworkflow",
                                                "Internal commands for testing cloud workflows");
 const Ks::TextCommandFunction dataPath("cloudworkflow", "datapath", "report the test data folder ", "",
                                        [](const Ks::TextCommandParameters&) {
+                                           const auto folder =
+                                               Ks::PathInfo::testSampleDirectory() / "CloudWorkFlowsData";
                                            return Ks::TextCommandResult(
-                                               0, Ks::ToIString(Ks::PathInfo::testSampleDirectory() /
-                                                                "CloudWorkFlowsData"));
+                                               0, Ks::ToIString(Ks::FileUtil::makePrivateFolder(folder)));
                                        });
 
 }  // namespace

@@ -115,14 +115,14 @@ struct QTHubWaitDialog::Texts {
                 "\"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
                 "inconvenience.</p>",
                 {pageOr(L"healthDashboardUrl"),
-                 Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()}};
+                 Ks::Services::ApplicationEditionService::get()->contactAddress(), productName()}};
     }
     static Texts generic() {
         return notSetUp(
             "hubwait_error_text2_label",
             "<p>Please contact us through the <a href = \"%1%\">%2% Help & Support forum</a> to resolve "
             "this issue. We apologize for the inconvenience.</p>",
-            {Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()});
+            {Ks::Services::ApplicationEditionService::get()->contactAddress(), productName()});
     }
 };
 

@@ -4,7 +4,7 @@
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Web/WebBrowser.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -151,14 +151,18 @@ private:
     void preShowExistingWebViewer() override { updateViewerPosAndSize(viewer_.get()); }
 
     static void updateViewerPosAndSize(QTCDEWebViewer* viewer) {
+        constexpr int openerHeight = 40;
         const QRect panel = Commands::DataPanel::geometry();
         const int invitations = int(TeamHubService::get()->recommendedHubs().size());
         const int height = 50 * (int(Browser::get()->getTenants().count()) + invitations) + 25 +
                            (Browser::get()->getPersonalHub() ? 130 : 100) + (invitations > 0 ? 30 : 0);
-        const QSize size(panel.isValid() ? panel.width() - 40 : 360, std::clamp(height, 150, 500));
+        // The list scrolls rather than lie over what is below the panel.
+        const int room = panel.isValid() ? panel.height() - openerHeight : 500;
+        const QSize size(panel.isValid() ? panel.width() - 40 : 360,
+                         std::clamp(height, 150, std::clamp(room, 150, 500)));
         const QWidget* const window = Utility::UI::topLevelWidget();
         const QPoint corner = panel.isValid() && window ? window->mapFromGlobal(panel.topLeft()) : QPoint();
-        viewer->positionOffsets({corner.x() + 9, corner.y() + 40});
+        viewer->positionOffsets({corner.x() + 9, corner.y() + openerHeight});
         viewer->setCDEDialogSize(size.width(), size.height());
         viewer->setFixedSize(size);
     }
@@ -231,10 +235,13 @@ void toggleTeamSwitcher(const CommandContext&, Ks::Status& status) {
     }
     if (HomeTabSelectionUtility::isHomeTabShown())
         ApplicationBar::get()->switchToCanvasTab();
-    if (UIBaseOptionGroup::get()->wantToShowDataPanel() ||
-        CommandMgr::get()
-            ->executeCommand(L"DashboardModeOpenCommand", CommandContext::activeContext(CommandContext::page))
-            .isOk())
+    if (!DataPanel::geometry().isValid()) {
+        status = CommandMgr::get()->executeCommand(L"DashboardModeOpenCommand",
+                                                   CommandContext::activeContext(CommandContext::page));
+        if (const Arrangement* const shown = WorkspaceWindow::activeArrangement())
+            shown->window()->settle();
+    }
+    if (status.isOk())
         CDETeamSwitcherMgr::get()->showOrHideDialog();
 }
 

@@ -10,7 +10,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/CDE/PageCommandList.h"
@@ -173,7 +173,7 @@ void ActivityFeedController::expandIfCollapsed() {
     updateAreaVisibility();
     std::vector<Area*> areas;
     if (LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), areaName(), areas))
-        areas.front()->parent()->collapsed(false);
+        LayoutWindow::open(areas.front()->parent());
 }
 
 void ActivityFeedController::commandResetToDefaultLayout(CommandManagerEvent&) {

@@ -95,12 +95,16 @@ void DocumentModeToolbar::showTopToolbar() {
     const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
     ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
                                        shownHost->area_->workspaceIndex());
+    // It has a strip of its own, so that it covers nothing of the canvases below.
+    shownHost->setFixedHeight(topToolbar()->size().height() + 2 * Theme::get()->size("gap"));
     // Its width is known once it is shown.
     CommandWatch::get()->touch();
 }
 
 void DocumentModeToolbar::hideTopToolbar() {
     ToolbarManager::get()->hideToolbar(topToolbar());
+    if (shownHost)
+        shownHost->setFixedHeight(0);
 }
 
 DocumentModeToolbar::DocumentModeToolbar(Area* area, QWidget* parent) : QWidget(parent), area_(area) {
@@ -148,7 +152,7 @@ QPoint DocumentModeToolbar::computeToolbarPosition(const ToolbarDefinition& defi
     definition.adjustToolbarWidthForPositioning(origin.x() + middle, toolbarWidth, origin.x() + width());
     // One that can't be any narrower leaves the middle for the cube.
     const int x = std::clamp(width() - definition.reservedWidth() - toolbarWidth, 0, middle);
-    return {origin.x() + x, origin.y() + Theme::get()->size("gap")};
+    return {origin.x() + x, origin.y() + Theme::get()->size("gap") / 2};
 }
 
 }  // namespace Ku

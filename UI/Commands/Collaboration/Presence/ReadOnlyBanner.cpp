@@ -86,7 +86,8 @@ private:
     enum Item { stateItem = 0, reasonItem = 1, actionItem = 3 };
 
     int elidedItemIndex() const override { return reasonItem; }
-    int reservedWidth() const override { return 115; }
+    // Nothing stands beside it in its strip.
+    int reservedWidth() const override { return 0; }
     int minimumItemWidth() const override { return 100; }
 
     void onUpdateToolbarAppearanceAndContent() override {

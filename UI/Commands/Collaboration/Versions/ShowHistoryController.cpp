@@ -6,7 +6,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
@@ -96,7 +96,7 @@ void ShowHistoryController::setWebBrowserVisible(bool visible) {
     LayoutUtil::setAreaVisibility(workspace, areaName(), visible);
     if (!visible)
         return;
-    palette->collapsed(false);
+    LayoutWindow::open(palette);
     // A layout that was left with the panel open has it visible already, and empty.
     palette->update();
     if (loadPage())

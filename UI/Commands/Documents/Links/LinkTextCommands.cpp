@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -42,12 +43,20 @@ Ks::HString sourceNamed(const IString& text) {
     if (Ks::LinkUtility::isLineageURIOrVersionURI(text))
         return Ks::ToHString(text);
     const Ks::HString name = Ks::ToHString(text);
+    constexpr int all = std::numeric_limits<int>::max();
     for (const Ks::Store::Item& item :
-         Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name)) {
+         Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name, all)) {
         if (item.name == name)
             return item.id;
     }
     return {};
+}
+
+Result noSource(const IString& name) {
+    std::error_code ignored;
+    if (std::filesystem::exists(Ks::toPath(name), ignored))
+        return {1, L"\"" + name + L"\" is in no project. Upload it, and give the name that it has there."};
+    return {1, L"The current team has no file \"" + name + L"\""};
 }
 
 Ks::HString chooseSource() {
@@ -83,7 +92,7 @@ Result derive(Document& design, const Parameters& parameters) {
     const bool isNamed = !parameters[0].empty();
     const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
     if (source.empty())
-        return {1, isNamed ? L"There is no file \"" + parameters[0] + L"\"" : L"No file was chosen."};
+        return isNamed ? noSource(parameters[0]) : Result{1, L"No file was chosen."};
     if (parameters.hasFlag("open")) {
         // The design that receives the bodies stays open, even if it is the empty one of the start.
         CommandContext context(CommandContext::programCode);

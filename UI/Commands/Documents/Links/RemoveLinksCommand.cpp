@@ -1,7 +1,8 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Request.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -18,9 +19,20 @@ public:
 
 protected:
     void onExecute(Ks::Status&) override {
-        Ks::LinkMgr* const links = asset()->document()->linkMgr();
-        for (const auto& [name, link] : Ks::LinkInfos(links->allLinkInfos()))
-            links->removeLink(name);
+        const Ks::Document* const design = asset()->document();
+        // What shows another design has nothing to show without it.
+        for (int i = 0; i < design->assets(); ++i) {
+            const auto entities = design->asset(i)->entities();
+            for (const auto& [id, entity] : entities) {
+                const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(entity.get());
+                if (instance && instance->isXDocumentRef())
+                    entity->asset()->remove(entity.get());
+            }
+        }
+        for (const auto& [name, link] : Ks::LinkInfos(design->linkMgr()->allLinkInfos())) {
+            if (!Ks::LinkUsers::keepForItsChanges(*design, *link))
+                design->linkMgr()->removeLink(name);
+        }
     }
 };
 
@@ -37,7 +49,7 @@ protected:
     }
 };
 
-/// Lets a design forget all others that it refers to.
+/// Lets a design forget all others that it refers to, and what it shows of them.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
     RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }

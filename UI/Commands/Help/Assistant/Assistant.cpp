@@ -105,7 +105,7 @@ private:
         question_->clear();
         if (question.isEmpty())
             return;
-        const QString found = Manual().search(question, 2);
+        const QString found = Manual().results(question, 3);
         say("## " + Manual::literal(question) + "\n\n" +
             (found.isEmpty() ? localizedQString("ManualNoResults", "No page mentions these words.") : found));
     }

@@ -14,6 +14,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Area.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
@@ -71,7 +72,7 @@ void openGuide() {
     guideOpenTimer.start();
     guide().setVeltraGuideVisibility(true);
     options().showGuidePanel(true);
-    panel->collapsed(false);
+    LayoutWindow::open(panel);
     guide().visible(true);
     guide().resetInsights();
 }

@@ -125,6 +125,13 @@ void InsightsManager::addInsight(const Ks::JSONRef& tip) {
     saveCacheAsync();
 }
 
+void InsightsManager::removeInsight(const Ks::HString& id) {
+    profile_["insights"].remove(id);
+    saveCacheAsync();
+    InsightEvent gone(id, {}, true);
+    InsightsEventSource::get()->fireShowInsight(gone);
+}
+
 std::optional<Insight> InsightsManager::getInsightById(const Ks::HString& id) {
     if (!tips().exists(id) && !profile_["insights"].exists(id))
         return std::nullopt;

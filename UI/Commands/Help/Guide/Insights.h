@@ -86,6 +86,8 @@ public:
     Ks::JSONNode getInsights(bool samples);
     /// A tip that the service has sent fits the user until they close it.
     void addInsight(const Ks::JSONRef& tip);
+    /// Takes such a tip back.
+    void removeInsight(const Ks::HString& id);
     /// Nothing for an id that is neither a tip's nor a custom insight's.
     std::optional<Insight> getInsightById(const Ks::HString& id);
     /// The record of a tip that the service has sent.

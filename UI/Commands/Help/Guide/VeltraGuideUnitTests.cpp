@@ -218,6 +218,7 @@ GuideTest tests[] = {
          const Ks::HString payload = mockInsights(false);
          test.Assert(!payload.empty(), "bfs::exists(jsonPayload)");
          test.Assert(VeltraGuideController::insightCallbackFuntion(payload.c_str()) == 0, "res==0");
+         InsightsManager::get()->removeInsight("mock-1");
      }},
     {"TestEnableInsightsOnUserIdChange", enableInsightsOnUserIdChange},
     {"TestFeedbackSurvey", feedbackSurvey},

@@ -45,7 +45,7 @@ Ks::IString link(const Ks::IString& address, const Ks::IString& text) {
 }
 
 Ks::IString support() {
-    return link(Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(),
+    return link(Ks::Services::ApplicationEditionService::get()->contactAddress(),
                 localizedString("ContactUs", "contact us"));
 }
 

@@ -251,14 +251,20 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         Utils::whyPlaceIsClosed(design.projectId(), file ? Ks::ToIString(file->parentFolderUrn) : L"");
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(!closed.empty()
-                 ? localizedString("UploadPlaceClosedMsg",
-                                   "\"%1%\" could not be uploaded to project \"%2%\". %3%.",
-                                   sanitizeName(design.name()), sanitizeName(design.projectName()), closed)
-                 : localizedString("UploadPermissionDeniedMsg",
-                                   "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
-                                   "permissions. Please contact the project administrator for assistance.",
-                                   sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.text(
+        design.projectName().empty()
+            ? localizedString("UploadProjectGoneMsg",
+                              "\"%1%\" could not be uploaded, because its project no longer exists. Save it "
+                              "in another one, or open it to look at it first.",
+                              sanitizeName(design.name()))
+        : !closed.empty()
+            ? localizedString("UploadPlaceClosedMsg",
+                              "\"%1%\" could not be uploaded to project \"%2%\". %3%.",
+                              sanitizeName(design.name()), sanitizeName(design.projectName()), closed)
+            : localizedString("UploadPermissionDeniedMsg",
+                              "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
+                              "permissions. Please contact the project administrator for assistance.",
+                              sanitizeName(design.name()), sanitizeName(design.projectName())));
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));

@@ -198,7 +198,10 @@ void QTSaveAsImageOptionsDlg::buildForm() {
     QPushButton* const ok = buttons->addButton(localizedQString("OK", "OK"), QDialogButtonBox::AcceptRole);
     ok->setObjectName("okButton");
     ok->setDefault(true);
+    buttons->addButton(localizedQString("Cancel", "Cancel"), QDialogButtonBox::RejectRole)
+        ->setObjectName("cancelButton");
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     column->addWidget(buttons);
 }
 

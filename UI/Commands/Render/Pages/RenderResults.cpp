@@ -59,7 +59,9 @@ void saveImage(const Ks::HString& jobId) {
     trackRenderEvent("LocalRenderSaveImage", {{"jobId", jobId}});
     const Ks::HString extension = BatchRenderManager::get()->imageFileExtension(jobId);
     const ImageFileType& type = extension == ".JPEG" ? jpgFiles : extension == ".TIFF" ? tiffFiles : pngFiles;
-    Ks::IString path = Ks::ToIString(jobId) + Ks::IString(type.extension);
+    const Ks::JSONNode job(BatchRenderManager::get()->info(jobId));
+    Ks::IString path = job["Design"]["DesignName"].asIString(L"Rendering") + Ks::IString(type.extension);
+    std::ranges::replace(path, L'/', L'_');
     if (!Ks::Utility::appStreamHasLocalStorageAccess() ||
         !FileDialog::getFilenameForSave(type.filter(), path))
         return;

@@ -197,6 +197,7 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
     static constexpr std::wstring_view harmless[] = {L"SelectCommand", L"CyclonSaveCommand",
                                                      L"VoltariSaveAllCmd", L"SaveLinkedDocsCmd"};
     if (dialog_ && event.command() && event.command()->commandType() == CommandBase::ordinary &&
+        !event.commandDefinition()->isInCommandGroup(CommandGroup::CameraGroup) &&
         !std::ranges::count(harmless, event.commandDefinition()->id()))
         requestClose();
 }

@@ -44,26 +44,14 @@ void select(const Info* info, bool selected) {
         item->selected(selected);
 }
 
-/// A window that is too narrow for one panel more folds those on the other side.
-void makeRoom(Workspace* workspace, const Area* panel) {
-    LayoutWindow* const window = workspace->window()->arrangementManager()->arrangement()->window();
-    auto* const widget = qobject_cast<QDockWidget*>(panel->widget());
-    if (!widget || window->canPanelExpand(panel))
-        return;
-    const bool isRight = window->dockWidgetArea(widget) == Qt::RightDockWidgetArea;
-    window->collapsePanelsInArea(isRight ? Qt::LeftDockWidgetArea : Qt::RightDockWidgetArea);
-}
-
 void showPanel(const CommandContext& context, bool show) {
     std::vector<Area*> areas;
     Workspace* const workspace = WorkspaceMgr::get()->workspace(context.assetSession());
     if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
         areas.empty())
         return;
-    if (show) {
-        makeRoom(workspace, areas.front());
-        areas.front()->collapsed(false);
-    }
+    if (show)
+        LayoutWindow::open(areas.front());
     wanted()(show);
     areas.front()->setVisible(show);
     areas.front()->update();

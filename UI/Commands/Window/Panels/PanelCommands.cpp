@@ -8,7 +8,7 @@
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -154,7 +154,7 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
     if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find(area), found))
         return false;
     if (show)
-        found.front()->parent()->collapsed(false);
+        LayoutWindow::open(found.front()->parent());
     // Whoever opens the text commands wants to type one, as soon as the menu has closed.
     QWidget* const panel = found.front()->widget();
     if (show && panel && panel->objectName() == "textCommands")

@@ -134,7 +134,7 @@ TEST_F(LookingAround, A3DMouseMovesTheViewAndItsButtonsRunCommands) {
     }
     run(L"SpaceMouse.Press RollCW");
     Ks::Application::get()->runPending();
-    EXPECT_NEAR(camera().up().z, 0, 1e-9);
+    EXPECT_NEAR(camera().right().z, 1, 1e-9) << "clockwise, what was up is on the right";
 }
 
 TEST_F(LookingAround, FindInWindowFramesTheOneSelectedObject) {

@@ -1055,7 +1055,7 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     Document* const holder = open(id);
     const auto target = [&] { return root(holder)->instances().at(0)->targetComponent(); };
     run("Document.RemoveLinks");
-    EXPECT_FALSE(target());
+    EXPECT_TRUE(root(holder)->instances().empty()) << "no empty entry stays behind";
     // Nothing uses the component now: it goes when anything closes.
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());

@@ -88,6 +88,18 @@ TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
+TEST_F(Recovery, GivesTheDesignAndItsRootComponentTheNameOfTheirFile) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    edit(pin, "P-2");
+    crash(pin);
+    ASSERT_TRUE(service.renameItem(id, "Bolt").isOk());
+    const Document* const back = openFromDialog();
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->displayName(), L"Bolt");
+    EXPECT_EQ(root(back)->name(), L"Bolt");
+}
+
 TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
     Document* const holder = design("Holder");
     run("Document.NewComponentInPlace Cap");

@@ -147,12 +147,14 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
 }
 
 TEST_F(Questions, ARefusedUploadLosesNothing) {
-    for (const auto& [project, why] : {std::pair(L"", "to project \"Gears\" because of insufficient"),
-                                       {L"gone", "to project \"Gears\". The project was deleted."}}) {
-        const WIPFileMetaData design(L"<Bracket>", L"Gears", project, L"/nowhere/Bracket.v3d");
+    for (const auto& [name, project, why] :
+         {std::tuple(L"Gears", L"", " to project \"Gears\" because of insufficient"),
+          {L"Gears", L"gone", " to project \"Gears\". The project was deleted."},
+          {L"", L"lost", ", because its project no longer exists"}}) {
+        const WIPFileMetaData design(L"<Bracket>", name, project, L"/nowhere/Bracket.v3d");
         answer(L"Save As");
         EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
-        EXPECT_THAT(shown, testing::HasSubstr(HString("\"&lt;Bracket&gt;\" could not be uploaded ") + why));
+        EXPECT_THAT(shown, testing::HasSubstr(HString("\"&lt;Bracket&gt;\" could not be uploaded") + why));
         EXPECT_THAT(shown, testing::HasSubstr("/nowhere/Bracket.v3d")) << "why it can't";
     }
 }

@@ -12,6 +12,7 @@
 
 #include <QtGui/QMouseEvent>
 #include <QtTest/QTest>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPlainTextEdit>
@@ -95,15 +96,20 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
         << "how a design was divided is no matter of the window";
 
-    const auto browser = [this] { return qobject_cast<QDockWidget*>(area("BrowserPalette")->widget()); };
+    const auto browser = [this] { return qobject_cast<Ku::PanelWindow*>(area("BrowserPalette")->widget()); };
+    const auto show = [this] {
+        auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+        frame->resize(1400, 900);
+        frame->show();
+    };
+    show();
     area("BrowserPalette")->collapsed(false);
-    // It gets its former width first.
-    QCoreApplication::processEvents();
-    shell()->arrangement()->window()->resizeDocks({browser()}, {420}, Qt::Horizontal);
+    shell()->arrangement()->window()->panelWidth(browser(), 420);
     Tests::waitUntil([&] { return browser()->width() == 420; });
     Ku::WorkspaceMgr::get()->closeAll();
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Third");
+    show();
     Tests::waitUntil([&] { return browser()->width() == 420; });
     Tests::run(L"KuCommands.ResetToDefaultLayoutCommand");
     shell()->arrangement()->window()->settle();
@@ -240,6 +246,46 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     shell()->arrangement()->window()->addDockWidget(Qt::RightDockWidgetArea, browser);
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
+}
+
+TEST_F(AssetShells, keep_room_for_the_design_in_a_window_of_any_width) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    area("QuickSetupPalette")->setParameter(L"GivesWay", L"2");
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    const auto open = [this] {
+        std::string names;
+        for (const char* name : {"Browser", "MainDashboard", "QuickSetup"})
+            names +=
+                area((name + std::string("Palette")).c_str())->collapsed() ? "" : name + std::string(" ");
+        return names;
+    };
+    const auto hasRoom = [&] {
+        return area("GraphicsCanvases")->widget()->width() >= std::min(480, frame->width() / 2);
+    };
+    const std::pair<QSize, const char*> windows[] = {{{1400, 900}, "Browser MainDashboard QuickSetup "},
+                                                     {{800, 640}, "Browser MainDashboard "},
+                                                     {{1400, 900}, "Browser MainDashboard QuickSetup "},
+                                                     {{800, 480}, "MainDashboard "},
+                                                     {{2560, 1400}, "Browser MainDashboard QuickSetup "}};
+    for (const auto& [size, names] : windows) {
+        frame->resize(size);
+        Tests::waitUntil(hasRoom);
+        EXPECT_EQ(open(), names) << size.width();
+    }
+    const auto height = [this](const char* name) { return area(name)->widget()->height(); };
+    Tests::waitUntil([&] { return height("BrowserPalette") > height("MainDashboardPalette") / 3; });
+
+    frame->resize(800, 640);
+    area("QuickSetupPalette")->widget()->findChild<QAbstractButton*>("panelStrip")->click();
+    EXPECT_FALSE(area("QuickSetupPalette")->collapsed()) << "somebody asks to see it";
+    Tests::waitUntil(hasRoom);
+    area("QuickSetupPalette")->collapsed(true);
+    frame->resize(1400, 900);
+    EXPECT_EQ(open(), "Browser MainDashboard ") << "the user has folded the other one";
 }
 
 TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
