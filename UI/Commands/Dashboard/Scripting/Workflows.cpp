@@ -272,10 +272,11 @@ const Ks::TextCommandFunction commands[] = {
     {"CloudBrowser", "Workflow", "<workflow> <arguments> Execute cloud browser workflow", "", workflow},
     {"Test", "CopyUI",
      "<path> [/includeExternalComponents] [/includeDrawings] "
-     "[/includeDrawingsButton|/skipDrawingsButton|/okButton] Trigger Copy UI for specified path",
+     "[/includeDrawingsButton|/skipDrawingsButton|/okButton|/cancelButton] Trigger Copy UI for specified "
+     "path",
      "", copyUI},
-    {"Dashboard", "checkAutoSaveFile", "<option1> Repeatations", "", checkAutoSaveFile},
-    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "",
+    {"Dashboard", "checkAutoSaveFile", "[option1] Repeatations", "", checkAutoSaveFile},
+    {"Dashboard", "checkUploadOfflineFile", "[option1]OfflineMode, [option2] Repeatations", "",
      checkUploadOfflineFile},
 };
 
