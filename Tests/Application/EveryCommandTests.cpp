@@ -145,7 +145,7 @@ protected:
                     << (running + "\n" + row).toStdString();
                 // A question that nobody answers is a failure, and the script hears of it.
                 if (const auto at = row.indexOf("Nobody has answered "); at > 0)
-                    EXPECT_THAT(outcome.output, HasSubstr(row.mid(at).toStdString()))
+                    EXPECT_THAT(outcome.output, HasSubstr(row.mid(at).trimmed().toStdString()))
                         << running.toStdString();
             }
         }
