@@ -7,6 +7,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
 #include <QtWidgets/QHeaderView>
@@ -19,15 +20,6 @@ namespace Ku {
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
 using Commands::localizedString;
-
-namespace {
-
-Ks::IString genericPath(Ks::IString path) {
-    std::replace(path.begin(), path.end(), L'\\', L'/');
-    return path;
-}
-
-}  // namespace
 
 // Projects.
 
@@ -308,12 +300,16 @@ void QTFolderBrowser::tryAgain() {
 
 void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
     namespace fs = std::filesystem;
-    const Ks::IString directory = genericPath(reset          ? m_localRoot
-                                              : segment >= 0 ? m_localPath.at(std::size_t(segment))
-                                                             : m_localPath.back());
+    const Ks::IString& wanted = reset          ? m_localRoot
+                                : segment >= 0 ? m_localPath.at(std::size_t(segment))
+                                               : m_localPath.back();
+    const Ks::IString directory = QDir::cleanPath(Ks::toQString(wanted)).toStdWString();
     std::error_code error;
-    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error))
+    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error)) {
+        // It may be gone. The folders beside it have to open as before.
+        m_localPath.resize(std::size_t(m_localPathNames.size()));
         return;
+    }
 
     m_localRowPaths.clear();
     if (reset) {
