@@ -12,6 +12,8 @@
 #include <cstring>
 #include <fstream>
 
+#include <QtCore/QScopeGuard>
+
 namespace fs = std::filesystem;
 
 namespace Ks {
@@ -71,6 +73,31 @@ int flush(const fs::path& path, int flags) {
 }
 
 }  // namespace
+
+Status copy(const fs::path& source, const fs::path& target,
+            const std::function<void(std::uint64_t)>& written) {
+    const int from = ::open(source.c_str(), O_RDONLY | O_CLOEXEC);
+    if (from < 0)
+        return failure(source, errno);
+    const auto close = qScopeGuard([from] { ::close(from); });
+    OutputFile to(target, O_TRUNC);
+    std::vector<char> buffer(to.clone(from) ? 0 : 256 << 10);
+    while (!buffer.empty() && to.error() == 0) {
+        const ssize_t got = ::read(from, buffer.data(), buffer.size());
+        if (got == 0)
+            break;
+        if (got < 0 && errno != EINTR)
+            return failure(source, errno);
+        to.write({buffer.data(), std::size_t(std::max<ssize_t>(got, 0))}, to.size());
+        if (written && to.error() == 0)
+            written(to.size());
+    }
+    if (to.finish())
+        return failure(target, to.error());
+    std::error_code error;
+    fs::permissions(target, fs::status(source, error).permissions() | fs::perms::owner_write, error);
+    return error ? failure(target, error.value()) : Status();
+}
 
 bool isBelow(const fs::path& path, const fs::path& folder) {
     return !folder.empty() && path.native().starts_with((folder / "").native());

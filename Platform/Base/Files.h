@@ -20,6 +20,11 @@ Status writeFile(const std::filesystem::path& file, std::string_view content);
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
 
+/// Puts the same bytes into another file, with the same permissions. File systems that can share blocks until
+/// one of the files is changed copy none. `written` hears how many are there.
+Status copy(const std::filesystem::path& source, const std::filesystem::path& target,
+            const std::function<void(std::uint64_t)>& written = {});
+
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 

@@ -1,6 +1,8 @@
 #include "Platform/Base/OutputFile.h"
 
 #include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -26,6 +28,10 @@ int OutputFile::finish() {
         error_ = error_ ? error_ : flushError_;
     }
     return error_;
+}
+
+bool OutputFile::clone(int from) {
+    return error_ == 0 && ::ioctl(handle_, FICLONE, from) == 0;
 }
 
 void OutputFile::write(std::string_view bytes, std::uint64_t at) {

@@ -20,6 +20,8 @@ public:
     OutputFile& operator=(const OutputFile&) = delete;
 
     void write(std::string_view bytes, std::uint64_t at);
+    /// Takes the content of an open file without copying it. False where the file system can't.
+    bool clone(int from);
     std::uint64_t size() const { return size_; }
     /// The system's code for what went wrong, or 0.
     int error() const { return error_; }

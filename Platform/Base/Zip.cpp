@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::uint64_t largestInMemory = 1ull << 30;
 constexpr std::uint64_t smallEnough = 64ull << 20;  // grows by any factor without being suspicious
-constexpr std::uint64_t largestFactor = 1100;       // deflate can't do more than 1032
+constexpr std::uint64_t largestFactor = 100;        // no honest content shrinks by as much as this
 constexpr int deepest = 64;
 
 /// Whether the path stays inside the package, and so inside the folder it is unpacked to.
@@ -96,12 +96,17 @@ HString ZipPart::read(Status& status) const {
             content += view;
         return content;
     }
-    const auto append = [&content](const char* data, std::size_t count) {
+    // What a part says of its size may be wrong.
+    const std::uint64_t expected = size();
+    const auto append = [&](const char* data, std::size_t count) {
         content.append(data, count);
-        return content.size() <= largestInMemory;
+        return content.size() <= expected;
     };
-    if (readThrough(package_->archive_, index_, append))
-        return content;
+    if (expected <= largestInMemory) {
+        content.reserve(expected);
+        if (readThrough(package_->archive_, index_, append))
+            return content;
+    }
     status.addError(message(package_->path_, getName() + " is damaged."), "ZIP");
     return {};
 }
@@ -249,9 +254,29 @@ std::unique_ptr<ZipPackage> ZipPackage::create(const fs::path& file) {
     return package;
 }
 
+/// Whoever sent the file may want to fill the memory or the disk of those who read it.
+static bool isModest(zip_t* archive, const fs::path& file) {
+    std::error_code error;
+    const std::uint64_t packed = fs::file_size(file, error);
+    std::uint64_t room = error ? smallEnough : std::max(smallEnough, packed * largestFactor);
+    zip_stat_t info;
+    for (zip_int64_t i = 0; i < zip_get_num_entries(archive, 0); ++i) {
+        zip_stat_init(&info);
+        if (zip_stat_index(archive, zip_uint64_t(i), 0, &info) != 0 || info.size > room)
+            return false;
+        room -= info.size;
+    }
+    return true;
+}
+
 std::unique_ptr<ZipPackage> ZipPackage::open(const fs::path& file, Status& status) {
     std::unique_ptr<ZipPackage> package(new ZipPackage(file));
-    return package->readContents(status) ? std::move(package) : nullptr;
+    if (!package->readContents(status))
+        return nullptr;
+    if (isModest(package->archive_, file))
+        return package;
+    status.addError(message(file, "It would grow beyond all measure when unpacked."), "ZIP");
+    return nullptr;
 }
 
 bool ZipPackage::readContents(Status& status) {
@@ -274,11 +299,6 @@ bool ZipPackage::readContents(Status& status) {
         std::string_view name = readable ? info.name : "";
         if (!isHarmless(name)) {
             status.addError(message(path_, "\"" + HString(name) + "\" is no name for a part."), "ZIP");
-            return false;
-        }
-        if (info.size > smallEnough && info.size / largestFactor > info.comp_size) {
-            status.addError(message(path_, "\"" + HString(name) + "\" would grow beyond all measure."),
-                            "ZIP");
             return false;
         }
         ZipFolder* folder = root_.get();

@@ -33,6 +33,17 @@ Status damaged(const HString& name) {
     return refusal("ArchiveFileDamaged", "A file in the archive is damaged: ", name);
 }
 
+/// The rest is imported all the same.
+Status lacks(const std::set<IString>& designs) {
+    IString names;
+    for (const IString& name : designs)
+        names += (names.empty() ? L"" : L", ") + name;
+    return StatusCode::makeWarning(
+        StringTable::getLocalizedString("KsData", "ArchiveLacksDesigns",
+                                        "The archive lacks designs that others in it refer to: ") +
+        toQString(names).replace('<', u'‹').toStdWString());
+}
+
 /// Never writes more than the part says that it holds.
 Status extract(const ZipPart& part, const fs::path& target) {
     std::ofstream stream(target, std::ios::binary);
@@ -161,7 +172,7 @@ Status ArchiveImport::createV3zMap() {
     if (root().localPath.empty())
         return refusal("ArchiveWithoutDesign", "The archive holds no design: ", root().downloadAs);
     countReferences();
-    return {};
+    return missing_.empty() ? Status() : lacks(missing_);
 }
 
 /// Each design moves into a folder of its own, so that no two are made of one file.
@@ -170,20 +181,36 @@ Status ArchiveImport::place(V3zNode& node) {
         appLog(LogType::warning, "Unexpected mime type in v3z: " + node.downloadAs);
         return {};
     }
-    for (const auto& [id, relationship] : node.relationships) {
-        if (!map_.find(id) && isRepaired(node, relationship) && relationship.workflow != V3z::Manyform)
-            return refusal("ArchiveLacksReference",
-                           "The archive lacks a design that this one refers to: ", node.friendlyName);
-    }
     const Path source = folder_ / node.downloadAs;
     std::error_code error;
     if (Path(node.downloadAs).has_parent_path() || node.downloadAs.find('\0') != HString::npos ||
-        !fs::is_regular_file(source, error))
-        return refusal("ArchiveLacksFile", "The archive lacks a file: ", node.downloadAs);
+        !fs::is_regular_file(source, error)) {
+        missing_.insert(ToIString(node.friendlyName));
+        return {};
+    }
     node.localPath =
         FileUtil::makePrivateFolder(folder_.parent_path() / std::to_string(node.id)) / node.downloadAs;
     fs::rename(source, node.localPath, error);
+    // Without its configured design, a configuration is a design like others.
+    if (const V3zNode* const design = map_.find(node.configuredDesign); design && design->localPath.empty())
+        node.configuredDesign = 0;
+    noteUndescribed(node);
     return error ? FileUtil::failure(source, error.value()) : Status();
+}
+
+/// Of a design that the archive doesn't describe, only those that refer to it know the name.
+void ArchiveImport::noteUndescribed(const V3zNode& host) {
+    std::set<IString> roles;
+    for (const auto& [id, relationship] : host.relationships) {
+        if (!map_.find(id) && isRepaired(host, relationship) && relationship.workflow != V3z::Manyform)
+            roles.insert(ToIString(relationship.role));
+    }
+    if (roles.empty())
+        return;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(host.localPath))) {
+        if (roles.contains(link->name()))
+            missing_.insert(link->attributeValue(LinkUtility::DocDisplayNameAttribute));
+    }
 }
 
 void ArchiveImport::countReferences() {

@@ -4,6 +4,8 @@
 #include "Platform/Data/Archives/V3zNodeMap.h"
 #include "Platform/Data/Service/Records.h"
 
+#include <set>
+
 namespace Ks {
 
 class FileOnDiskBatchUpdater;
@@ -30,7 +32,7 @@ public:
     /// Whether the file has come out of an archive, and is gone when the program ends.
     static bool isUnpacked(const Path& file);
 
-    /// Unpacks an archive and checks that it is whole.
+    /// Unpacks an archive. A warning names the designs that it should have and lacks.
     Status unpack(const Path& archive);
     /// In place of that: one design by itself.
     Status take(const Path& design);
@@ -54,6 +56,7 @@ private:
     void makeFolder(const Path& source);
     Status createV3zMap();
     Status place(V3zNode& node);
+    void noteUndescribed(const V3zNode& host);
     void countReferences();
     void assignLineages(const HString& rootLineage);
     Status rewrite(bool asFiles);
@@ -62,6 +65,7 @@ private:
     Path folder_;
     V3zNodeMap map_;
     std::deque<int> uploadOrder_;
+    std::set<IString> missing_;
 };
 
 }  // namespace Ks

@@ -67,32 +67,29 @@ public:
         const auto package = ZipPackage::create(file);
         ZipFolder& root = *package->getRoot();
         root.addPart(V3z::designDescription, std::move(description));
-        Status status;
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
-            addPicture(node);
+            makeReadyForOthers(node);
             root.addFile(node.downloadAs, node.localPath, false);  // it is packed already
             hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
         }
         if (hasConfiguredDesign) {
             const auto inner = ZipPackage::create(files_.emplace_back("zip").path());
             inner->getRoot()->addPart(V3z::pimManifest, map_.pimManifest().stringify(true));
-            inner->save(status);
+            inner->save(status_);
             root.addFile(V3z::pimZip, inner->path());
         }
-        if (status.isOk())
-            package->save(status);
-        return status;
+        if (status_.isOk())
+            package->save(status_);
+        return status_;
     }
 
 private:
     /// Samples and translated files have their picture only in the service until they are saved again.
-    void addPicture(V3zNode& node) {
-        const fs::path picture = service().thumbnail(node.about);
-        if (picture.empty())
-            return;
+    void makeReadyForOthers(V3zNode& node) {
         const TemporaryFile& copy = files_.emplace_back(node.contentType);
-        if (DesignFile::copyWithPreview(ToIString(node.localPath), picture, ToIString(copy.path())))
+        if (DesignFile::copyForOthers(ToIString(node.localPath), service().thumbnail(node.about),
+                                      ToIString(copy.path()), status_))
             node.localPath = copy.path();
     }
 
@@ -290,7 +287,7 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     LongWork::run(text("OpeningArchive", "Opening ") + ToIString(file_.filename()), [&](Progress&) {
         own = archive->unpack(file_);
         if (own.isOk())
-            own = archive->prepareAsFiles();
+            own += archive->prepareAsFiles();
     });
     status += own;
     status.reported(own.reported());

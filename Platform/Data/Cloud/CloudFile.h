@@ -32,6 +32,9 @@ struct CloudFile {
     /// Empty while the first version has not arrived.
     HString versionUrn;
     int versionNumber = 0;
+    /// Names the bytes of that version, as the service does. Others can make a version with the same number
+    /// after a backup was put back. Empty: the file has to be compared.
+    HString content;
     /// With and without the version: "Bracket", "Bracket v3".
     IString name;
     IString displayName() const;
@@ -77,6 +80,8 @@ struct QueueItem {
     /// The cached file that was saved, and the content that is uploaded.
     std::filesystem::path localPath;
     std::filesystem::path uploadPath;
+    /// Names the bytes that were saved, as the service will.
+    HString content;
     HString projectId;
     HString parentFolderUrn;
     Target target = Target::newVersion;

@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -7,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -59,8 +61,10 @@ CloudFile describe(const Store::Item& item, int version) {
     file.versionUrn = Store::versionId(item.id, file.versionNumber);
     file.extension = item.extension;
     file.isConfiguredDesign = item.subType == CloudFileUtility::ConfiguredDesignSubType;
-    if (const auto found = LocalService::get()->version(file.versionUrn))
+    if (const auto found = LocalService::get()->version(file.versionUrn)) {
         file.description = found->description;
+        file.content = found->content;
+    }
     followItem(file, item);
     return file;
 }
@@ -157,6 +161,9 @@ bool CloudFileStore::authenticate() {
     if (error)
         return false;
     data_->cache.open(files);
+    if (CommandLineMgr::get()->optionInCommandLine("ClearUserCache"))
+        data_->cache.compareAll();
+    keepLostVersions(data_->cache, uploads);
     data_->queue.open(uploads, user);
     return true;
 }
@@ -356,7 +363,7 @@ Status CloudFileStore::queueUpload(const Path& file, const IString& versionDescr
     item.arguments = more.duplicate();
     if (!versionDescription.empty())
         item.arguments["description"] = versionDescription;
-    return data_->queue.add(std::move(item), true);
+    return data_->queue.add(std::move(item));
 }
 
 bool CloudFileStore::isUploading() const {

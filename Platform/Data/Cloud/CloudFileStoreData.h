@@ -16,6 +16,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void serviceChanged(LocalServiceEvent& event) override;
 
     void follow(const CloudFile& cached, const Store::Item& item);
+    bool isAsRecorded(const CloudFile& cached);
     Status wait(std::function<Status()> work);
     Status fetch(const Store::Item& item, int number, Path& path);
     /// Answers why the last one that could be had is missing.

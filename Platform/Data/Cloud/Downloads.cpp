@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -142,6 +143,18 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     return isWanted ? shared->status : interrupted();
 }
 
+/// Whether the file holds the version that its record names, or something newer.
+bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
+    if (!cached.content.empty() || !cached.isReady() || queue.hasSave(cached.lineageUrn))
+        return true;
+    const auto version = LocalService::get()->version(cached.versionUrn);
+    HString content;
+    if (!version || Store::hashFile(cached.localPath, content).isError() || content != version->content)
+        return false;
+    cache.change(cached.localPath, [&](CloudFile& file) { file.content = content; });
+    return true;
+}
+
 /// Brings one version into the cache. On any thread.
 Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
     auto* service = LocalService::get();
@@ -170,7 +183,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         follow(*working, item);
         // A save may have arrived since the item was looked up.
         const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
-        if (working->versionUrn == file.versionUrn || (newest && isNewer)) {
+        if ((working->versionUrn == file.versionUrn || (newest && isNewer)) && isAsRecorded(*working)) {
             path = working->localPath;
             return {};
         }
@@ -211,8 +224,9 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (isReplaced) {
         oneAtATime.lock();
         // It may have been wanted twice at the same time.
-        if (const auto now = cache.byPath(file.localPath);
-            now && now->versionNumber >= file.versionNumber && fs::exists(file.localPath, error)) {
+        if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber &&
+                                                           fs::exists(file.localPath, error) &&
+                                                           isAsRecorded(*now)) {
             path = file.localPath;
             return {};
         }
@@ -356,7 +370,7 @@ bool CloudFileStore::fetchAgain(const Path& file) {
     // A save that still waits is newer than anything in the project.
     Path source;
     for (const QueueItem& waiting : data_->queue.items()) {
-        if (waiting.localPath == file)
+        if (waiting.localPath == file && QueuedFiles::isIntact(waiting))
             source = waiting.uploadPath;
     }
     if (source.empty() && isOffline())

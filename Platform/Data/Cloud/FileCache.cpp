@@ -30,6 +30,7 @@ constexpr TextField textFields[] = {
     {"id", &CloudFile::id},
     {"lineageUrn", &CloudFile::lineageUrn},
     {"versionUrn", &CloudFile::versionUrn},
+    {"content", &CloudFile::content},
     {"extension", &CloudFile::extension},
     {"documentType", &CloudFile::documentType},
     {"assetType", &CloudFile::assetType},
@@ -188,6 +189,11 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
         appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());
 }
 
+void FileCache::compareAll() {
+    for (const CloudFile& file : files())
+        change(file.localPath, [](CloudFile& record) { record.content.clear(); });
+}
+
 Status FileCache::remove(const Path& file) {
     std::lock_guard lock(mutex_);
     const auto record = byPath(file);
@@ -213,13 +219,7 @@ FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const
 }
 
 Status copyFile(const fs::path& from, const fs::path& to) {
-    return FileUtil::writeFile(to, [&](const fs::path& beside) -> Status {
-        std::error_code error;
-        fs::copy_file(from, beside, fs::copy_options::overwrite_existing, error);
-        if (!error)
-            fs::permissions(beside, fs::perms::owner_write, fs::perm_options::add, error);
-        return error ? FileUtil::failure(to, error.value()) : Status();
-    });
+    return FileUtil::writeFile(to, [&](const fs::path& beside) { return FileUtil::copy(from, beside); });
 }
 
 Status shareFile(const fs::path& from, const fs::path& to) {

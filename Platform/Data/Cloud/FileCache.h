@@ -29,6 +29,8 @@ public:
     Status save(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
+    /// Has each file compared with its version before it is used again.
+    void compareAll();
     /// Removes the file with its whole folder.
     Status remove(const Path& file);
 
@@ -46,7 +48,8 @@ private:
     mutable std::map<HString, CloudFile> files_;
 };
 
-/// Puts the same content at another place: shared where the file system allows it, else copied and flushed.
+/// Puts the same content at another place at once: shared where the file system allows it, else copied and
+/// flushed. `SharedFiles` has to separate the path that nobody else replaces.
 Status shareFile(const std::filesystem::path& from, const std::filesystem::path& to);
 /// A real copy, for files that others may change.
 Status copyFile(const std::filesystem::path& from, const std::filesystem::path& to);

@@ -105,7 +105,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
 
     if (type == ImportType::part || type == ImportType::assembly || type == ImportType::archive) {
         const QueueItem item = queueItemOf(source, arguments, existing ? &*existing : nullptr);
-        return !refuses(data_->queue.add(item, false)) && answer(item.lineageUrn, item.name, sourceOf(item));
+        return !refuses(data_->queue.add(item)) && answer(item.lineageUrn, item.name, sourceOf(item));
     }
 
     std::error_code error;

@@ -3,10 +3,13 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <fstream>
@@ -26,6 +29,7 @@ JSONNode toJSON(const QueueItem& item) {
     json["extension"] = item.extension;
     json["localPath"] = item.localPath.string();
     json["uploadFile"] = item.uploadPath.filename().string();
+    json["content"] = item.content;
     json["projectId"] = item.projectId;
     json["parentFolderUrn"] = item.parentFolderUrn;
     json["target"] = int(item.target);
@@ -44,6 +48,7 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
     item.extension = json["extension"].asHString();
     item.localPath = json["localPath"].asHString();
     item.uploadPath = folder / fs::path(json["uploadFile"].asHString()).filename();
+    item.content = json["content"].asHString();
     item.projectId = json["projectId"].asHString();
     item.parentFolderUrn = json["parentFolderUrn"].asHString();
     item.target = QueueItem::Target(json["target"].asInt());
@@ -54,21 +59,23 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
     return item;
 }
 
-bool isWhole(const QueueItem& item) {
-    std::error_code ignored;
+bool hasRecord(const QueueItem& item) {
     return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
-           item.uploadPath.stem() == "content" &&
-           (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
+           item.uploadPath.stem() == "content";
 }
 
-/// Without its record nobody knows where a saved file belongs, but it may be the only copy.
-void rescue(const fs::path& entry) {
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("KsData", key, english);
+}
+
+/// It may be the only copy, so the user gets it. Empty when there is none.
+IString rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
     const auto content =
         std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
-        return;
+        return {};
     fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
     kept += content->extension();
     fs::create_directories(kept.parent_path(), error);
@@ -77,15 +84,17 @@ void rescue(const fs::path& entry) {
         kept = *content;
     else
         fs::remove_all(entry, error);
-    const IString reason = StringTable::getLocalizedString(
-        "KsData", "UploadRecordDamaged",
-        "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
-        "save it into its project again: ");
-    Application::get()->tasks()->add(
-        [message = reason + Strings::sanitizeName(ToIString(kept))] {
-            CloudFileStore::fireErrorMessage(message);
-        },
-        "Rescued upload");
+    return Strings::sanitizeName(ToIString(kept));
+}
+
+void tellOfDamagedRecord(const IString& kept) {
+    const IString message =
+        text("UploadRecordDamaged",
+             "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it "
+             "and save it into its project again: ") +
+        kept;
+    Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
+                                     "Rescued upload");
 }
 
 /// Ids sort by the time of queueing.
@@ -97,10 +106,11 @@ HString newId(std::int64_t time) {
 }
 
 /// Takes the content, and makes sure that it survives a power cut.
-Status keepSaved(const QueueItem& item, bool neverChangedInPlace) {
+Status keepSaved(QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path();
-    const Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
-                                              : copyFile(item.localPath, item.uploadPath);
+    Status status = shareFile(item.localPath, item.uploadPath);
+    if (status.isOk())
+        status = Store::nameOf(item.uploadPath, item.content);
     if (status.isError())
         return status;
     std::error_code error;
@@ -121,7 +131,7 @@ Status keepImport(const QueueItem& item) {
 
 }  // namespace
 
-Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChangedInPlace) {
+Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
     // Later than the last one also when the clock was set back: else the older save would arrive last.
     item.queuedTime = std::max(Store::now(), item.queuedTime + 1);
     item.id = newId(item.queuedTime);
@@ -132,7 +142,7 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChang
     // Nothing may take the user's file for a cached design.
     if (imports)
         item.localPath = folder / item.uploadPath.filename();
-    Status status = imports ? keepImport(item) : keepSaved(item, neverChangedInPlace);
+    Status status = imports ? keepImport(item) : keepSaved(item);
     std::error_code error;
     if (status.isOk()) {
         fs::rename(fresh, folder, error);
@@ -147,6 +157,7 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue, bool neverChang
         fs::remove_all(folder, error);
     }
     item.uploadPath = folder / item.uploadPath.filename();
+    SharedFiles::get()->separate(item.uploadPath);
     return status;
 }
 
@@ -156,13 +167,36 @@ std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
     for (const fs::directory_entry& each : fs::directory_iterator(queue, error)) {
         if (each.path().extension() == ".new")
             fs::remove_all(each.path(), error);
-        else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); isWhole(item))
+        else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); hasRecord(item))
             found.push_back(std::move(item));
-        else
-            rescue(each);
+        else if (const IString kept = rescue(each); !kept.empty())
+            tellOfDamagedRecord(kept);
     }
     std::ranges::sort(found, {}, &QueueItem::id);
     return found;
+}
+
+/// Entries of earlier program versions don't say what they had.
+static bool holds(const fs::path& file, const HString& content) {
+    HString name;
+    return Store::nameOf(file, name).isOk() && (content.empty() || name == content);
+}
+
+bool QueuedFiles::isIntact(const QueueItem& item) {
+    return holds(item.uploadPath, item.content);
+}
+
+Status QueuedFiles::mend(const QueueItem& item) {
+    if (isIntact(item))
+        return {};
+    if (holds(item.localPath, item.content))
+        return copyFile(item.localPath, item.uploadPath);
+    IString message = text("SaveDamaged",
+                           "Your last changes were damaged on this computer before they reached the project. "
+                           "If the design is open, save it again.");
+    if (const IString kept = rescue(item.uploadPath.parent_path()); !kept.empty())
+        message += L" " + text("SaveDamagedKept", "What is left of them:") + L" " + kept;
+    return StatusCode::makeError(message, "LOST_CONTENT");
 }
 
 void QueuedFiles::remove(const QueueItem& item) {

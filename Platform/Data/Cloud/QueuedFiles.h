@@ -9,11 +9,17 @@ namespace Ks::CloudService::QueuedFiles {
 
 /// Gives the item its id and its folder in `queue`. Without an error it outlives a power cut. `queuedTime`
 /// comes as that of the last item in the queue.
-Status keep(QueueItem& item, const std::filesystem::path& queue, bool neverChangedInPlace);
+Status keep(QueueItem& item, const std::filesystem::path& queue);
 
 /// What an earlier session left, in the order of queueing. Files without a usable record are put where the
 /// user finds them.
 std::vector<QueueItem> find(const std::filesystem::path& queue);
+
+/// Whether the content is still what was saved.
+bool isIntact(const QueueItem& item);
+/// Makes it so again while the cache has the same. Else the user finds what is left of it where the status
+/// says, which has the code "LOST_CONTENT".
+Status mend(const QueueItem& item);
 
 void remove(const QueueItem& item);
 

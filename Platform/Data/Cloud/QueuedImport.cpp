@@ -76,12 +76,12 @@ Status QueuedImport::prepareDesigns(const fs::path& source) {
     const bool isArchive = item_.arguments["isArchive"].asBool();
     Status status = isArchive ? archive_.unpack(source) : archive_.take(source);
     if (status.isOk())
-        status = archive_.prepareForProject(item_.lineageUrn);
+        status += archive_.prepareForProject(item_.lineageUrn);
     for (const V3zNode* design : archive_.designs()) {
         if (status.isOk())
-            status = Progress::current().isCancelled()
-                         ? LongWork::cancelled()
-                         : add(archive_.versionOf(*design), archive_.membersOf(*design));
+            status += Progress::current().isCancelled()
+                          ? LongWork::cancelled()
+                          : add(archive_.versionOf(*design), archive_.membersOf(*design));
     }
     return status;
 }

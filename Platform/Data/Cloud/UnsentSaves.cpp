@@ -1,12 +1,12 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -59,8 +59,8 @@ void giveUpUnsentSave(const fs::path& file) {
     // The service has a picture too.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
     // A link needs no room on a full disk, which may have been the reason.
-    if (copyFile(before, file).isOk() || shareFile(before, file).isOk())
-        return;
+    if (shareFile(before, file).isOk())
+        return SharedFiles::get()->separate(before);
     // Without the file, the next opening fetches the design.
     fs::remove(file, ignored);
     store->removeFromCache(record->lineageUrn);
@@ -74,18 +74,22 @@ bool neverArrived(const CloudFile& cached) {
     return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
 }
 
+AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
+    return {.oriSourceFile = ToIString(cached.localPath),
+            .fileName = cached.name,
+            .fileNameWithExt = cached.fileName(),
+            .lineageID = cached.lineageUrn,
+            .versionUrn = cached.versionUrn,
+            .docFolderUrn = cached.parentFolderUrn,
+            .docHubId = cached.hubId};
+}
+
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     const auto item = LocalService::get()->item(cached.lineageUrn);
     if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || !neverArrived(cached) ||
         livesOnElsewhere(*item))
         return {};
-    const Status kept = keepForRecovery(cached.localPath, {.oriSourceFile = ToIString(cached.localPath),
-                                                           .fileName = cached.name,
-                                                           .fileNameWithExt = cached.fileName(),
-                                                           .lineageID = cached.lineageUrn,
-                                                           .versionUrn = cached.versionUrn,
-                                                           .docFolderUrn = cached.parentFolderUrn,
-                                                           .docHubId = cached.hubId});
+    const Status kept = keepForRecovery(cached.localPath, recoveryOf(cached));
     if (kept.isOk())
         CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
     return kept;

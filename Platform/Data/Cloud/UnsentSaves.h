@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Documents/AutoSave.h"
 
 /// A save whose upload was cancelled, or never got into the queue, is only in the cache.
 namespace Ks::CloudService {
@@ -19,6 +20,8 @@ void giveUpUnsentSave(const std::filesystem::path& file);
 
 /// Whether the cached file holds what no version of its design does. From any thread, like what follows.
 bool neverArrived(const CloudFile& cached);
+/// A recovery copy of a cached design, which takes it back to its item.
+AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Before such a save goes from the cache, it becomes a recovery copy of the design, and the user hears
 /// `why`.
 Status keepUnsent(const CloudFile& cached, const IString& why);

@@ -100,6 +100,10 @@ void UploadNews::isRefused(const QueueItem& item, const Status& status) {
                                      Strings::sanitizeName(status.toString()));
 }
 
+void UploadNews::isLost(const QueueItem& item, const Status& status) {
+    CloudFileStore::fireErrorMessage(Strings::sanitizeName(item.name) + L": " + status.toString());
+}
+
 void UploadNews::passedColleague(const QueueItem& item) {
     tellAboutOrder(item, passed,
                    text("UploadPassedColleague",

@@ -16,6 +16,7 @@ void importFailed(const QueueItem& item, const Status& status);
 
 void isStuck(const QueueItem& item, const Status& status);
 void isRefused(const QueueItem& item, const Status& status);
+void isLost(const QueueItem& item, const Status& status);
 /// How a save comes to stand after those of others.
 void passedColleague(const QueueItem& item);
 void broughtBack(const QueueItem& item);

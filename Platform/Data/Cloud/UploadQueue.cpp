@@ -50,8 +50,10 @@ bool isRefusedByPlace(const Status& status) {
     return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
 }
 
-/// The user still has the file, so an import ends where a save has to wait.
-bool endsImport(const Status& status) {
+/// The user still has the file, so an import ends where a save has to wait. That ends only when it is lost.
+bool endsUpload(const QueueItem& item, const Status& status) {
+    if (!isImport(item))
+        return status.matchingError("LOST_CONTENT");
     return !isPassing(status) || status.matchingError("IMPORT") || status.matchingError("DISK_FULL") ||
            status.matchingError("FILE");
 }
@@ -199,7 +201,7 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
     return entry;
 }
 
-Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
+Status UploadQueue::add(QueueItem item) {
     Path folder;
     {
         std::lock_guard lock(mutex_);
@@ -214,7 +216,7 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
 
     if (const Status status = LocalService::get()->checkFolder(); status.isError())
         return status;
-    if (const Status status = QueuedFiles::keep(item, folder, neverChangedInPlace); status.isError())
+    if (const Status status = QueuedFiles::keep(item, folder); status.isError())
         return status;
     const bool imports = isImport(item);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
@@ -478,6 +480,8 @@ void UploadQueue::run(bool imports) {
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
+        if (status.isOk() && !imports)
+            status = QueuedFiles::mend(item);
         if (status.isOk() && !imports) {
             review();
             if (const IString person = converterOf(item); !person.empty()) {
@@ -491,7 +495,7 @@ void UploadQueue::run(bool imports) {
             finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
             holdBack(item, status);
-        else if (imports && endsImport(status))
+        else if (endsUpload(item, status))
             giveUp(item, status);
         else
             refused(item, status);
@@ -654,6 +658,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         file.id = file.lineageUrn = item.lineageUrn;
         file.versionUrn = created.id;
         file.versionNumber = created.number;
+        file.content = created.content;
         if (arrived)
             followItem(file, *arrived);
     });
@@ -710,14 +715,16 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
         job = (*found)->job;
         (*found)->handedOver = false;
     }
-    appLog(LogType::warning, L"The import of \"" + item.name + L"\" failed: " + status.toString());
+    appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
     job->update([&](const JSONRef& job) {
         job["status"] = "failed";
         job["canCancel"] = false;
         job["workerLog"] = status.toString();
     });
-    UploadNews::importFailed(item, status);
+    isImport(item) ? UploadNews::importFailed(item, status) : UploadNews::isLost(item, status);
     cancel(item.id);
+    if (!isImport(item) && !hasSave(item.lineageUrn))
+        Application::get()->tasks()->add([item] { markUnsaved(item); }, "Lost save");
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
 }
 

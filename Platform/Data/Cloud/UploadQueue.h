@@ -31,9 +31,8 @@ public:
     /// Takes up what waits for a user. Without a user the queue rests.
     void open(const Path& folder, const HString& userId);
 
-    /// Takes the content of `item.localPath` as it is now; it shares the bytes if the file is never changed
-    /// in place. Of an import it only notes the sources.
-    Status add(QueueItem item, bool neverChangedInPlace);
+    /// Takes the content of `item.localPath` as it is now. Of an import it only notes the sources.
+    Status add(QueueItem item);
     std::vector<QueueItem> items() const;
     int size() const;
     /// The first one with this file, lineage or id.

@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/BaseAuth.h"
 
 #include <unistd.h>
 
@@ -98,12 +99,20 @@ Record read(const fs::path& copy) {
             node["reference"].asBool()};
 }
 
+/// The options know the user only at the end of the sign-in, and nobody else shall get his copies.
+fs::path recoveryFolderOfUser() {
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    IString user;
+    std::error_code ignored;
+    return OptionMgr::get()->userFolderId().empty() && BaseAuth::globalInstance()->getUserId(user) &&
+                   fs::is_directory(folder / toPath(user), ignored)
+               ? folder / toPath(user)
+               : folder;
+}
+
 /// What was worked on without a user goes to whoever signs in.
-std::vector<fs::path> recoveryFolders() {
-    std::vector<fs::path> folders{AutoSaveOptionsGroup::get()->crashRecoveryLocation()};
-    if (!OptionMgr::get()->userFolderId().empty())
-        folders.push_back(PathInfo::crashRecoveryDirectory());
-    return folders;
+std::set<fs::path> recoveryFolders() {
+    return {recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
 }
 
 std::vector<Record> allRecords() {
@@ -271,6 +280,8 @@ struct AutoSaveController::Backup {
 
     /// On any thread.
     void save() {
+        if (status.isError())
+            return;
         try {
             removeUnfinishedCopies(package->path().parent_path());
             if (DesignFile::save(*package, status))
@@ -309,6 +320,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     auto backup = std::make_shared<Backup>();
     backup->document = document;
     backup->changeCount = document->changeCount();
+    backup->status = DesignFile::check(*document);
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
                        .oriSourceFile = document->path(),
@@ -323,6 +335,23 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docHubName = hub ? ToIString(hub->name()) : IString()},
                       document->openedForReference()};
     return backup;
+}
+
+/// Not each failure is news: the next backup may meet the same full disk.
+void AutoSaveController::noteOutcome(const Backup& backup) {
+    const bool failed = backup.status.isError(), hadTrouble = trouble_.isError();
+    if (failed)
+        troubled_.insert(backup.document.get());
+    else
+        troubled_.erase(backup.document.get());
+    if (failed)
+        trouble_ = backup.status;
+    else if (troubled_.empty())
+        trouble_ = {};
+    if (trouble_.isError() == hadTrouble)
+        return;
+    AutoSaveEvent event(backup.record.info.autoSavedFile, backup.document.get(), Event::after);
+    AutoSaveEventSource::get()->fireTroubleChanged(event);
 }
 
 bool AutoSaveController::endBackup(Backup& backup) {
@@ -345,6 +374,8 @@ bool AutoSaveController::endBackup(Backup& backup) {
                L"No recovery copy of " + document->displayName() + L": " + backup.status.toString());
         failing_.insert(document);
     }
+    if (!LongWork::wasCancelled(backup.status))
+        noteOutcome(backup);
     AutoSaveEvent after(file, document, Event::after);
     AutoSaveEventSource::get()->fireAutoSaveFinished(after);
     return backup.status.isOk();
@@ -474,6 +505,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
 IString AutoSaveController::release(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
+    troubled_.erase(document);
     cancelled_.erase(document);
     const IString file = getAutoSavedFile(document);
     own_.erase(document);
@@ -506,11 +538,12 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
 }
 
 Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
-    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
-    const fs::path copy = folder / (UuidGenerator::generateRandomUuid() + file.extension().string());
+    const fs::path copy =
+        recoveryFolderOfUser() / (UuidGenerator::generateRandomUuid() + file.extension().string());
     info.autoSavedFile = ToIString(copy);
     info.fileSavedTime = QFileInfo(file).lastModified().toString("yyyyMMddThhmmss").toStdWString();
-    info.contextFolderName = ToIString(copy.stem());
+    if (info.contextFolderName.empty())
+        info.contextFolderName = ToIString(copy.stem());
     Status status = CloudService::shareFile(file, copy);
     if (status.isOk())
         status += write({.info = std::move(info)});

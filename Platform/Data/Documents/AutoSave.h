@@ -45,6 +45,8 @@ public:
     virtual void recoverySavesAvailable(AutoSaveEvent&) {}
     virtual void recoverySavesChanged(AutoSaveEvent&) {}
     virtual void crashRecoveryAnalytics(AutoSaveEvent&) {}
+    /// Backups begin to fail, or work again.
+    virtual void autoSaveTroubleChanged(AutoSaveEvent&) {}
 };
 
 class AutoSaveEventSource : public EventSource<AutoSaveEventSite> {
@@ -60,6 +62,7 @@ public:
     void fireRecoverySavesAvailable(AutoSaveEvent& event) { fire(&Site::recoverySavesAvailable, event); }
     void fireRecoverySavesChanged(AutoSaveEvent& event) { fire(&Site::recoverySavesChanged, event); }
     void fireCrashRecoveryAnalytics(AutoSaveEvent& event) { fire(&Site::crashRecoveryAnalytics, event); }
+    void fireTroubleChanged(AutoSaveEvent& event) { fire(&Site::autoSaveTroubleChanged, event); }
 };
 
 /// Writes recovery copies of changed documents now and then, and knows those that earlier runs left behind.
@@ -96,6 +99,8 @@ public:
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
+    /// Why a backup failed, until all that failed have been made up for.
+    const Status& trouble() const { return trouble_; }
     /// The user has cancelled the document's last backup.
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
     void removeAutoSaveCancelledDoc(const Document* document) { cancelled_.erase(document); }
@@ -128,7 +133,12 @@ private:
     bool isOwn(const IString& file) const;
     bool isCopyUpToDate(const Document* document) const;
 
+    void noteOutcome(const Backup& backup);
+
     std::set<Document*> failing_;
+    Status trouble_;
+    /// Those whose last backup has failed.
+    std::set<const Document*> troubled_;
     std::set<const Document*> cancelled_;
     std::set<IString> claimed_;
     /// The copies that could be recovered at the last scan.

@@ -24,6 +24,7 @@
 
 #include <sys/file.h>
 #include <tbb/info.h>
+#include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <unistd.h>
 #include <nlohmann/json.hpp>
@@ -66,12 +67,9 @@ bool isShallow(std::string_view text) {
     return depth <= deepest;
 }
 
-/// Beyond this, sizes and angles overflow in the single precision that pictures are made in.
-constexpr double largestNumber = 1e15;
-
 template <class Number>
 Number numberOf(const json& value) {
-    if (!(std::abs(value.get<double>()) <= largestNumber))
+    if (!(std::abs(value.get<double>()) <= DesignLimits::largestNumber))
         throw Damage{"a number is out of range"};
     return value.get<Number>();
 }
@@ -335,10 +333,28 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     return document;
 }
 
+Status DesignFile::check(const Document& document) {
+    Status limits;
+    for (const auto& asset : document.assets_)
+        limits += DesignLimits::check(*asset, document.displayName());
+    // Who saves and closes a design that can't be opened again has lost it.
+    return limits.isOk() ? Status()
+                         : StatusCode::makeError(
+                               text("DesignBeyondLimits",
+                                    "Nothing was saved, since the file could not be opened again. Undo your "
+                                    "last steps or remove components, then save. ") +
+                                   limits.toString(),
+                               "LIMIT");
+}
+
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
     // Timers still run while the window waits. Should one of them change the design, the file is written
     // again: the caller takes it for the design as it is.
     for (;;) {
+        if (const Status unreadable = check(document); unreadable.isError()) {
+            status += unreadable;
+            return false;
+        }
         Drawings drawings;
         const auto package = pack(document, path, drawings);
         const auto changes = document.changeCount();
@@ -526,22 +542,56 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
     });
 }
 
-StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
+namespace {
+
+struct Loaded {
     StrongRef<Document> document;
-    Status own;
-    const IString title = text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem());
-    const bool wanted = LongWork::run(title, [&](Progress&) {
-        constexpr double readingPart = 0.2;
-        {
-            const Progress::Step step(0, toBeShown ? readingPart : 1);
-            document = read(path, own);
-        }
-        const Progress::Step step(readingPart, 1);
-        if (document && toBeShown)
-            MeshPreparer::prepareAll(*document);
+    Status status;
+};
+thread_local std::map<IString, Loaded> readAhead;
+
+Loaded loadNow(const IString& path, bool toBeShown) {
+    constexpr double readingPart = 0.2;
+    Loaded loaded;
+    {
+        const Progress::Step step(0, toBeShown ? readingPart : 1);
+        loaded.document = DesignFile::read(path, loaded.status);
+    }
+    const Progress::Step step(readingPart, 1);
+    if (loaded.document && toBeShown)
+        MeshPreparer::prepareAll(*loaded.document);
+    return loaded;
+}
+
+}  // namespace
+
+DesignFile::ReadAhead::ReadAhead(std::vector<IString> paths, bool toBeShown) : paths_(std::move(paths)) {
+    std::vector<Loaded> loaded(paths_.size());
+    LongWork::run({}, [&](Progress& progress) {
+        tbb::parallel_for(std::size_t(0), paths_.size(), [&](std::size_t i) {
+            if (!progress.isCancelled())
+                loaded[i] = loadNow(paths_[i], toBeShown);
+        });
     });
-    status += wanted ? own : LongWork::cancelled();
-    return wanted ? document : nullptr;
+    for (std::size_t i = 0; i < paths_.size(); ++i)
+        readAhead[paths_[i]] = std::move(loaded[i]);
+}
+
+DesignFile::ReadAhead::~ReadAhead() {
+    for (const IString& path : paths_)
+        readAhead.erase(path);
+}
+
+StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
+    Loaded loaded;
+    bool wanted = true;
+    if (auto ahead = readAhead.extract(path))
+        loaded = std::move(ahead.mapped());
+    else
+        wanted = LongWork::run(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
+                               [&](Progress&) { loaded = loadNow(path, toBeShown); });
+    status += wanted ? loaded.status : LongWork::cancelled();
+    return wanted ? loaded.document : nullptr;
 }
 
 HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {
@@ -577,14 +627,25 @@ HString DesignFile::readPreview(const IString& path) {
     return part.empty() ? HString() : readPart(path, part, ignored);
 }
 
-bool DesignFile::copyWithPreview(const IString& path, const fs::path& picture, const IString& copy) {
-    Status ignored;
-    const HString part = previewPart(path);
-    const auto package = part.empty() ? nullptr : ZipPackage::open(toPath(path), ignored);
-    if (!package || package->getRoot()->getPart(part))
-        return false;
-    package->getRoot()->addFile(part, picture);
-    return package->saveAs(toPath(copy), ignored);
+bool DesignFile::copyForOthers(const IString& path, const fs::path& picture, const IString& copy,
+                               Status& status) {
+    const HString preview = picture.empty() ? HString() : previewPart(path);
+    Status unreadable;
+    return guarded<bool>(path, unreadable, [&](ZipPackage& package) {
+        ZipFolder& root = *package.getRoot();
+        if (!preview.empty() && !root.getPart(preview))
+            root.addFile(preview, picture);
+        json content = parse(root, "links.json");
+        bool namesFolders = false;
+        for (json& link : content["links"]) {
+            const fs::path file = textOf(link, "path");
+            namesFolders |= file.has_parent_path();
+            link["path"] = file.filename().string();
+        }
+        if (namesFolders)
+            root.addPart("links.json", print(content));
+        return package.changed() && package.saveAs(toPath(copy), status);
+    });
 }
 
 HString DesignFile::readPartNumber(const IString& path, std::string_view componentId) {

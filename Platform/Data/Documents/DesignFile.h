@@ -20,7 +20,9 @@ public:
     /// A document with an empty design, not open yet.
     static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
                                        const HString& subType = {});
+    /// Refuses a design that could not be read again, before the old file is replaced.
     static bool write(Document& document, const IString& path, Status& status);
+    static Status check(const Document& document);
     /// The two halves of that. The package holds the design as it is now, and is saved on any thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
@@ -31,6 +33,18 @@ public:
     static StrongRef<Document> read(const IString& path, Status& status);
     /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
+    /// Reads many files on all processors, as a part of the running long work. As long as it lives, this
+    /// thread loads them at once, each one time.
+    class ReadAhead {
+    public:
+        ReadAhead(std::vector<IString> paths, bool toBeShown);
+        ~ReadAhead();
+        ReadAhead(const ReadAhead&) = delete;
+        ReadAhead& operator=(const ReadAhead&) = delete;
+
+    private:
+        const std::vector<IString> paths_;
+    };
 
     // What can be read without opening the design.
     static JSONNode readManifest(const IString& path, Status& status);
@@ -40,9 +54,10 @@ public:
     static HString readPartNumber(const IString& path, std::string_view componentId);
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
-    /// Gives a copy of the file this preview picture. False, without a copy, when it has one already.
-    static bool copyWithPreview(const IString& path, const std::filesystem::path& picture,
-                                const IString& copy);
+    /// Makes a copy that is fit for other computers: with this preview picture, if the design has none, and
+    /// without the paths of this computer. False, without a copy, when the file can go as it is.
+    static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
+                              Status& status);
 
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;

@@ -28,6 +28,22 @@ constexpr Breach tooFar{
     "DesignTooFar",
     "The design can't be opened, since parts of it lie more than 10,000 km from its origin: "};
 
+constexpr Breach noNumber{"DesignNumber",
+                          "The design can't be opened, since it holds a number beyond all measure: "};
+
+/// Also false for what is no number at all.
+bool isMeasurable(double number) {
+    return std::abs(number) <= largestNumber;
+}
+
+bool isMeasurable(const Property& property) {
+    const auto* const number = std::get_if<double>(&property);
+    const auto* const whole = std::get_if<std::int64_t>(&property);
+    const auto* const list = std::get_if<std::vector<double>>(&property);
+    return (!number || isMeasurable(*number)) && (!whole || isMeasurable(double(*whole))) &&
+           (!list || std::ranges::all_of(*list, [](double each) { return isMeasurable(each); }));
+}
+
 /// Of an object with everything inside it.
 struct Size {
     int levels = 1;
@@ -107,8 +123,13 @@ private:
 Status check(const Asset& asset, const IString& path) {
     try {
         Survey survey;
-        for (const auto& [id, entity] : asset.entities())
+        for (const auto& [id, entity] : asset.entities()) {
             survey.measure(*entity, 0);
+            for (const auto& [key, property] : entity->properties()) {
+                if (!isMeasurable(property))
+                    throw noNumber;
+            }
+        }
         return {};
     } catch (const Breach& breach) {
         return StatusCode::makeError(

@@ -11,6 +11,8 @@ namespace DesignLimits {
 
 /// From the origin, in centimetres.
 constexpr double farthest = 1e9;
+/// Beyond this, sizes and angles overflow in the single precision that pictures are made in.
+constexpr double largestNumber = 1e15;
 
 /// Checks the design together with those it refers to, as far as they are open. The error names `path`; its
 /// code is "DAMAGED" for an object that contains itself, else "LIMIT".

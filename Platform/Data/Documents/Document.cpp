@@ -10,7 +10,6 @@
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
-#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -57,10 +56,12 @@ void Document::resetLineageId() {
 
 void Document::path(const IString& path) {
     path_ = path;
+    if (open_)
+        DocumentMgr::get()->noteFile(this);
 }
 
 void Document::clearPath() {
-    path_.clear();
+    path({});
     onDisk_ = false;
 }
 
@@ -392,7 +393,7 @@ bool Document::saveAs(const IString& path, Status& status) {
         setDocumentNameSilently(nameBefore);
         return false;
     }
-    path_ = path;
+    this->path(path);
     saved(status, {});
     return true;
 }
@@ -402,15 +403,6 @@ bool Document::saveCopyAs(const IString& path, Status& status) {
 }
 
 bool Document::write(const IString& path, Status& status) {
-    // Who saves and closes a design that can't be opened again has lost it.
-    if (const Status limits = DesignLimits::check(*activeAsset(), displayName()); limits.isError()) {
-        status.addError(text("DesignBeyondLimits",
-                             "Nothing was saved, since the file could not be opened again. Undo your last "
-                             "steps or remove components, then save. ") +
-                            limits.toString(),
-                        "LIMIT");
-        return false;
-    }
     documentSaving(true);
     for (const auto& asset : assets_) {
         AssetEvent event(asset.get(), Event::before);
@@ -424,7 +416,6 @@ bool Document::write(const IString& path, Status& status) {
 bool Document::close() {
     if (!open_ || closing_)
         return false;
-    closing_ = true;
     DocumentMgr::get()->remove(this);
     return true;
 }

@@ -40,13 +40,25 @@ static Document* first(const std::vector<Document*>& documents) {
     return documents.empty() ? nullptr : documents.front();
 }
 
-Document* DocumentMgr::document(const IString& path) const {
+/// The one path of a file, which need not exist yet, without links on the way.
+static IString realPath(const IString& path) {
     if (path.empty())
-        return nullptr;
-    const auto normal = toPath(path).lexically_normal();
-    return first(select(documents_, [&](const Document& document) {
-        return !document.path().empty() && toPath(document.path()).lexically_normal() == normal;
-    }));
+        return {};
+    std::error_code error;
+    const auto real = weakly_canonical(std::filesystem::absolute(toPath(path), error), error);
+    return ToIString(error ? toPath(path).lexically_normal() : real);
+}
+
+void DocumentMgr::noteFile(Document* document) {
+    const auto file = byFile_.emplace(realPath(document->path()), document);
+    if (const auto [known, isNew] = files_.try_emplace(document, file); !isNew)
+        byFile_.erase(std::exchange(known->second, file));
+}
+
+Document* DocumentMgr::document(const IString& path) const {
+    const IString file = realPath(path);
+    const auto found = byFile_.lower_bound(file);
+    return !file.empty() && found != byFile_.end() && found->first == file ? found->second : nullptr;
 }
 
 int DocumentMgr::documents(const boost::uuids::uuid& identifier) const {
@@ -71,10 +83,17 @@ std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url) const {
                   [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
+/// Lineages differ at their ends, and a large assembly compares millions of them.
+static bool isSameLineage(const IString& a, const IString& b) {
+    return a.size() == b.size() && std::equal(a.rbegin(), a.rend(), b.rbegin());
+}
+
 std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage,
                                                        bool withExportedCopies) const {
     return select(documents_, [&](const Document& document) {
-        return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage) &&
+        return !lineage.empty() &&
+               (isSameLineage(document.lineageId(), lineage) ||
+                isSameLineage(document.lineageUrl(), lineage)) &&
                (withExportedCopies || !Utility::isPlainFile(document));
     });
 }
@@ -98,8 +117,7 @@ std::vector<Document*> DocumentMgr::dirtyDocuments() const {
 }
 
 bool DocumentMgr::isValid(const Document* document) const {
-    return document && std::any_of(documents_.begin(), documents_.end(),
-                                   [document](const auto& open) { return open.get() == document; });
+    return files_.contains(document);
 }
 
 Document* DocumentMgr::create(AssetType* type, Status& status, const IString& name) {
@@ -202,12 +220,13 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
 Document* DocumentMgr::add(StrongRef<Document> document) {
     document->open_ = true;
     documents_.push_back(document);
+    noteFile(document.get());
     if (!document->isNoUI())
         current_ = document.get();
     return document.get();
 }
 
-static void addWithReferences(const Document& document, std::set<const Document*>& documents) {
+static void addWithReferences(const Document& document, DocumentSet& documents) {
     if (!documents.insert(&document).second)
         return;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
@@ -217,12 +236,11 @@ static void addWithReferences(const Document& document, std::set<const Document*
 }
 
 /// The open designs and all that they refer to.
-static std::set<const Document*> documentsInUse() {
-    std::set<const Document*> used;
-    const auto* const open = DocumentMgr::get();
-    for (int i = 0; i < open->documents(); ++i) {
-        if (!open->document(i)->openedForReference())
-            addWithReferences(*open->document(i), used);
+DocumentSet DocumentMgr::documentsInUse() const {
+    DocumentSet used;
+    for (const auto& document : documents_) {
+        if (!document->openedForReference())
+            addWithReferences(*document, used);
     }
     return used;
 }
@@ -251,57 +269,70 @@ void DocumentMgr::closeChangedInside(Document* closed) {
     std::vector<StrongRef<Document>> changed;
     for (Document* const component : Utility::getTopologicallySortedChildren(closed)) {
         if (component->isDirty() && component->openedForReference() && component->isOnDisk() &&
-            component->contextDocumentForRWOpen().get() == closed)
+            !component->isClosing() && component->contextDocumentForRWOpen().get() == closed)
             changed.emplace_back(component);
     }
+    for (const auto& component : changed)
+        takeOut(component);
+    const DocumentSet used = changed.empty() ? DocumentSet() : documentsInUse();
     for (const auto& component : changed) {
-        component->close();
-        if (documentsInUse().contains(component.get()))
+        if (used.contains(component.get()))
             keepForReference(component.get());
     }
 }
 
-void DocumentMgr::remove(Document* document) {
-    const StrongRef<Document> kept = document;
+void DocumentMgr::takeOut(const StrongRef<Document>& document) {
     const bool topLevel = !document->openedForReference();
-    DocumentEvent event(document, Event::before);
-    event.timeStamp(documentTimestamp(document));
+    document->closing_ = true;
+    DocumentEvent event(document.get(), Event::before);
+    event.timeStamp(documentTimestamp(document.get()));
     DocumentEventSource::get()->fireDocumentPreClose(event);
     DocumentEventSource::get()->fireDocumentClosing(event);
     for (int i = 0; i < document->assets(); ++i) {
         AssetEvent assetEvent(document->asset(i), Event::before);
         AssetEventSource::get()->fireAssetClosing(assetEvent);
     }
-    if (current_.get() == document)
+    if (current_.get() == document.get())
         current_ = {};
-    std::erase(documents_, kept);
+    std::erase(documents_, document);
     timestamps_.erase(document->sessionWideID());
+    byFile_.erase(files_.extract(document.get()).mapped());
     document->open_ = false;
-    DocumentEvent closed(document, Event::after);
+    DocumentEvent closed(document.get(), Event::after);
     DocumentEventSource::get()->fireDocumentClosed(closed);
     if (topLevel)
         DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
+}
+
+void DocumentMgr::remove(Document* document) {
+    const StrongRef<Document> kept = document;
+    const bool topLevel = !document->openedForReference();
+    takeOut(kept);
     if (topLevel && documentsInUse().contains(document))
         keepForReference(document);
     // Whoever closed a design has decided about the changes in its references too.
     if (topLevel)
         closeChangedInside(document);
-    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
-        Document* const reference = link->toDocument();
-        if (reference && reference->openedForReference() && !documentsInUse().contains(reference))
-            reference->close();
-    }
-    closeUnusedReferences();
+    DocumentSet decided;
+    addWithReferences(*document, decided);
+    closeUnusedReferences(decided);
 }
 
 /// Documents that were opened only because others refer to them go with the last of these. Changed ones may
-/// come back by undo, as long as there is a design to undo something in.
-void DocumentMgr::closeUnusedReferences() {
-    const auto used = documentsInUse();
-    for (const auto& document : std::vector(documents_)) {
-        if (!used.contains(document.get()) && document->openedForReference() &&
-            (!document->isDirty() || used.empty()))
-            document->close();
+/// come back by undo, as long as there is a design to undo something in, unless the user has `decided` about
+/// them.
+void DocumentMgr::closeUnusedReferences(const DocumentSet& decided) {
+    for (bool goesOn = true; std::exchange(goesOn, false);) {
+        const DocumentSet used = documentsInUse();
+        // Whoever hears of a closed document may close or open others.
+        for (const auto& document : std::vector(documents_)) {
+            if (document->isOpen() && !document->isClosing() && document->openedForReference() &&
+                !used.contains(document.get()) &&
+                (!document->isDirty() || used.empty() || decided.contains(document.get()))) {
+                takeOut(document);
+                goesOn = true;
+            }
+        }
     }
 }
 

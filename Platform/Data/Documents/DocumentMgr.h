@@ -4,8 +4,12 @@
 #include "Platform/Data/Documents/Document.h"
 
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace Ks {
+
+using DocumentSet = std::unordered_set<const Document*>;
 
 /// The open documents, in the order in which they were opened: the newest is the last.
 class DocumentMgr {
@@ -14,7 +18,7 @@ public:
 
     int documents() const { return int(documents_.size()); }
     Document* document(int index) const;
-    /// By the file's path.
+    /// By the file, whatever path leads to it: two designs with one file would overwrite each other's work.
     Document* document(const IString& path) const;
     Document* document(const std::filesystem::path& path) const { return document(ToIString(path)); }
     int documents(const boost::uuids::uuid& identifier) const;
@@ -82,12 +86,19 @@ private:
     friend class Document;
     DocumentMgr() = default;
     Document* add(StrongRef<Document> document);
+    /// Must follow each change of an open document's path.
+    void noteFile(Document* document);
     void remove(Document* document);
+    void takeOut(const StrongRef<Document>& document);
     void keepForReference(Document* closed);
     void closeChangedInside(Document* closed);
-    void closeUnusedReferences();
+    void closeUnusedReferences(const DocumentSet& decided = {});
+    DocumentSet documentsInUse() const;
 
     std::vector<StrongRef<Document>> documents_;
+    /// The open documents by their files, whose paths have no links in them. Those without a file come first.
+    std::multimap<IString, Document*> byFile_;
+    std::unordered_map<const Document*, std::multimap<IString, Document*>::iterator> files_;
     PassiveRef<Document> current_;
     std::map<std::uint32_t, HString> timestamps_;
 };

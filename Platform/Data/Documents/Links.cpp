@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Links.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -134,6 +136,7 @@ bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType,
         return false;
     link->toPath(path);
     link->linkType(linkType);
+    agreed_.insert(ToIString(toPath(path).lexically_normal()));
     link->resolveToDocument(DocumentMgr::get()->document(path));
     document_->markDirty(false);
     return true;
@@ -170,31 +173,114 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
-void LinkMgr::resolve(Status& status) {
-    const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
-                                  document_->displayName());
-    for (const auto& [name, link] : LinkInfos(links_)) {
-        if (series.isCancelled())
-            break;
-        if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
+/// The file that a link names, by its own path, else beside the file that holds the link.
+static fs::path fileOf(const LinkInfo& link) {
+    if (link.toPath().empty())
+        return {};
+    const fs::path named = toPath(link.toPath());
+    const fs::path holder = toPath(link.linkMgr() ? link.linkMgr()->document()->path() : link.fromPath());
+    std::error_code ignored;
+    for (const fs::path& candidate :
+         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
+        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored))
+            return candidate.lexically_normal();
+    }
+    return {};
+}
+
+/// Whether a file lies beside or below a design, or the program itself has put it where it is.
+static bool belongsTo(const fs::path& design, const fs::path& file) {
+    std::error_code ignored;
+    return FileUtil::isBelow(fs::canonical(file, ignored),
+                             fs::weakly_canonical(design, ignored).parent_path()) ||
+           FileUtil::isBelow(file, PathInfo::cloudCacheDirectory()) ||
+           FileUtil::isBelow(design, PathInfo::crashRecoveryDirectory()) ||
+           (ArchiveImport::isUnpacked(design) && ArchiveImport::isUnpacked(file));
+}
+
+static LinkMgr::FilesElsewhereQuestion filesElsewhereQuestion = nullptr;
+
+void LinkMgr::askAboutFilesElsewhere(FilesElsewhereQuestion question) {
+    filesElsewhereQuestion = question;
+}
+
+/// Others lead to a document already, or keep what they took from one.
+static bool isToBeOpened(const LinkInfo& link) {
+    return !link.toDocument() && link.linkType() != LinkInfo::own && link.linkType() != LinkInfo::derived;
+}
+
+bool LinkMgr::mayShow(const IString& file) {
+    const fs::path design = toPath(document_->path());
+    if (agreed_.contains(file) || belongsTo(design, toPath(file)))
+        return true;
+    std::set<IString> files{file};
+    for (const auto& [name, link] : links_) {
+        if (const fs::path each = fileOf(*link);
+            isToBeOpened(*link) && !each.empty() && !belongsTo(design, each))
+            files.insert(ToIString(each));
+    }
+    if (!filesElsewhereQuestion || !filesElsewhereQuestion(*document_, {files.begin(), files.end()}))
+        return false;
+    agreed_.merge(files);
+    return true;
+}
+
+/// Only other plain files may take an exported copy for its design: what is changed in it never reaches the
+/// project.
+static bool mayLeadToCopies(const LinkInfo& link) {
+    const LinkMgr* const manager = link.linkMgr();
+    return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
+}
+
+/// Whether the link's design is open, and is shown from now on.
+static bool leadToOpen(LinkInfo& link) {
+    // An earlier version takes its components as they were then, whatever is open.
+    const auto& then = ContextRGNodeForDocumentOpen::current();
+    const bool isFixed = then && then->node(ToHString(link.lineageId()));
+    for (const auto& open : DocumentMgr::get()->documentsByLineage(link.lineageId(), mayLeadToCopies(link))) {
+        // Somebody only looks at it, or has chosen it for another design.
+        if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
+            EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
-        const bool looksMissing =
-            bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
-        if (!looksMissing && EarlierVersions::isPinned(*link)) {
-            Status gap;  // the link says that it is missing
-            link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
+        link.resolveToDocument(open);
+        return true;
+    }
+    return false;
+}
+
+/// The file that is to be opened for a link. Empty when there is none, or a document already.
+static IString fileToOpen(const std::shared_ptr<LinkInfo>& link) {
+    const bool looksMissing =
+        bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
+    IString path;
+    if (!looksMissing && EarlierVersions::isPinned(*link)) {
+        Status gap;  // the link says that it is missing
+        link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
+    } else if (looksMissing || !LinkResolverMgr::get()->fullPath(link, path)) {
+        link->status(LinkInfo::missing);
+    }
+    return link->toDocument() ? IString() : path;
+}
+
+using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
+
+/// The files are read together, and then become documents one after the other.
+static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
+                             Status& status) {
+    auto* const documents = DocumentMgr::get();
+    std::vector<IString> closed;
+    for (const auto& [link, path] : files) {
+        if (!documents->document(path))
+            closed.push_back(path);
+    }
+    const DesignFile::ReadAhead together(closed, !holder.isNoGraphics());
+    for (const auto& [link, path] : files) {
+        // One of the others may have brought it.
+        if (series.isCancelled() || leadToOpen(*link))
             continue;
-        }
-        IString path;
-        if (looksMissing || !LinkResolverMgr::get()->fullPath(link, path)) {
-            link->status(LinkInfo::missing);
-            continue;
-        }
-        if (link->toDocument())  // the resolver has made one
-            continue;
-        const bool wasOpen = DocumentMgr::get()->document(path) != nullptr;
+        const bool wasOpen = documents->document(path) != nullptr;
         Status own;
-        Document* const target = DocumentMgr::get()->open(path, true, document_->isNoGraphics(), own);
+        Document* const target = documents->open(path, true, holder.isNoGraphics(), own);
         // The user can have given it a tab while its own components were fetched.
         if (target && !wasOpen && target->isNoUI())
             target->openedForReference(true);
@@ -202,6 +288,25 @@ void LinkMgr::resolve(Status& status) {
         if (!target && !series.isCancelled())
             status.addWarning(own.toString());
     }
+}
+
+void LinkMgr::resolve(Status& status) {
+    const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
+                                  document_->displayName());
+    // Between them the window is painted.
+    constexpr std::size_t atOnce = 64;
+    LinkedFiles files;
+    for (const auto& [name, link] : LinkInfos(links_)) {
+        const IString path = !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link) : IString();
+        if (path.empty())
+            continue;
+        if (!mayShow(path))
+            LongWork::run({}, [](Progress& progress) { progress.cancel(); });  // and with it the whole series
+        files.emplace_back(link, path);
+        if (files.size() == atOnce)
+            openForReference(std::exchange(files, {}), *document_, series, status);
+    }
+    openForReference(files, *document_, series, status);
     if (series.isCancelled())
         status += LongWork::cancelled();
 }
@@ -215,19 +320,10 @@ LinkResolverBase::~LinkResolverBase() {
 }
 
 bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
-    if (link->toPath().empty())
-        return false;
-    const fs::path named = toPath(link->toPath());
-    const fs::path holder = toPath(link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath());
-    std::error_code ignored;
-    for (const fs::path& candidate :
-         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
-        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored)) {
-            path = ToIString(candidate.lexically_normal());
-            return true;
-        }
-    }
-    return false;
+    const fs::path file = fileOf(*link);
+    if (!file.empty())
+        path = ToIString(file);
+    return !file.empty();
 }
 
 LinkResolverMgr* LinkResolverMgr::get() {
@@ -244,25 +340,9 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
     std::erase(resolvers_, resolver);
 }
 
-/// Only other plain files may take an exported copy for its design: what is changed in it never reaches the
-/// project.
-static bool mayLeadToCopies(const LinkInfo& link) {
-    const LinkMgr* const manager = link.linkMgr();
-    return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
-}
-
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
-    // An earlier version takes its components as they were then, whatever is open.
-    const auto& then = ContextRGNodeForDocumentOpen::current();
-    const bool isFixed = then && then->node(ToHString(link->lineageId()));
-    for (const auto& open :
-         DocumentMgr::get()->documentsByLineage(link->lineageId(), mayLeadToCopies(*link))) {
-        // Somebody only looks at it, or has chosen it for another design.
-        if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
-            EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
-            continue;
-        path = open->path();
-        link->resolveToDocument(open);
+    if (leadToOpen(*link)) {
+        path = link->toDocument()->path();
         return true;
     }
     const auto resolvers = resolvers_;

@@ -68,6 +68,10 @@ public:
     bool removeLink(const IString& name);
     /// Opens what the links lead to, for reference. Links without a file stay unresolved; that is no error.
     void resolve(Status& status);
+    /// Asks whether a design may show files that lie neither beside nor below it. Whoever sent it may want to
+    /// get hold of them. Without this question none are shown.
+    using FilesElsewhereQuestion = bool (*)(const Document& design, const std::vector<IString>& files);
+    static void askAboutFilesElsewhere(FilesElsewhereQuestion question);
 
     /// The links that a file holds, without opening it. From any thread.
     static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
@@ -80,6 +84,7 @@ public:
     static constexpr char changeProperty[] = "linkChange";
 
 private:
+    bool mayShow(const IString& file);
     /// Null removes the link. Inside a transaction the change can be undone.
     void change(const IString& name, const std::shared_ptr<LinkInfo>& link);
 
@@ -89,6 +94,8 @@ private:
     Document* const document_;
     std::vector<LinkChange> changes_;
     LinkInfos links_;
+    /// Files that the user has chosen or agreed to, wherever they lie.
+    std::set<IString> agreed_;
 };
 
 /// Finds the file that a link leads to. The one installed last is asked first, until it is destroyed.

@@ -1,7 +1,7 @@
 #include "Platform/Data/Service/ContentStore.h"
 
 #include "Platform/Base/Files.h"
-#include "Platform/Base/OutputFile.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/Zip.h"
 
 #include <fcntl.h>
@@ -115,25 +115,6 @@ private:
     tbb::task_group tasks_;
 };
 
-Status copyFile(const fs::path& source, const fs::path& target, Hasher* hasher) {
-    const OpenFile from(source);
-    if (!from)
-        return failure(source, errno);
-    OutputFile to(target, O_EXCL);
-    std::vector<char> buffer(256 << 10);
-    while (to.error() == 0) {
-        const ssize_t got = ::read(from.handle, buffer.data(), buffer.size());
-        if (got == 0)
-            break;
-        if (got < 0 && errno != EINTR)
-            return failure(source, errno);
-        to.write({buffer.data(), std::size_t(std::max<ssize_t>(got, 0))}, to.size());
-        if (hasher && to.error() == 0)
-            hasher->begin(std::int64_t(to.size()));
-    }
-    return to.finish() ? failure(target, to.error()) : Status();
-}
-
 /// What all hard links of an unchanged file share.
 struct Identity {
     explicit Identity(const fs::path& file) {
@@ -148,37 +129,37 @@ struct Identity {
 
 using Hashed = std::pair<Status, HString>;
 
-/// The file that was named ahead last.
-struct Ahead {
+/// The file that was named last.
+struct Named {
     std::mutex mutex;
     std::optional<Identity> file;
-    std::future<Hashed> hash;
+    std::shared_future<Hashed> hash;
 };
 
-Ahead& ahead() {
-    static auto& instance = *new Ahead;
+Named& lastNamed() {
+    static auto& instance = *new Named;
     return instance;
 }
 
-Hashed hashOf(const fs::path& file) {
-    HString hash;
-    const Status status = hashFile(file, hash);
-    return {status, hash};
-}
-
-/// False when this file was not named ahead.
-bool takeHash(const fs::path& file, HString& hash) {
-    std::future<Hashed> made;
-    {
-        const std::lock_guard lock(ahead().mutex);
-        if (ahead().file != Identity(file))
-            return false;
-        ahead().file.reset();
-        made = std::move(ahead().hash);
+/// Invalid when the file was not the last one, unless naming it shall begin now.
+std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
+    auto& [mutex, last, hash] = lastNamed();
+    const std::lock_guard lock(mutex);
+    const Identity now(file);
+    if (last != now && !begin)
+        return {};
+    if (last != now) {
+        const auto hasher = std::make_shared<Hasher>(file);
+        // Opened here, since a file that was just written gets its final name next.
+        hasher->begin(0);
+        hash = std::async(std::launch::async, [hasher] {
+            HString name;
+            const Status status = hasher->finish(name);
+            return Hashed(status, name);
+        });
     }
-    const auto [status, name] = made.get();
-    hash = name;
-    return status.isOk();
+    last = now;
+    return hash;
 }
 
 /// Stored files have no extension, but people need one to open them.
@@ -199,7 +180,10 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Ha
         if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
             return failure(target, errno);
     }
-    const Status status = copyFile(source, target, hasher);
+    const Status status = FileUtil::copy(source, target, [hasher](std::uint64_t size) {
+        if (hasher)
+            hasher->begin(std::int64_t(size));
+    });
     if (status.isError()) {
         std::error_code ignored;
         fs::remove(target, ignored);
@@ -214,9 +198,13 @@ Status hashFile(const fs::path& file, HString& hash) {
 }
 
 void hashAhead(const fs::path& file) {
-    const std::lock_guard lock(ahead().mutex);
-    ahead().file = Identity(file);
-    ahead().hash = std::async(std::launch::async, hashOf, file);
+    naming(file, true);
+}
+
+Status nameOf(const fs::path& file, HString& name) {
+    const auto named = naming(file, true);
+    name = named.get().second;
+    return named.get().first;
 }
 
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
@@ -259,7 +247,9 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         std::async(fs::file_size(incoming, ignored) > large ? std::launch::async | std::launch::deferred
                                                             : std::launch::deferred,
                    [&] { return flush(incoming); });
-    if (!takeHash(incoming, name))
+    if (const auto named = naming(incoming, false); named.valid() && named.get().first.isOk())
+        name = named.get().second;
+    else
         status = hasher.finish(name);
     if (status.isError())
         return status;
@@ -275,6 +265,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         if (::link(incoming.c_str(), target.c_str()) != 0 && errno != EEXIST &&
             ::rename(incoming.c_str(), target.c_str()) != 0)
             return failure(target, errno);
+        SharedFiles::get()->separate(target);
     }
     if (const int code = flush(target.parent_path()))
         return failure(target, code);

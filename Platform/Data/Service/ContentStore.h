@@ -7,14 +7,14 @@
 
 namespace Ks::Store {
 
-/// The stored files, one for each content and named by its hash. They are never changed in place, so that
-/// others may share them by hard link.
+/// The stored files, one for each content and named by its hash. They are never changed in place.
 class ContentStore {
 public:
     explicit ContentStore(std::filesystem::path folder);
 
-    /// Keeps the content of a file and answers its name. With `share` the file itself is linked: only for
-    /// files that nobody changes in place. When this returns, the content survives a power cut.
+    /// Keeps the content of a file and answers its name. With `share` the file itself is linked, until there
+    /// is time to copy it: only for files that nobody changes in place meanwhile. When this returns, the
+    /// content survives a power cut.
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
 
@@ -37,8 +37,10 @@ private:
 /// Names a file's content.
 Status hashFile(const std::filesystem::path& file, HString& hash);
 /// Begins to name the content of a complete file while the disk still works on it. It is added next, under
-/// this or another path, and not changed until then.
+/// this or another path.
 void hashAhead(const std::filesystem::path& file);
+/// The same as `hashFile`, but the file that was named last is not read again unless it has changed.
+Status nameOf(const std::filesystem::path& file, HString& name);
 
 /// Puts the same bytes at `target`, as a hard link if the file system allows it and `share` is set, else as a
 /// copy.

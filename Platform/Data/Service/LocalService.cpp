@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
@@ -142,6 +143,7 @@ Status LocalService::open(const fs::path& folder, int wait) {
 }
 
 void LocalService::close() {
+    SharedFiles::get()->finish();
     const std::lock_guard lock(data_->opening);
     data_->closeHere();
     data_->closed = true;
@@ -188,6 +190,8 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     opener = std::thread::id();
     closed = toldDamage = false;
     isOpen = true;
+    // A program that was killed may have left some.
+    SharedFiles::get()->separate(folder / "contents");
 }
 
 void LocalService::Data::openDatabase(const fs::path& databaseFile) {

@@ -22,6 +22,8 @@ namespace fs = std::filesystem;
 using httplib::Request;
 using httplib::Response;
 using namespace Store;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -152,8 +154,8 @@ public:
 
     /// Those who knew the password have to show that they still do.
     void forgetPass(const PublicLink& link) {
-        const std::lock_guard lock(passesMutex_);
-        passes_.erase(link.id);
+        const std::lock_guard lock(doorsMutex_);
+        doors_.erase(link.id);
     }
 
 private:
@@ -192,17 +194,38 @@ private:
         return version.empty() ? std::nullopt : std::optional(version);
     }
 
-    /// What stands for the password in the download's address. Empty when the visitor has neither.
+    /// Before a link with a password.
+    struct Door {
+        /// Stands for the password in the download's address.
+        HString pass = newId();
+        int wrongPasswords = 0;
+        Clock::time_point closedUntil;
+    };
+
+    /// The pass, for those who have it or know the password. After a few wrong ones in a row everybody else
+    /// has to wait, for twice as long each time.
     HString passFor(const PublicLink& link, const Request& request) {
         // One guess at a time, and each takes its while.
-        const std::lock_guard lock(passesMutex_);
-        const HString& pass = passes_.try_emplace(link.id, newId()).first->second;
+        const std::lock_guard lock(doorsMutex_);
+        Door& door = doors_[link.id];
+        if (request.get_param_value("pass") == door.pass)
+            return door.pass;
+        if (request.method != "POST" || Clock::now() < door.closedUntil)
+            return {};
         HString version;
-        return request.get_param_value("pass") == pass ||
-                       (request.method == "POST" &&
-                        service().opensPublicLink(link.id, request.get_param_value("password"), version))
-                   ? pass
-                   : HString();
+        if (service().opensPublicLink(link.id, request.get_param_value("password"), version)) {
+            door.wrongPasswords = 0;
+            return door.pass;
+        }
+        constexpr int harmless = 5, mostDoublings = 6;
+        if (const int more = ++door.wrongPasswords - harmless; more >= 0)
+            door.closedUntil = Clock::now() + 1min * (1 << std::min(more, mostDoublings));
+        return {};
+    }
+
+    bool isClosed(const PublicLink& link) {
+        const std::lock_guard lock(doorsMutex_);
+        return Clock::now() < doors_[link.id].closedUntil;
     }
 
     void visit(const Request& request, Response& response) {
@@ -213,7 +236,10 @@ private:
         if (!link || !item || !mayShare(*item) || isSwitchedOff(*item))
             return answerAsEnded(response);
         const HString pass = link->passwordProtected ? passFor(*link, request) : HString();
-        if (link->passwordProtected && pass.empty())
+        if (link->passwordProtected && pass.empty() && isClosed(*link))
+            answerWithPage(response, 429, word("Too many wrong passwords"),
+                           "<p>" + word("Try again in a few minutes.") + "</p>");
+        else if (link->passwordProtected && pass.empty())
             askForPassword(response, request.method == "POST");
         else if (!request.matches[2].matched)
             showFile(response, *item, *link, pass);
@@ -223,10 +249,10 @@ private:
             answerWithPage(response, 403, word("Downloading is not allowed"));
     }
 
-    std::mutex serversMutex_, passesMutex_;
+    std::mutex serversMutex_, doorsMutex_;
     std::vector<std::pair<int, std::unique_ptr<GuardedServer>>> servers_;
     /// By the id of the link.
-    std::map<HString, HString> passes_;
+    std::map<HString, Door> doors_;
 };
 
 // ---- what the application asks

@@ -160,6 +160,7 @@ TEST(Python, TheUserCanEndAScriptThatComputesWithoutEnd) {
         EXPECT_EQ(script((std::string("import kvn\nprint('begun')\n") + work).c_str(), status), "begun\n");
         EXPECT_TRUE(Ks::LongWork::wasCancelled(status)) << work;
     }
+    Ks::LongWork::showWith(nullptr);
 }
 
 TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {

@@ -56,6 +56,17 @@ TEST(Zip, KeepsPartsOfEachKind) {
     EXPECT_EQ(contentsOf(home / "Second.zip"), expected);
 }
 
+TEST(Zip, RefusesASmallFileThatWouldFillTheMemory) {
+    const auto file = Tests::newFolder() / "Package.zip";
+    const auto package = ZipPackage::create(file);
+    for (const char* part : {"one", "two"})
+        package->getRoot()->addPart(part, HString(40'000'000, '0'));
+    Status status;
+    ASSERT_TRUE(package->save(status));
+    EXPECT_FALSE(ZipPackage::open(file, status));
+    EXPECT_TRUE(status.isError());
+}
+
 TEST(Zip, LeavesNothingWhenAPartCannotBeHad) {
     const auto file = Tests::newFolder() / "Package.zip";
     const auto package = ZipPackage::create(file);

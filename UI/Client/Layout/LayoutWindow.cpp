@@ -404,8 +404,10 @@ void LayoutWindow::arrange() {
     std::erase_if(panels, [this](const PanelWindow* panel) {
         return panel->area()->collapsed() && !isFoldedForRoom(panel->area());
     });
-    for (const Area* area : std::exchange(foldedForRoom_, {}))
-        const_cast<Area*>(area)->collapsed(false);
+    for (const PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (foldedForRoom_.erase(panel->area()))
+            panel->area()->collapsed(false);
+    }
     if (isVisible()) {
         for (const PanelWindow* panel : panels)
             panel->area()->collapsed(true);

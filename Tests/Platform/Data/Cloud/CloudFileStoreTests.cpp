@@ -695,9 +695,14 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
             Ks::FileUtil::writeFile(file, Tests::damaged(*Ks::FileUtil::readTextFile(file), seed));
         store->authenticate();
         Tests::waitUntil([&] { return !store->isUploading(); });
-        // In its project, rescued, or still in the queue: the link that the queue made has not gone.
-        EXPECT_GT(fs::hard_link_count(path), 1u);
-        EXPECT_EQ(Ks::FileUtil::readTextFile(path), content);
+        const fs::path data = Ks::PathInfo::userDataDirectory();
+        const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
+        EXPECT_TRUE(isKept(data / "service/contents" / queued.content.substr(0, 2) / queued.content) ||
+                    isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
+        // A record with another version makes a recovery copy of the cached file.
+        EXPECT_TRUE(isKept(path) ||
+                    std::ranges::any_of(Ks::AutoSaveController::get()->getAllRecoverFiles(),
+                                        [&](const auto& copy) { return isKept(copy.autoSavedFile); }));
         for (const auto& item : store->getAllQueuedFiles())
             Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(item.id));
         Ks::FileUtil::writeFile(path.parent_path() / "item.json", record);

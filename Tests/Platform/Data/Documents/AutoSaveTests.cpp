@@ -113,6 +113,31 @@ TEST(RecoveryCopies, LeaveNothingBehindWhenTheirRecordCannotBeWritten) {
     document->close();
 }
 
+TEST(RecoveryCopies, AreNewsWhenTheyBeginToFailAndWhenTheyWorkAgain) {
+    struct News : AutoSaveEventSite {
+        News() { AutoSaveEventSource::get()->subscribe(this); }
+        void autoSaveTroubleChanged(AutoSaveEvent&) override {
+            heard.push_back(AutoSaveController::get()->trouble().isError());
+        }
+        std::vector<bool> heard;
+    } news;
+    auto* const controller = AutoSaveController::get();
+    Document *const lamp = changedDesign(Tests::newFolder() / "Lamp.v3d"), *const shade = changedDesign(
+                                                                               Tests::newFolder() /
+                                                                               "Shade.v3d");
+    {
+        const Blocked blocked(lamp);
+        EXPECT_FALSE(controller->forceCrashRecoveryBackup(lamp));
+        EXPECT_TRUE(controller->forceCrashRecoveryBackup(shade));
+        EXPECT_FALSE(controller->forceCrashRecoveryBackup(lamp));
+    }
+    EXPECT_EQ(news.heard, std::vector{true});
+    EXPECT_TRUE(controller->forceCrashRecoveryBackup(lamp));
+    EXPECT_EQ(news.heard, (std::vector{true, false}));
+    lamp->close();
+    shade->close();
+}
+
 TEST(RecoveryCopies, OfADesignAreWrittenAlsoWhenThoseOfItsComponentsFail) {
     Document* const component = changedDesign(Tests::newFolder() / "Shade.v3d");
     component->openedForReference(true);

@@ -186,6 +186,78 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
     EXPECT_EQ(DocumentMgr::get()->documents(), 1);
 }
 
+TEST(DesignFiles, AreNotReplacedByWhatCouldNotBeReadAgain) {
+    Design design;
+    const auto file = Tests::newFolder() / "a.v3d";
+    Status saved;
+    ASSERT_TRUE(design.document->saveAs(ToIString(file), saved));
+    const auto before = FileUtil::readTextFile(file);
+    for (const double number : {2e15, -HUGE_VAL, std::nan("")}) {
+        for (const Property& value : {Property(number), Property(std::vector{0.0, number})}) {
+            design.root->set("far", value);
+            Status status;
+            EXPECT_FALSE(design.document->save(status)) << number;
+            EXPECT_TRUE(status.matchingError("LIMIT"));
+            EXPECT_TRUE(design.document->isDirty());
+            EXPECT_TRUE(FileUtil::readTextFile(file) == before);
+        }
+    }
+    design.root->set("far", 1e15);
+    EXPECT_TRUE(design.document->save(saved));
+    EXPECT_TRUE(DesignFile::read(ToIString(file), saved));
+}
+
+TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder();
+    fs::create_directory(folder / "real");
+    fs::create_directory_symlink(folder / "real", folder / "docs");
+    Design lamp, shade;
+    Status status;
+    ASSERT_TRUE(lamp.document->saveAs(ToIString(folder / "real/a.v3d"), status));
+    const IString sameFile = ToIString(folder / "docs/./a.v3d");
+    auto* const documents = DocumentMgr::get();
+    EXPECT_EQ(documents->document(sameFile), lamp.document.get());
+    EXPECT_EQ(documents->open(sameFile, false, true, status), lamp.document.get());
+    EXPECT_FALSE(shade.document->saveAs(sameFile, status)) << "each would overwrite the other";
+    ASSERT_TRUE(lamp.document->saveAs(ToIString(folder / "real/b.v3d"), status));
+    EXPECT_FALSE(documents->document(sameFile));
+    EXPECT_TRUE(shade.document->saveAs(sameFile, status));
+    shade.document->close();
+    EXPECT_FALSE(documents->document(sameFile));
+}
+
+TEST(Links, LeadElsewhereOnTheComputerOnlyWithConsent) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder();
+    const IString secret = ToIString(folder / "home/secret.v3d"), assembly = ToIString(folder / "mail/a.v3d");
+    fs::create_directories(folder / "mail/parts");
+    Status status;
+    {
+        Design part, hidden, whole;
+        ASSERT_TRUE(part.document->saveAs(ToIString(folder / "mail/parts/part.v3d"), status));
+        ASSERT_TRUE(hidden.document->saveAs(secret, status));
+        for (const Design* each : {&part, &hidden})
+            whole.adapter->insert(each->document.get(), whole.root, {});
+        ASSERT_TRUE(whole.document->saveAs(assembly, status));
+        for (const Design* each : {&whole, &part, &hidden})
+            each->document->close();
+    }
+    static std::vector<IString> asked;
+    auto* const documents = DocumentMgr::get();
+    LinkMgr::askAboutFilesElsewhere([](const Document&, const std::vector<IString>& files) {
+        asked = files;
+        return false;
+    });
+    EXPECT_FALSE(documents->open(assembly, false, true, status));
+    EXPECT_EQ(asked, std::vector{secret});
+    EXPECT_EQ(documents->documents(), 0);
+    LinkMgr::askAboutFilesElsewhere([](const Document&, const std::vector<IString>&) { return true; });
+    EXPECT_TRUE(documents->open(assembly, false, true, status));
+    EXPECT_EQ(documents->documents(), 3);
+    LinkMgr::askAboutFilesElsewhere(nullptr);
+}
+
 TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
     Status status;
     const auto samples = makeSampleDesigns(Tests::newFolder(), status);

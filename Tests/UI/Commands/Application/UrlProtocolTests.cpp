@@ -169,8 +169,12 @@ TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
     Document* const holder = design("Holder");
     follow("command=insert&file=" + pin);
     follow("command=insert&file=" + pin + "&project=a." + Browser::toBase64("hub#", false));
-    follow("command=insert&file=" + pin + "&DashboardImportFile=" + other + "&assetSession=1&project=a." +
-           Browser::toBase64("hub#" + ownProject().id, false));
+    const HString insertPin = "command=insert&file=" + pin + "&DashboardImportFile=" + other +
+                              "&assetSession=1&project=a." +
+                              Browser::toBase64("hub#" + ownProject().id, false);
+    follow(insertPin, L"Cancel");
+    EXPECT_TRUE(root(holder)->instances().empty());
+    follow(insertPin, L"Insert");
     Tests::waitUntil([&] { return !root(holder)->instances().empty(); });
     ASSERT_EQ(root(holder)->instances().size(), 1u);
     EXPECT_EQ(ToHString(root(holder)->instances()[0]->linkInfo()->lineageId()), pin);

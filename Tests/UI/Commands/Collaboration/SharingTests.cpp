@@ -124,6 +124,23 @@ TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
     EXPECT_EQ(visit(url).getCode(), 404);
 }
 
+TEST_F(Sharing, PasswordsCanNotBeTriedWithoutEnd) {
+    const HString url =
+        ask("createPublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})")["url"]
+            .asHString();
+    const HString download = downloadOn(url, visit(url, "sesame"));
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(visit(url, std::to_string(i)).getCode(), 403);
+    EXPECT_EQ(visit(url, "sesame").getCode(), 200) << "people mistype";
+    for (int i = 0; i < 5; ++i)
+        visit(url, std::to_string(i));
+    EXPECT_EQ(visit(url, "sesame").getCode(), 429);
+    EXPECT_EQ(visit(url).getCode(), 429);
+    EXPECT_EQ(visit(download).getCode(), 200) << "who knew the password goes on";
+    ask("updatePublicLink", bracket, R"({"password": "open"})");
+    EXPECT_EQ(visit(url, "open").getCode(), 200);
+}
+
 TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     Utility::isVeltraTeamGatewayAPIsEnabled.set(true);
     const HString url = ask("createPublicLink", design("Frame", {bracket}), "{}")["url"].asHString();

@@ -19,7 +19,7 @@
 
 namespace fs = std::filesystem;
 
-/// What the commands of a link do. Anybody can write a link, so nothing is fetched or sent without a
+/// What the commands of a link do. Anybody can write a link, so nothing is fetched, sent or changed without a
 /// question.
 namespace Ku::Commands::Utils {
 
@@ -242,6 +242,13 @@ bool handleInsertCommand(const LinkArguments& arguments) {
             "LinkNeedsDesign", "Open the design into which the link is to insert, then use the link again."));
         return true;
     }
+    const auto inserted = Browser::get()->getFileById(Ks::ToHString(*file));
+    if (!agrees(localizedString("LinkInsertTitle", "Insert a design?"),
+                localizedString("LinkInsert", "A link asks Veltra to insert <b>%1%</b> into <b>%2%</b>.",
+                                sanitizeName(inserted ? Ks::ToIString(inserted->name()) : *file),
+                                sanitizeName(context.asset()->document()->displayName())),
+                localizedString("LinkInsertButton", "Insert")))
+        return true;
     tellFailure(CommandMgr::get()->executeCommand(L"VeltraImportCommand", context));
     return true;
 }

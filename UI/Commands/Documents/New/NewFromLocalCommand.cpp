@@ -89,7 +89,7 @@ void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ET
 }
 
 Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& status) {
-    if (OpenDocumentUtil::findOpen(path)) {
+    if (Ks::DocumentMgr::get()->document(path)) {
         status.addError(formatted("FileAlreadyOpenFromSameLocation",
                                   "New design cannot be created from %1% as that file already open in memory",
                                   path));

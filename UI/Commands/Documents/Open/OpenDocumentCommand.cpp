@@ -51,7 +51,7 @@ Ks::IString unpack(const Ks::IString& path, bool isCopy, Ks::Status& status) {
     const Archive archive{std::filesystem::canonical(Ks::toPath(path), ignored),
                           std::filesystem::last_write_time(Ks::toPath(path), ignored)};
     Ks::IString& design = designs[archive];
-    if (isCopy || design.empty() || !OpenDocumentUtil::findOpen(design))
+    if (isCopy || design.empty() || !Ks::DocumentMgr::get()->document(design))
         design = Ks::ExportedDistributedDesignFile(Ks::toPath(path)).getRootAssemblyPath(status);
     return design;
 }

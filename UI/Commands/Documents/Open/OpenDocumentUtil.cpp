@@ -124,8 +124,9 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     if (isNewFromLocal(params.commandContext))
         return dropLinks(document, params.commandContext, status);
     const auto file = cloudFile(*document);
+    // Nobody can change what came out of an archive.
     if (!file)
-        return params.isCloud || replaceMissing(document, status);
+        return params.isCloud || params.readOnly || replaceMissing(document, status);
     // Drawings are nothing without their designs; others are shown with gaps.
     const auto missing = missingLinks(*document);
     if (file->assetType != Ks::drawingAssetType || missing.empty() ||
@@ -308,22 +309,6 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
 
 }  // namespace
 
-Ks::Document* findOpen(const Ks::IString& path) {
-    namespace fs = std::filesystem;
-    auto* const documents = Ks::DocumentMgr::get();
-    if (Ks::Document* const document = documents->document(path))
-        return document;
-    std::error_code error;
-    const fs::path file = fs::canonical(Ks::toPath(path), error);
-    for (int i = 0; !error && i < documents->documents(); ++i) {
-        Ks::Document* const document = documents->document(i);
-        std::error_code unsaved;
-        if (document->isOnDisk() && fs::canonical(Ks::toPath(document->path()), unsaved) == file)
-            return document;
-    }
-    return nullptr;
-}
-
 OpeningSession::OpeningSession() : wasSignedIn_(Ks::BaseAuth::isGlobalInstanceAuthenticated()) {}
 
 bool OpeningSession::goesOn(Ks::Status& status) const {
@@ -349,7 +334,7 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
     if (params.commandDefinition)
         params.commandDefinition->clearCachedInfo();
-    params.document = findOpen(params.filePath);
+    params.document = documents->document(params.filePath);
     params.alreadyOpen = params.document != nullptr;
     if (params.alreadyOpen)
         return completeOpen(params, status);

@@ -45,9 +45,6 @@ struct OpenDocumentParams {
     Ks::Document* document = nullptr;
 };
 
-/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each
-/// other's work.
-Ks::Document* findOpen(const Ks::IString& path);
 /// Opens a design, or shows it when it is open already. Null when nothing was opened; the status says why.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,

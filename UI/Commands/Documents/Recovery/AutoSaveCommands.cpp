@@ -39,6 +39,25 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     return files;
 }
 
+/// Says whether unsaved work is safe from a crash. One notice takes the place of the other.
+void tellWhetherBackupsWork() {
+    const Ks::Status& trouble = Ks::AutoSaveController::get()->trouble();
+    Ks::NotificationInfo notice{.id = L"autoSaveTrouble"};
+    if (trouble.isError()) {
+        notice.type = Ks::NotificationInfo::error;
+        notice.presentation = Ks::NotificationInfo::stickyToast;
+        notice.heading = localizedString("AutoSaveFails", "Your changes can't be backed up");
+        notice.message =
+            Ks::Strings::sanitizeName(trouble.toString()) + L" " +
+            localizedString("AutoSaveFailsAdvice", "Until then, a crash would cost what you haven't saved.");
+    } else {
+        notice.type = Ks::NotificationInfo::success;
+        notice.presentation = Ks::NotificationInfo::unstickyToast;
+        notice.heading = localizedString("AutoSaveWorksAgain", "Your changes are backed up again");
+    }
+    Ks::NotificationStore::get()->createNotification(notice);
+}
+
 /// For a backup that has failed, and for the user who wants one now.
 void repeatBackup(const CommandContext& context) {
     Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
@@ -55,6 +74,8 @@ void repeatBackup(const CommandContext& context) {
            (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +
                document->displayName());
     autoSave->removeAutoSaveFailingDoc(document);
+    if (autoSave->trouble().isError() && context.commandAccessPoint() != CommandContext::programCode)
+        tellWhetherBackupsWork();
 }
 
 /// Lets the user open or delete what a crash has left.
@@ -184,6 +205,7 @@ private:
         if (Ks::AutoSaveController::get()->getAllRecoverFiles().empty())
             QTFileRecovery::clearRecoverySaveAvailableNotifications();
     }
+    void autoSaveTroubleChanged(Ks::AutoSaveEvent&) override { tellWhetherBackupsWork(); }
     void autoSaveCancelStarted(Ks::AutoSaveEvent& event) override { autoSaveStarted(event); }
     void autoSaveCancelFinished(Ks::AutoSaveEvent& event) override { autoSaveFinished(event); }
     void autoSaveStarted(Ks::AutoSaveEvent&) override { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }

@@ -4,6 +4,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -34,7 +35,9 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     const bool isOvertaken =
         cached && !copy.versionUrn.empty() &&
         (cached->createdBy != LocalService::get()->currentUserId() || wasSavedLater(*file, copy));
-    document->url(ToIString(isOvertaken ? copy.versionUrn : file->versionUrn));
+    document->url(ToIString(isOvertaken
+                                ? CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile))
+                                : file->versionUrn));
     document->lineageId(ToIString(file->lineageUrn));
     document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     document->parentFolderUrn(ToIString(file->parentFolderUrn));

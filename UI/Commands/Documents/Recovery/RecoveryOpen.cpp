@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -181,9 +182,10 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile))
         return copy.oriSourceFile;
     if (!copy.versionUrn.empty() && Ks::CloudBrowser::Browser::get()->isOnline()) {
-        if (const auto graph = Ks::RelationshipGraphMgr::get()
-                                   ->create(copy.versionUrn, {.workflowId = "open recovery"})
-                                   .first)
+        const Ks::HString known =
+            Ks::CloudService::knownVersion(copy.versionUrn, Ks::toPath(copy.autoSavedFile));
+        if (const auto graph =
+                Ks::RelationshipGraphMgr::get()->create(known, {.workflowId = "open recovery"}).first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {

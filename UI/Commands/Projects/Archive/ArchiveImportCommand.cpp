@@ -162,13 +162,17 @@ private:
     }
 
     void tellStarted() const {
+        IString message = localizedString("UploadStartedMsg",
+                                          "Upload of %1% started.<br>This may take several minutes. We will "
+                                          "notify you when it is complete.",
+                                          Ks::Strings::sanitizeName(argument("fileDisplayName")));
+        // Such as the names of designs that the archive lacks.
+        if (status_.isWarning())
+            message += L"<br>" + Ks::Strings::sanitizeName(status_.toString());
         Ks::NotificationStore::get()->createNotification(
             {.presentation = Ks::NotificationInfo::unstickyToast,
              .heading = localizedString("UploadStartedTitle", "Upload started"),
-             .message = localizedString("UploadStartedMsg",
-                                        "Upload of %1% started.<br>This may take several minutes. We will "
-                                        "notify you when it is complete.",
-                                        Ks::Strings::sanitizeName(argument("fileDisplayName"))),
+             .message = message,
              .keepInList = false,
              .time = std::chrono::system_clock::now()});
     }

@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
@@ -445,15 +446,29 @@ TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
-TEST_F(Recovery, ABackupThatFailedIsTriedAgainAfterTheNextCommand) {
+TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
+    const auto notice = [] {
+        const auto notices = NotificationStore::get()->getNotifications();
+        const auto found = std::ranges::find(notices, L"autoSaveTrouble", &NotificationInfo::id);
+        return found == notices.end() ? IString() : found->heading;
+    };
     Document* const loose = newDesign(L"Loose");
     edit(loose, "1");
     fs::remove_all(folder);
     FileUtil::writeFile(folder, "in the way");
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
+    EXPECT_EQ(notice(), L"Your changes can't be backed up");
+    NotificationStore::get()->deleteNotification(L"autoSaveTrouble");
+    EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
+    EXPECT_EQ(notice(), L"") << "nothing new";
+    Ku::CommandMgr::get()->executeCommand(L"AutoSaveFilesCommand",
+                                          Ku::CommandContext::activeContext(Ku::CommandContext::shortcut));
+    EXPECT_EQ(notice(), L"Your changes can't be backed up") << "the user has asked";
+    EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     fs::remove(folder);
     run("Commands.Start FitCommand");
     Tests::waitUntil([&] { return !loose->needsAutoSave(); });
+    EXPECT_EQ(notice(), L"Your changes are backed up again");
 }
 
 TEST_F(Recovery, ASignOutKeepsTheWorkThatADialogAsksAbout) {

@@ -202,15 +202,15 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     };
     file("Whole.v3z", whole.substr(0, whole.size() / 2));
     expectRefused("damaged or no archive");
-    changed([](ZipFolder& root) { root.removePart("Bolt.v3d"); });
-    expectRefused("lacks a file: Bolt.v3d");
+    changed([](ZipFolder& root) { root.removePart("Cart.v3d"); });
+    expectRefused("holds no design: Cart.v3d");
     changed([](ZipFolder& root) { root.addPart("../../outside.txt", "x"); });
     expectRefused("outside.txt");
-    described("\"Bolt.v3d\"", toQString("\"" + file("Mine.v3d").string() + "\""));
-    expectRefused("lacks a file");
+    described("\"Cart.v3d\"", toQString("\"" + file("Mine.v3d").string() + "\""));
+    expectRefused("holds no design");
     EXPECT_TRUE(exists(local / "Mine.v3d"));
-    described("\"Bolt.v3d\"", "\"<a href='https://evil.invalid'>Bolt.v3d\"");
-    expectRefused("lacks a file: ‹a href");
+    described("\"Cart.v3d\"", "\"<a href='https://evil.invalid'>Cart.v3d\"");
+    expectRefused("holds no design: ‹a href");
     described("rootIds", "roots");
     expectRefused("does not say which designs");
     changed([](ZipFolder& root) { root.addPart("Bolt.v3d", "no design"); });
@@ -227,6 +227,38 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
                                 .replace(QByteArray::fromHex("39300000"), QByteArray::fromHex("3930c003"));
     file("Whole.v3z", bomb.toStdString());
     expectRefused("beyond all measure");
+}
+
+TEST_F(Archives, ThatLackADesignBringTheRestAndNameIt) {
+    exported(design("Cart", {design("Bolt"), design("Wheel")}));
+    closeAll();
+    Status status;
+    const auto package = ZipPackage::open(archive, status);
+    package->getRoot()->removePart("Bolt.v3d");
+    HString text = package->getRoot()->getPart(V3z::designDescription)->read(status);
+    package->getRoot()->addPart(V3z::designDescription,
+                                toQString(text).replace("\"Wheel.v3d\"", "\"\"").toStdString());
+    ASSERT_TRUE(package->save(status));
+    upload({archive});
+    EXPECT_THAT(names(inbox.id), ElementsAre("Cart"));
+    EXPECT_THAT(job("Whole.v3z")["workerLog"].asHString(), HasSubstr("Bolt, Wheel"));
+
+    CloudOptionGroup::get()->offlineWorkflowsEnabled(true);
+    run("KuCommands.OpenDocCmd " + archive.string());
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(root(shown())->instances().size(), 2u);
+}
+
+TEST_F(Archives, SayNothingOfTheComputerWhereTheyWereMade) {
+    exported(design("Cart", {design("Axle", {design("Bolt")})}));
+    Status status;
+    const auto package = ZipPackage::open(archive, status);
+    for (const ZipPart* part : package->getRoot()->parts()) {
+        const TemporaryFile file("v3d");
+        FileUtil::writeFile(file.path(), part->read(status));
+        for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(file.path())))
+            EXPECT_FALSE(toPath(link->toPath()).has_parent_path()) << ToHString(link->toPath());
+    }
 }
 
 TEST_F(Archives, ArriveWithAllPicturesAfterASpellOffline) {

@@ -1,0 +1,70 @@
+#include "Benchmarks/MeasuredProgram.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Shapes.h"
+
+#include <QtCore/QTemporaryDir>
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+
+using namespace Ks;
+
+namespace {
+
+StrongRef<Document> makeDesign() {
+    AssetType* const type = AssetTypeMgr::get()->assetType(veltraAssetType);
+    return DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
+}
+
+/// An assembly of so many components, each a file of its own beside it.
+QString makeAssembly(const QTemporaryDir& folder, int components) {
+    const auto path = [&folder](const QString& name) {
+        return folder.filePath(name + ".v3d").toStdWString();
+    };
+    const auto assembly = makeDesign();
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(assembly->activeAsset()->adapter());
+    const int side = int(std::sqrt(components));
+    Status status;
+    for (int i = 0; i < components; ++i) {
+        const auto part = makeDesign();
+        auto* const root = Comp::rootComponentOf(part->activeAsset());
+        part->activeAsset()
+            ->create<Geometry::Body>(root, L"Body")
+            ->mesh(Shapes::box({}, {1, 1, 1.0 + i % 7}));
+        part->setDocumentNameSilently(L"Part " + std::to_wstring(i));
+        part->path(path("Part" + QString::number(i)));
+        DesignFile::write(*part, part->path(), status);
+        adapter->insert(part.get(), adapter->rootComponent(),
+                        DrGeMatrix3d::translation({2.0 * (i % side), 2.0 * (i / side), 0}));
+    }
+    assembly->setDocumentNameSilently(L"Assembly");
+    const QString file = folder.filePath("Assembly.v3d");
+    return DesignFile::write(*assembly, file.toStdWString(), status) ? file : QString();
+}
+
+/// Promise: 10,000 components open in 10 s and close in 1 s, and the cost grows in proportion.
+void assemblies(benchmark::State& state) {
+    const QTemporaryDir folder;
+    const QString assembly = makeAssembly(folder, int(state.range(0)));
+    double closing = 0, freeze = 0;
+    for (auto _ : state) {
+        const QTemporaryDir data;
+        const auto found =
+            runProgram(data.path(), {"Document.Open " + folder.filePath("Part0.v3d"),
+                                     measured("Document.Open " + assembly), measured("Document.Close")});
+        if (found.size() != 2)
+            return state.SkipWithError("the program failed");
+        state.SetIterationTime(found[0].milliseconds / 1000);
+        closing = found[1].milliseconds;
+        freeze = found[0].longestFreeze;
+    }
+    state.counters["closingMs"] = closing;
+    state.counters["longestFreeze"] = freeze;
+}
+BENCHMARK(assemblies)->Arg(1000)->Arg(10000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,75 @@
+#include "Platform/Base/SharedFiles.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+void giveOwnBlocks(const fs::path& file) {
+    std::error_code gone;
+    if (fs::hard_link_count(file, gone) < 2 || gone)
+        return;
+    const Status status =
+        FileUtil::writeFile(file, [&](const fs::path& beside) { return FileUtil::copy(file, beside); });
+    if (status.isError())
+        appLog(LogType::warning, L"A file still shares its blocks with another one: " + status.toString());
+}
+
+void lookThrough(const fs::path& folder, const std::stop_token& stop) {
+    std::error_code ignored;
+    for (fs::recursive_directory_iterator each(folder, ignored), end; each != end && !stop.stop_requested();
+         each.increment(ignored)) {
+        // Those with a dot are just being written.
+        if (each->is_regular_file(ignored) && !each->path().filename().native().starts_with('.'))
+            giveOwnBlocks(*each);
+    }
+}
+
+}  // namespace
+
+SharedFiles* SharedFiles::get() {
+    static auto* const instance = new SharedFiles;
+    return instance;
+}
+
+void SharedFiles::separate(const fs::path& fileOrFolder) {
+    const std::lock_guard lock(mutex_);
+    waiting_.insert(fileOrFolder);
+    if (!thread_.joinable())
+        thread_ = std::jthread([this](const std::stop_token& stop) { run(stop); });
+    changed_.notify_one();
+}
+
+void SharedFiles::finish() {
+    std::jthread running;
+    const std::lock_guard lock(mutex_);
+    running.swap(thread_);
+}
+
+void SharedFiles::run(const std::stop_token& stop) {
+    constexpr std::chrono::seconds moment(5);
+    std::unique_lock lock(mutex_);
+    while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
+        // Who saves again at once has the disk for himself.
+        std::size_t known = 0;
+        do
+            known = waiting_.size();
+        while (changed_.wait_for(lock, stop, moment, [&] { return waiting_.size() != known; }));
+
+        const auto files = std::exchange(waiting_, {});
+        lock.unlock();
+        for (const fs::path& file : files) {
+            if (std::error_code ignored; fs::is_directory(file, ignored))
+                lookThrough(file, stop);
+            else
+                giveOwnBlocks(file);
+        }
+        lock.lock();
+    }
+}
+
+}  // namespace Ks

@@ -1,0 +1,155 @@
+#include "Platform/Data/Cloud/LostVersions.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ContentStore.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+namespace {
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+/// A single version can also have been deleted.
+bool isLost(const CloudFile& cached) {
+    if (!cached.isReady())
+        return false;
+    if (const auto version = service().version(cached.versionUrn))
+        return !cached.content.empty() && cached.content != version->content;
+    const auto item = service().item(cached.lineageUrn);
+    return !item || item->tipVersion < cached.versionNumber;
+}
+
+bool isWorkingCopy(const CloudFile& cached) {
+    return !cached.localPath.parent_path().has_extension();
+}
+
+/// The file holds a save that goes up next.
+void followService(FileCache& cache, const CloudFile& waiting) {
+    const auto version = service().version(knownVersion(waiting.versionUrn, waiting.localPath));
+    cache.change(waiting.localPath, [&](CloudFile& file) {
+        file.versionUrn = version ? version->id : "";
+        file.versionNumber = version ? version->number : 0;
+        file.content = version ? version->content : "";
+    });
+}
+
+/// It takes the design back to its item. Without one, and for an earlier version, it becomes a new design.
+AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
+    AutoSavedFileInfo copy = recoveryOf(cached);
+    copy.contextFolderName = context;
+    copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
+    if (!hasItem || !isWorkingCopy(cached)) {
+        copy.oriSourceFile.clear();
+        copy.versionUrn.clear();
+    }
+    if (!isWorkingCopy(cached)) {
+        copy.lineageID.clear();
+        copy.fileName = cached.displayName();
+        copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
+    }
+    return copy;
+}
+
+/// Links take no time, and no room on a full disk.
+Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Item& item) {
+    CloudFile file = describe(item);
+    file.localPath = lost.localPath;
+    file.keepOffline = lost.keepOffline;
+    file.openArguments = lost.openArguments;
+    const fs::path content = service().content(file.versionUrn);
+    if (Status status = shareFile(content, file.localPath); status.isError())
+        return status;
+    SharedFiles::get()->separate(content);
+    std::error_code ignored;
+    fs::remove(fs::path(file.localPath).replace_extension("png"), ignored);
+    return cache.save(file);
+}
+
+void tell(const std::vector<IString>& names) {
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("KsData", key, english);
+    };
+    constexpr std::size_t most = 5;
+    IString list;
+    for (std::size_t i = 0; i < std::min(most, names.size()); ++i)
+        list += (i ? L", " : L"") + Strings::sanitizeName(names[i]);
+    if (names.size() > most)
+        list += L", …";
+    const IString message =
+        text("VersionsLost",
+             "Your projects lack what this computer had saved, as after a backup was put back:") +
+        L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it.");
+    Application::get()->tasks()->add(
+        [message, title = text("VersionsLostTitle", "Older projects")] {
+            CloudFileStore::fireErrorMessage(message, false, title);
+        },
+        "Lost versions");
+}
+
+/// A newer backup can have taken the place of an older one.
+void dropCopiesOfStored() {
+    auto* const controller = AutoSaveController::get();
+    for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
+        const auto versions = service().versions(copy.lineageID);
+        HString content;
+        if (!versions.empty() && Store::hashFile(toPath(copy.autoSavedFile), content).isOk() &&
+            std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+            controller->deleteARecoveryFile(copy.autoSavedFile);
+    }
+}
+
+}  // namespace
+
+HString knownVersion(const HString& versionUrn, const fs::path& work) {
+    const Store::Time written = QFileInfo(work).lastModified().toMSecsSinceEpoch();
+    const auto version = service().version(versionUrn);
+    return version && version->created <= written ? versionUrn
+                                                  : versionAt(Store::lineageOfVersion(versionUrn), written);
+}
+
+void keepLostVersions(FileCache& cache, const fs::path& uploads) {
+    dropCopiesOfStored();
+    std::vector<CloudFile> lost = cache.files();
+    std::erase_if(lost, std::not_fn(isLost));
+    // Without an answer, nothing is known to be lost.
+    if (lost.empty() || service().localUserId().empty())
+        return;
+    std::set<HString> waiting;
+    for (const QueueItem& item : QueuedFiles::find(uploads))
+        waiting.insert(item.lineageUrn);
+    // Recovered together, so that designs find their components.
+    const IString context = ToIString(Store::newId());
+    std::vector<IString> names;
+    for (const CloudFile& cached : lost) {
+        if (isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) {
+            followService(cache, cached);
+            continue;
+        }
+        const auto item = service().item(cached.lineageUrn);
+        const Status kept = keepForRecovery(cached.localPath, copyOf(cached, item.has_value(), context));
+        if (kept.isError()) {
+            appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
+            continue;
+        }
+        if (!item || !isWorkingCopy(cached) || replaceByNewest(cache, cached, *item).isError())
+            cache.remove(cached.localPath);
+        names.push_back(cached.displayName());
+    }
+    if (!names.empty())
+        tell(names);
+}
+
+}  // namespace Ks::CloudService

@@ -1,0 +1,284 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Support/Damage.h"
+#include "Tests/Support/SignedIn.h"
+
+#include <fstream>
+
+namespace {
+
+namespace fs = std::filesystem;
+using Ks::HString;
+using Ks::CloudService::CloudFileStore;
+
+/// A design exists as stored versions, cached, on its way and as a recovery copy. Its note tells which state
+/// one sees.
+class Copies : public testing::Test, protected Tests::SignedIn, private Ks::CloudFileStoreEventSite {
+protected:
+    Copies() {
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        auto* const type = Ks::AssetSDK::assetType(Ks::veltraAssetType);
+        cached = store->createItem(type->defaultDocType(), L"Bracket", ownFolder(), "", Ks::JSONNode(), {},
+                                   status);
+        lineage = store->fileByPath(cached)->lineageUrn;
+        document = Ks::DocumentMgr::get()->create(type, status, L"Bracket");
+        document->path(Ks::ToIString(cached));
+        document->lineageId(Ks::ToIString(lineage));
+        document->isCloud(true);
+    }
+    ~Copies() override {
+        store->startUploadThreads();
+        closeAll();
+        for (const auto& copy : recoveryCopies())
+            Ks::AutoSaveController::get()->deleteARecoveryFile(copy.autoSavedFile);
+    }
+    static void closeAll() {
+        while (Ks::DocumentMgr::get()->documents() > 0)
+            Ks::DocumentMgr::get()->document(0)->close();
+    }
+
+    void save(const HString& note) {
+        change(note);
+        ASSERT_TRUE(document->save(status)) << Ks::ToHString(status.toString());
+    }
+    void change(const HString& note) {
+        document->setCustomFlag("note", note);
+        document->markDirty(false);
+    }
+    void waitForUploads() {
+        Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    }
+    /// What somebody sees who opens the design now; empty when it can't be opened.
+    HString open() {
+        closeAll();
+        auto downloaded = CloudFileStore::contentReady;
+        const fs::path file = store->downloadLatest(lineage, downloaded);
+        status = {};
+        document = Ks::DocumentMgr::get()->open(Ks::ToIString(file), status);
+        if (!document)
+            return {};
+        document->isCloud(true);
+        return document->getCustomFlag("note");
+    }
+    static std::vector<Ks::AutoSavedFileInfo> recoveryCopies() {
+        return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    }
+    static HString noteOf(const Ks::AutoSavedFileInfo& copy) {
+        Ks::Status status;
+        Ks::Document* const opened = Ks::DocumentMgr::get()->open(copy.autoSavedFile, status);
+        const HString note = opened ? opened->getCustomFlag("note") : "";
+        if (opened)
+            opened->close();
+        return note;
+    }
+    /// As a cleaning tool does it, which knows nothing of other paths to the same file.
+    static void overwrite(const fs::path& file, const HString& content) {
+        std::ofstream(file, std::ios::binary) << content;
+    }
+
+    static fs::path serviceFolder() { return Ks::PathInfo::userDataDirectory() / "service"; }
+    fs::path backUp() {
+        waitForUploads();
+        service.close();
+        const fs::path backup = Tests::newFolder() / "service";
+        fs::copy(serviceFolder(), backup, fs::copy_options::recursive);
+        EXPECT_TRUE(service.open().isOk());
+        return backup;
+    }
+    /// And begins a new session.
+    void restore(const fs::path& backup) {
+        waitForUploads();
+        closeAll();
+        service.close();
+        fs::remove_all(serviceFolder());
+        fs::copy(backup, serviceFolder(), fs::copy_options::recursive);
+        EXPECT_TRUE(service.open().isOk());
+        store->authenticate();
+    }
+
+    void errorMessage(Ks::CloudFileStoreErrorEvent& event) override { told += Ks::ToHString(event.message); }
+
+    CloudFileStore* const store = CloudFileStore::get();
+    Ks::Status status;
+    HString lineage, told;
+    fs::path cached;
+    Ks::Document* document;
+};
+
+TEST_F(Copies, ThatAreOverwrittenLeaveTheStoredVersionAlone) {
+    save("stored");
+    waitForUploads();
+    Ks::SharedFiles::get()->finish();
+    overwrite(cached, "zeros");
+    EXPECT_TRUE(service.check().isOk());
+    EXPECT_EQ(open(), "stored");
+}
+
+TEST_F(Copies, OnTheirWayAreMendedOrReportedWhenTheyWereDamaged) {
+    const struct { bool cache, queue; } cases[] = {{true, false}, {false, true}, {true, true}};
+    save("before");
+    waitForUploads();
+    for (const auto& damaged : cases) {
+        store->stopUploadThreads();
+        save("waiting");
+        Ks::SharedFiles::get()->finish();
+        const fs::path waiting = store->getAllQueuedFiles().at(0).uploadPath;
+        if (damaged.cache)
+            overwrite(cached, "damaged");
+        if (damaged.queue)
+            overwrite(waiting, "damaged");
+        closeAll();
+        store->startUploadThreads();
+        waitForUploads();
+        if (damaged.cache && damaged.queue) {
+            Tests::waitUntil([&] { return !told.empty(); });
+            EXPECT_THAT(told, testing::StartsWith("Bracket: "));
+            EXPECT_EQ(Ks::FileUtil::readTextFile(told.substr(told.find('/'))), "damaged");
+        }
+        EXPECT_EQ(open(), "waiting") << "the last one that was whole";
+        EXPECT_EQ(told.empty(), !damaged.cache || !damaged.queue);
+    }
+    EXPECT_TRUE(service.check().isOk());
+    save("after");
+    waitForUploads();
+    EXPECT_EQ(open(), "after");
+}
+
+TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
+    save("one");
+    const fs::path backup = backUp();
+    save("two");
+    save("three");
+    const fs::path newest = backUp();
+    restore(backup);
+    EXPECT_EQ(open(), "one");
+    EXPECT_FALSE(document->isDirty());
+    Tests::waitUntil([&] { return !told.empty(); });
+    EXPECT_THAT(told, testing::HasSubstr("Bracket v3"));
+    const auto copies = recoveryCopies();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
+    EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1)) << "it builds on what the project has";
+    EXPECT_EQ(noteOf(copies[0]), "three");
+    restore(newest);
+    EXPECT_EQ(open(), "three");
+    EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
+}
+
+TEST_F(Copies, KnowVersionsByTheirContentAndNotByTheirNumber) {
+    save("one");
+    const fs::path backup = backUp();
+    save("two");
+    restore(backup);
+    open();
+    save("another two");
+    waitForUploads();
+    const fs::path other = backUp();
+    restore(backup);
+    open();
+    save("a third two");
+    restore(other);
+    EXPECT_EQ(open(), "another two");
+}
+
+TEST_F(Copies, OfDesignsThatABackupLacksAreOfferedForRecovery) {
+    const fs::path backup = backUp();
+    save("new");
+    restore(backup);
+    const auto copies = recoveryCopies();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0].fileName, L"Bracket");
+    EXPECT_EQ(noteOf(copies[0]), "new");
+    EXPECT_FALSE(store->isCloudFile(cached));
+}
+
+TEST_F(Copies, WaitingForTheirUploadGoOnAfterABackupWasRestored) {
+    save("one");
+    const fs::path backup = backUp();
+    save("two");
+    waitForUploads();
+    store->stopUploadThreads();
+    save("three");
+    closeAll();
+    service.close();
+    fs::remove_all(serviceFolder());
+    fs::copy(backup, serviceFolder(), fs::copy_options::recursive);
+    EXPECT_TRUE(service.open().isOk());
+    store->authenticate();
+    waitForUploads();
+    EXPECT_EQ(open(), "three");
+    EXPECT_EQ(service.item(lineage)->tipVersion, 2);
+    EXPECT_TRUE(recoveryCopies().empty());
+}
+
+TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {
+    auto* const backups = Ks::AutoSaveController::get();
+    save("first");
+    waitForUploads();
+    for (int seed = 0; seed < Tests::damageRounds(20); ++seed) {
+        SCOPED_TRACE(seed);
+        told.clear();
+        const HString note = "save " + std::to_string(seed);
+        open();
+        store->stopUploadThreads();
+        save(note);
+        change("not saved");
+        ASSERT_TRUE(backups->forceCrashRecoveryBackup(document));
+        const auto copy = backups->getAutoSavedFile(document);
+        backups->remoteTermination(true);
+        closeAll();
+        backups->remoteTermination(false);
+        Ks::SharedFiles::get()->finish();
+
+        const fs::path files[] = {cached, store->getAllQueuedFiles().at(0).uploadPath, Ks::toPath(copy)};
+        const int chosen = 1 + seed % 7;
+        for (int i = 0; i < 3; ++i) {
+            if (chosen & (1 << i))
+                overwrite(files[i], Tests::damaged(*Ks::FileUtil::readTextFile(files[i]), seed));
+        }
+        store->startUploadThreads();
+        waitForUploads();
+        if (open() != note) {
+            Tests::waitUntil([&] { return !told.empty(); });
+            EXPECT_THAT(told, testing::HasSubstr("Bracket"));
+        }
+        const auto left = recoveryCopies();
+        ASSERT_EQ(left.size(), 1u);
+        EXPECT_EQ(left[0].fileName, L"Bracket") << "the list names it, whatever its copy holds";
+        EXPECT_THAT(noteOf(left[0]), testing::AnyOf("not saved", ""));
+        ASSERT_TRUE(backups->deleteARecoveryFile(copy));
+    }
+    EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(Copies, RandomBackupsLoseNoSave) {
+    std::mt19937 random(1);
+    std::vector<std::pair<HString, fs::path>> made;
+    std::set<HString> saved;
+    for (int round = 0; round < std::min(Tests::damageRounds(4), 100); ++round) {
+        SCOPED_TRACE(round);
+        for (unsigned saves = 1 + random() % 3; saves > 0; --saves) {
+            const HString note = std::to_string(round) + "." + std::to_string(saves);
+            save(note);
+            if (made.empty() || random() % 3 == 0)
+                made.emplace_back(note, backUp());
+        }
+        const HString last = document->getCustomFlag("note");
+        const auto& [note, backup] = made[random() % made.size()];
+        restore(backup);
+        EXPECT_EQ(open(), note);
+        const auto copies = recoveryCopies();
+        EXPECT_EQ(copies.size(), note == last ? 0u : 1u);
+        for (const auto& copy : copies) {
+            EXPECT_EQ(noteOf(copy), last);
+            Ks::AutoSaveController::get()->deleteARecoveryFile(copy.autoSavedFile);
+        }
+    }
+}
+
+}  // namespace
