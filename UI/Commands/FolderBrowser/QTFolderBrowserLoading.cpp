@@ -300,22 +300,29 @@ void QTFolderBrowser::tryAgain() {
 
 void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
     namespace fs = std::filesystem;
+    if (!m_folderTable)
+        return;
+    if (reset) {
+        m_localPathNames.clear();
+        m_localPath.clear();
+    }
     const Ks::IString& wanted = reset          ? m_localRoot
                                 : segment >= 0 ? m_localPath.at(std::size_t(segment))
                                                : m_localPath.back();
     const Ks::IString directory = QDir::cleanPath(Ks::toQString(wanted)).toStdWString();
     std::error_code error;
-    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error)) {
+    if (!fs::is_directory(Ks::toPath(directory), error)) {
         // It may be gone. The folders beside it have to open as before.
         m_localPath.resize(std::size_t(m_localPathNames.size()));
-        return;
+        if (!reset)
+            return;
+        m_breadcrumbBar->setPathLabels({});
+        return cleanFolderTable(
+            localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
     }
 
     m_localRowPaths.clear();
-    if (reset) {
-        m_localPathNames.clear();
-        m_localPath.clear();
-    } else {
+    if (!reset) {
         const std::size_t kept = segment >= 0 ? std::size_t(segment) : m_localPath.size() - 1;
         m_localPath.resize(kept);
         m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));

@@ -265,6 +265,10 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.click("Bridge");
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.crumbs(), "Bridge");
+    std::filesystem::remove_all(root);
+    picker.click("My designs", &Picker::m_defaultsItem);
+    EXPECT_EQ(picker.message(), "Can't open right now. Please try again.");
+    EXPECT_EQ(picker.crumbs(), "");
 }
 
 TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {
