@@ -184,6 +184,7 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document.get(), Ks::Event::plain);
         event.followUpWorkflow(L"SaveWhileClosing");
+        event.status(outcome);
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (Ks::TranscriptMgr::get()->recording()) {
