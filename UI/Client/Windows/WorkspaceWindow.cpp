@@ -21,6 +21,7 @@
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
 #include <QtQuickWidgets/QQuickWidget>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QStackedWidget>
@@ -186,6 +187,10 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
 }
 
 void QTMainWindow::keyPressEvent(QKeyEvent* event) {
+    // Return presses the button that has the focus, as in dialogs and on pages.
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr)
+        return button->click();
     KeyEvent pressed(event->key(), int(event->modifiers()));
     KeyEventSource::get()->fireKeyPress(pressed);
     Workspace* const workspace = owner_->workspace();
