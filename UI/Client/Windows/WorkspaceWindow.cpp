@@ -136,6 +136,7 @@ void QTMainWindow::restorePlace() {
     const QScreen* const known = isKnown ? QGuiApplication::screenAt(geometry().topLeft()) : nullptr;
     const QRect room = (known ? known : QGuiApplication::primaryScreen())->availableGeometry();
     const QSize frame(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    setMinimumSize(minimumSize().boundedTo(room.size() - frame));
     const QSize wanted = isKnown ? size() : QSize(1440, 900),
                 possible = wanted.boundedTo(room.size() - frame);
     // Qt brings the window back to a screen that is there, but with a size that it may not have room for.

@@ -121,7 +121,9 @@ QWidget* QTDocumentTypeSelectorDialog::makeBody() {
 
     panelArea_ = new QScrollArea(body);
     panelArea_->setObjectName("RightSection");
-    panelArea_->setFixedWidth(panelWidth);
+    // On a small screen it gives way to the tiles.
+    panelArea_->setMinimumWidth(panelWidth / 2);
+    panelArea_->setMaximumWidth(panelWidth);
     panelArea_->setWidgetResizable(true);
     panelArea_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     panelArea_->setFrameShape(QFrame::NoFrame);
