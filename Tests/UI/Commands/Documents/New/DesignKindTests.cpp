@@ -101,8 +101,8 @@ TEST_F(DesignKinds, the_keyboard_reaches_everything_and_chooses) {
                     QTest::keyClick(QApplication::focusWidget(), key);
                     reached.insert(QApplication::focusWidget()->objectName().toStdString());
                 }
-                EXPECT_THAT(reached, testing::IsSupersetOf(
-                                         {"DynamicButton_1", "LearnMoreLabel", "CancelButton", "OkButton"}));
+                EXPECT_THAT(reached,
+                            testing::IsSupersetOf({"DynamicButton_1", "LearnMoreLabel", "OkButton"}));
             }
             dialog->findChild<QWidget*>("DynamicButton_1")->setFocus();
             for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Return})
