@@ -118,6 +118,14 @@ private:
             rename();
     }
 
+    /// The space bar stands for a click on the eye.
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Space && !event->modifiers() && currentIndex().isValid())
+            model_.toggleVisible(currentIndex());
+        else
+            QTreeView::keyPressEvent(event);
+    }
+
     /// Whoever comes back to a design finds its branches as they were.
     void showDesign(AssetSession* session) {
         if (session_)
@@ -178,22 +186,26 @@ private:
         return state() == EditingState ? qobject_cast<QLineEdit*>(indexWidget(currentIndex())) : nullptr;
     }
 
-    /// Keeps open branches open, the place in the list, and a name that is being typed.
+    /// Keeps open branches open, the place in the list, where the keyboard is, and a name that is being
+    /// typed.
     void refresh() {
         const QStringList open = openBranches();
         const int place = verticalScrollBar()->value();
         const QLineEdit* const field = nameField();
         const QString typed = field ? field->text() : QString();
-        const Ks::ObjectPath named = field ? model_.path(currentIndex()) : Ks::ObjectPath();
+        const bool isTyping = field;
+        const Ks::ObjectPath current =
+            currentIndex().isValid() ? model_.path(currentIndex()) : Ks::ObjectPath();
         QStringList selected;
         for (const QModelIndex& index : selectionModel()->selectedIndexes())
             selected << model_.key(index);
         model_.refresh();
         reopen(open);
+        const QModelIndex index = model_.index(current);
+        selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
         verticalScrollBar()->setValue(place);
         takeSelection(selected);
-        if (const QModelIndex index = model_.index(named); index.isValid()) {
-            selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
+        if (isTyping && index.isValid()) {
             edit(index);
             if (QLineEdit* const next = nameField())
                 next->setText(typed);

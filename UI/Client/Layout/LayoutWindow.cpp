@@ -78,7 +78,11 @@ private:
     void paintEvent(QPaintEvent*) override {
         const Theme& theme = *Theme::get();
         QPainter painter(this);
-        painter.fillRect(rect(), theme.color(underMouse() || hasFocus() ? "hover" : "surface"));
+        painter.fillRect(rect(), theme.color(underMouse() ? "hover" : "surface"));
+        if (hasFocus()) {
+            painter.setPen(QPen(theme.color("accent"), 2));
+            painter.drawRect(rect().adjusted(1, 1, -1, -1));
+        }
         const bool isRight = mapTo(window(), QPoint()).x() > window()->width() / 2;
         QIcon(isRight ? ":/veltra/styles/arrow-left.svg" : ":/veltra/styles/arrow-right.svg")
             .paint(&painter, QRect((width - 16) / 2, 8, 16, 16));
@@ -168,7 +172,19 @@ void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
         if (QWidget* const made = AreaContents::make(child, contents_)) {
             contents_->layout()->addWidget(made);
-            return made->show();
+            made->show();
+            return takeTabOrder();
+        }
+    }
+}
+
+/// The Tab key comes to new widgets last. These follow the buttons of their panel.
+void PanelWindow::takeTabOrder() {
+    QWidget* last = title_->findChildren<QToolButton*>().last();
+    for (QWidget* next : contents_->findChildren<QWidget*>()) {
+        if (next->focusPolicy() & Qt::TabFocus) {
+            setTabOrder(last, next);
+            last = next;
         }
     }
 }

@@ -52,6 +52,7 @@ protected:
 
 private:
     void makeContents();
+    void takeTabOrder();
     /// Keys for which the panel has no use reach the main window also from a window of its own.
     void passOn(QKeyEvent* event);
 

@@ -21,6 +21,7 @@
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
 #include <QtQuickWidgets/QQuickWidget>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QStackedWidget>
@@ -135,6 +136,7 @@ void QTMainWindow::restorePlace() {
     const QScreen* const known = isKnown ? QGuiApplication::screenAt(geometry().topLeft()) : nullptr;
     const QRect room = (known ? known : QGuiApplication::primaryScreen())->availableGeometry();
     const QSize frame(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    setMinimumSize(minimumSize().boundedTo(room.size() - frame));
     const QSize wanted = isKnown ? size() : QSize(1440, 900),
                 possible = wanted.boundedTo(room.size() - frame);
     // Qt brings the window back to a screen that is there, but with a size that it may not have room for.
@@ -186,6 +188,10 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
 }
 
 void QTMainWindow::keyPressEvent(QKeyEvent* event) {
+    // Return presses the button that has the focus, as in dialogs and on pages.
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr)
+        return button->click();
     KeyEvent pressed(event->key(), int(event->modifiers()));
     KeyEventSource::get()->fireKeyPress(pressed);
     Workspace* const workspace = owner_->workspace();

@@ -217,11 +217,13 @@ std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limi
 QString Manual::results(const QString& phrase, std::size_t limit) const {
     QString list;
     for (const Topic* topic : search(phrase, limit)) {
-        const auto line = index_->value<Ks::HString>(
-            "SELECT line FROM lines WHERE lines MATCH ? AND page = ? ORDER BY rank", queryFor(phrase),
-            topic - topics_.data());
-        list += "**[" + topic->title + "](" + topic->id + ")**\n\n" +
-                (line ? Ks::toQString(*line) : topic->text.section('\n', 2, 2)) + "\n\n";
+        const auto page = topic - topics_.data();
+        auto line = index_->value<Ks::HString>(
+            "SELECT line FROM lines WHERE lines MATCH ? AND page = ? ORDER BY rank", queryFor(phrase), page);
+        if (!line)
+            line = index_->value<Ks::HString>("SELECT line FROM lines WHERE page = ? ORDER BY rowid", page);
+        list +=
+            "**[" + topic->title + "](" + topic->id + ")**\n\n" + Ks::toQString(line.value_or("")) + "\n\n";
     }
     return list;
 }

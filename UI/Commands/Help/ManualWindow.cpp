@@ -7,12 +7,14 @@
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtGui/QImageReader>
 #include <QtGui/QScreen>
 #include <QtGui/QTextBlock>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
+#include <QtWidgets/QScrollBar>
 #include <QtWidgets/QToolButton>
 
 namespace Ku::Commands {
@@ -65,7 +67,33 @@ void ManualText::markdown(const QString& text) {
     for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
         dress(block);
     changes.endEditBlock();
+    fitPictures();
     moveCursor(QTextCursor::Start);
+}
+
+void ManualText::resizeEvent(QResizeEvent* event) {
+    QTextBrowser::resizeEvent(event);
+    fitPictures();
+}
+
+/// Pictures shrink where they are wider than the text.
+void ManualText::fitPictures() {
+    // With room for the scroll bar, which may come and go with the height of the pictures.
+    const double room =
+        width() - verticalScrollBar()->sizeHint().width() - 2 * (frameWidth() + document()->documentMargin());
+    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+        for (const QTextLayout::FormatRange& range : block.textFormats()) {
+            if (!range.format.isImageFormat())
+                continue;
+            QTextImageFormat picture = range.format.toImageFormat();
+            const QString file = Ks::toQString((Manual::folder() / picture.name().toStdString()).string());
+            picture.setWidth(std::min<double>(room, QImageReader(file).size().width()));
+            QTextCursor cursor(block);
+            cursor.setPosition(block.position() + range.start);
+            cursor.setPosition(block.position() + range.start + range.length, QTextCursor::KeepAnchor);
+            cursor.setCharFormat(picture);
+        }
+    }
 }
 
 void ManualWindow::showPage(const QUrl& address) {
@@ -80,6 +108,7 @@ void ManualWindow::showPage(const QUrl& address) {
     if (!window)
         window = new ManualWindow(modal ? modal : Utility::UI::topLevelWidget());
     window->go(address);
+    window->takeFocus();
     window->show();
     window->raise();
     window->activateWindow();
@@ -141,7 +170,12 @@ ManualWindow::ManualWindow(QWidget* parent)
     row->setSpacing(0);
     row->addWidget(side);
     row->addWidget(page_, 1);
-    page_->setFocus();
+}
+
+/// On the start page people search, and all others they read.
+void ManualWindow::takeFocus() {
+    const bool isStart = manual_.topicAt(history_.back()) == manual_.contents().front();
+    isStart ? search_->setFocus() : page_->setFocus();
 }
 
 void ManualWindow::go(const QUrl& address) {

@@ -19,6 +19,9 @@ public:
     void markdown(const QString& text);
 
 private:
+    void resizeEvent(QResizeEvent* event) override;
+    void fitPictures();
+
     QString text_;
 };
 
@@ -32,6 +35,7 @@ private:
     explicit ManualWindow(QWidget* parent);
     void go(const QUrl& address);
     void showCurrent();
+    void takeFocus();
 
     const Manual manual_;
     std::vector<QUrl> history_;

@@ -6,6 +6,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
+#include "UI/Commands/Widgets/LinkLabel.h"
 #include "UI/Commands/Widgets/WizardControls.h"
 
 #include <QtGui/QKeyEvent>
@@ -233,12 +234,10 @@ void QTWizardPage::onWizardButton(QTWizardDialog::WizardButtons button) {
 }
 
 QLabel* QTWizardPage::addText(const char* objectName, const QString& text) {
-    auto* const label = new QLabel(text);
+    auto* const label = new LinkLabel(text);
     label->setObjectName(objectName);
     label->setTextFormat(Qt::RichText);
     label->setWordWrap(true);
-    label->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-    label->setFocusPolicy(Qt::TabFocus);
     column_->addWidget(label);
     return label;
 }

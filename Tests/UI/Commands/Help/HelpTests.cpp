@@ -227,7 +227,9 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     EXPECT_TRUE(recording.back()->isForDevelopers);
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands)"), HasSubstr("Set VA Chat icon")));
-    EXPECT_THAT(manual.results("\"quotes\" AND (OR*", 3).toStdString(), testing::Not(HasSubstr("![")));
+    // Neither is a word of the pages' text, so each quotes its first line.
+    for (const char* phrase : {"\"quotes\" AND (OR*", "unhide"})
+        EXPECT_THAT(manual.results(phrase, 3).toStdString(), testing::Not(HasSubstr("![")));
 }
 
 TEST(Manual, opens_for_a_question_that_stands_in_front_of_it) {

@@ -10,6 +10,7 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtGui/QIcon>
 #include <QtGui/QMouseEvent>
@@ -120,10 +121,13 @@ QWidget* QTDocumentTypeSelectorDialog::makeBody() {
 
     panelArea_ = new QScrollArea(body);
     panelArea_->setObjectName("RightSection");
-    panelArea_->setFixedWidth(panelWidth);
+    // On a small screen it gives way to the tiles.
+    panelArea_->setMinimumWidth(panelWidth / 2);
+    panelArea_->setMaximumWidth(panelWidth);
     panelArea_->setWidgetResizable(true);
     panelArea_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     panelArea_->setFrameShape(QFrame::NoFrame);
+    panelArea_->setFocusPolicy(Qt::NoFocus);
 
     auto* const row = new QHBoxLayout(body);
     row->setContentsMargins(16, 16, 0, 16);
@@ -176,10 +180,10 @@ QWidget* QTDocumentTypeSelectorDialog::makeFooter() {
     const QString help =
         Ks::toQString(Ks::Utility::getLocalizedHelpWebSite(L"assembly-workflow")).toHtmlEscaped();
     if (!help.isEmpty()) {
-        auto* const link =
-            new QLabel(localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>")
-                           .replace("%1%", help),
-                       footer);
+        auto* const link = new LinkLabel(
+            localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>")
+                .replace("%1%", help),
+            footer);
         link->setObjectName("LearnMoreLabel");
         connect(link, &QLabel::linkActivated, this,
                 [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
@@ -225,8 +229,12 @@ void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
     BaseDocumentCreationInfo* const selected = info(documentId);
     if (selected && selected->enabled())
         selectedId_ = documentId;
-    for (std::size_t i = 0; i < tiles_.size(); ++i)
-        tiles_[i]->setChecked(infos_[i]->getId() == selectedId_);
+    for (std::size_t i = 0; i < tiles_.size(); ++i) {
+        const bool isSelected = infos_[i]->getId() == selectedId_;
+        tiles_[i]->setChecked(isSelected);
+        // The Tab key comes to the selected one, and the arrow keys to the others.
+        tiles_[i]->setFocusPolicy(isSelected ? Qt::StrongFocus : Qt::ClickFocus);
+    }
     if (selected && selected->enabled())
         showRightPanel(selected);
 }

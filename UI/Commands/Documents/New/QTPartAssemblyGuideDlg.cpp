@@ -6,6 +6,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
+#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
@@ -68,10 +69,9 @@ QTPartAssemblyGuideDlg::QTPartAssemblyGuideDlg(QWidget* parent) : QTFrameWindow(
 
     QHBoxLayout* const footer = DialogParts::addButtonRow(column);
     if (const auto help = Ks::Utility::getLocalizedHelpWebSite(L"assembly-workflow"); !help.empty()) {
-        auto* const link =
-            new QLabel(localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>",
-                                        Ks::Strings::sanitizeName(help)));
-        link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+        auto* const link = new LinkLabel(localizedQString("DocumentTypeSelectorLearnMoreLink",
+                                                          "<a href=\"%1%\">Learn More</a>",
+                                                          Ks::Strings::sanitizeName(help)));
         connect(link, &QLabel::linkActivated, this, [help] { Ks::OS::platformShellOpen(help); });
         footer->insertWidget(0, link);
     }

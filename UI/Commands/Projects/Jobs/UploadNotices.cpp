@@ -10,6 +10,7 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
+#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
@@ -128,10 +129,9 @@ struct QTFilesConvertedToConfigurationDlg : UploadNotice {
                                 "Your changes will be uploaded and saved as separate copies."));
         const Ks::IString help = Ks::Utility::getLocalizedHelpWebSite(L"CFG-CONFIGURED-DESIGN");
         auto* const learnMore =
-            new QLabel(localizedQString("FilesConvertedToCDDlg_LearnMore", "%1%Learn More",
-                                        L"<a href = \"" + sanitizeName(help) + L"\"> "));
+            new LinkLabel(localizedQString("FilesConvertedToCDDlg_LearnMore", "%1%Learn More",
+                                           L"<a href = \"" + sanitizeName(help) + L"\"> "));
         learnMore->setObjectName("LearnMore");
-        learnMore->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
         connect(learnMore, &QLabel::linkActivated, this, [help] { Ks::OS::platformShellOpen(help); });
         addButtons(localizedQString("FilesConvertedToCDDlg_ViewJobButton", "View Job Status"),
                    localizedQString("FilesConvertedToCDDlg_OKButton", "OK"))

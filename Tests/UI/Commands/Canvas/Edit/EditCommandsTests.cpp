@@ -17,6 +17,7 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Support/CommandUtilities.h"
 
+#include <QtTest/QTest>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QTreeView>
 
@@ -104,6 +105,21 @@ TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
         Ks::ObjectPath(design->right).child(design->asset->create<Ks::Geometry::Body>(design->knob, L"New")));
     Ks::waitFor([] { return false; }, 10);
     EXPECT_TRUE(tree->isExpanded(branch())) << "what was just made and selected comes in sight";
+}
+
+TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
+    auto* const tree =
+        qobject_cast<QWidget*>(Ku::qObject(workspace->window()))->findChild<QTreeView*>("componentBrowser");
+    ASSERT_TRUE(tree);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(design->right))});
+    tree->setCurrentIndex(tree->selectionModel()->selectedIndexes().at(0));
+    for (const bool isVisible : {false, true}) {
+        QTest::keyClick(tree, Qt::Key_Space);
+        EXPECT_EQ(design->right->isVisible(), isVisible);
+        // The tree is filled anew, and the keyboard stays where it was.
+        Ks::waitFor([] { return false; }, 10);
+    }
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {

@@ -13,6 +13,7 @@
 #include <QtWidgets/QApplication>
 
 #include <fstream>
+#include <set>
 
 using Ku::Commands::NewDocumentCmdDef;
 
@@ -84,7 +85,7 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
 }
 
-TEST_F(DesignKinds, arrow_keys_choose) {
+TEST_F(DesignKinds, the_keyboard_reaches_everything_and_chooses) {
     Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
     add(1, true);
     add(2);
@@ -94,6 +95,15 @@ TEST_F(DesignKinds, arrow_keys_choose) {
             QWidget* const dialog = QApplication::activeModalWidget();
             if (!dialog || !QTest::qWaitForWindowActive(dialog))
                 return ADD_FAILURE() << "no dialog";
+            for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+                std::set<std::string> reached;
+                for (int i = 0; i < 12; ++i) {
+                    QTest::keyClick(QApplication::focusWidget(), key);
+                    reached.insert(QApplication::focusWidget()->objectName().toStdString());
+                }
+                EXPECT_THAT(reached,
+                            testing::IsSupersetOf({"DynamicButton_1", "LearnMoreLabel", "OkButton"}));
+            }
             dialog->findChild<QWidget*>("DynamicButton_1")->setFocus();
             for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Return})
                 QTest::keyClick(QApplication::focusWidget(), key);
