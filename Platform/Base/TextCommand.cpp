@@ -9,6 +9,8 @@
 
 #include <QtCore/QRegularExpression>
 
+#include <unistd.h>
+
 #include <climits>
 #include <cwctype>
 
@@ -108,8 +110,13 @@ double TextCommandParameters::parameterAsDouble(int index) const {
 
 std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const {
     const std::filesystem::path file = FileUtil::fullPath(parameter(index));
+    if (!file.has_filename())
+        throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     if (const Status status = FileUtil::checkFolder(file); status.isError())
         throw std::invalid_argument(ToHString(status.toString()));
+    // Whoever writes it replaces it, which needs no right to the file itself.
+    if (::access(file.c_str(), W_OK) != 0 && errno == EACCES)
+        throw std::invalid_argument("The permissions of this file don't allow it: " + file.string());
     return file;
 }
 
