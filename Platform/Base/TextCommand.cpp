@@ -239,7 +239,7 @@ static TextCommandResult call(const TextCommand& command, Tokens words, bool via
     } catch (const std::exception& thrown) {
         const IString name = ToIString(command.area() + "." + command.name());
         appLog(LogType::warning, L"Text command \"" + name + L"\": " + ToIString(thrown.what()));
-        return {1, name + L": " + ToIString(thrown.what()) + L"."};
+        return {1, ToIString(thrown.what()) + L"."};
     }
 }
 
