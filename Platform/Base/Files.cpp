@@ -94,9 +94,11 @@ Status copy(const fs::path& source, const fs::path& target,
     }
     if (to.finish())
         return failure(target, to.error());
-    std::error_code error;
-    fs::permissions(target, fs::status(source, error).permissions() | fs::perms::owner_write, error);
-    return error ? failure(target, error.value()) : Status();
+    struct stat info {};
+    constexpr mode_t all = S_IRWXU | S_IRWXG | S_IRWXO;
+    const bool done =
+        ::fstat(from, &info) == 0 && ::chmod(target.c_str(), (info.st_mode & all) | S_IWUSR) == 0;
+    return done ? Status() : failure(target, errno);
 }
 
 fs::path fullPath(std::wstring_view name) {

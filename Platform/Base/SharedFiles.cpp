@@ -13,8 +13,12 @@ void giveOwnBlocks(const fs::path& file) {
     std::error_code gone;
     if (fs::hard_link_count(file, gone) < 2 || gone)
         return;
+    // No save shall fail because this took the last room.
+    const bool hasRoom = fs::space(file, gone).available / 2 >= fs::file_size(file, gone);
     const Status status =
-        FileUtil::writeFile(file, [&](const fs::path& beside) { return FileUtil::copy(file, beside); });
+        hasRoom
+            ? FileUtil::writeFile(file, [&](const fs::path& beside) { return FileUtil::copy(file, beside); })
+            : FileUtil::failure(file, ENOSPC);
     if (status.isError())
         appLog(LogType::warning, L"A file still shares its blocks with another one: " + status.toString());
 }

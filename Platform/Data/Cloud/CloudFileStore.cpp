@@ -1,6 +1,5 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
-#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -161,8 +160,6 @@ bool CloudFileStore::authenticate() {
     if (error)
         return false;
     data_->cache.open(files);
-    if (CommandLineMgr::get()->optionInCommandLine("ClearUserCache"))
-        data_->cache.compareAll();
     keepLostVersions(data_->cache, uploads);
     data_->queue.open(uploads, user);
     return true;

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -143,16 +144,20 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     return isWanted ? shared->status : interrupted();
 }
 
-/// Whether the file holds the version that its record names, or something newer.
+/// Whether the file holds the version that its record names, or something newer. Records of earlier program
+/// versions don't say what that version held.
 bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     if (!cached.content.empty() || !cached.isReady() || queue.hasSave(cached.lineageUrn))
         return true;
     const auto version = LocalService::get()->version(cached.versionUrn);
     HString content;
-    if (!version || Store::hashFile(cached.localPath, content).isError() || content != version->content)
-        return false;
-    cache.change(cached.localPath, [&](CloudFile& file) { file.content = content; });
-    return true;
+    // A save that never arrived was written after the version that it builds on.
+    const bool isKnown =
+        version && (knownVersion(version->id, cached.localPath) == version->id ||
+                    (Store::hashFile(cached.localPath, content).isOk() && content == version->content));
+    if (isKnown)
+        cache.change(cached.localPath, [&](CloudFile& file) { file.content = version->content; });
+    return isKnown;
 }
 
 /// Brings one version into the cache. On any thread.

@@ -189,11 +189,6 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
         appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());
 }
 
-void FileCache::compareAll() {
-    for (const CloudFile& file : files())
-        change(file.localPath, [](CloudFile& record) { record.content.clear(); });
-}
-
 Status FileCache::remove(const Path& file) {
     std::lock_guard lock(mutex_);
     const auto record = byPath(file);

@@ -29,8 +29,6 @@ public:
     Status save(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
-    /// Has each file compared with its version before it is used again.
-    void compareAll();
     /// Removes the file with its whole folder.
     Status remove(const Path& file);
 

@@ -103,9 +103,14 @@ void tell(const std::vector<IString>& names) {
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
     for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
-        const auto versions = service().versions(copy.lineageID);
+        const fs::path file = toPath(copy.autoSavedFile);
+        std::error_code ignored;
+        const auto size = std::int64_t(fs::file_size(file, ignored));
+        auto versions = service().versions(copy.lineageID);
+        // Only what has the size of a version needs to be read.
+        std::erase_if(versions, [size](const Store::Version& version) { return version.size != size; });
         HString content;
-        if (!versions.empty() && Store::hashFile(toPath(copy.autoSavedFile), content).isOk() &&
+        if (!versions.empty() && Store::hashFile(file, content).isOk() &&
             std::ranges::find(versions, content, &Store::Version::content) != versions.end())
             controller->deleteARecoveryFile(copy.autoSavedFile);
     }

@@ -68,8 +68,8 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsData", key, english);
 }
 
-/// It may be the only copy, so the user gets it. Empty when there is none.
-IString rescue(const fs::path& entry) {
+/// It may be the only copy, so the user gets it where the answer says. Empty when there is none.
+fs::path rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
     const auto content =
@@ -84,15 +84,15 @@ IString rescue(const fs::path& entry) {
         kept = *content;
     else
         fs::remove_all(entry, error);
-    return Strings::sanitizeName(ToIString(kept));
+    return kept;
 }
 
-void tellOfDamagedRecord(const IString& kept) {
+void tellOfDamagedRecord(const fs::path& kept) {
     const IString message =
         text("UploadRecordDamaged",
              "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it "
              "and save it into its project again: ") +
-        kept;
+        Strings::sanitizeName(ToIString(kept));
     Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
                                      "Rescued upload");
 }
@@ -169,7 +169,7 @@ std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
             fs::remove_all(each.path(), error);
         else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); hasRecord(item))
             found.push_back(std::move(item));
-        else if (const IString kept = rescue(each); !kept.empty())
+        else if (const fs::path kept = rescue(each); !kept.empty())
             tellOfDamagedRecord(kept);
     }
     std::ranges::sort(found, {}, &QueueItem::id);
@@ -191,12 +191,17 @@ Status QueuedFiles::mend(const QueueItem& item) {
         return {};
     if (holds(item.localPath, item.content))
         return copyFile(item.localPath, item.uploadPath);
+    // While the data folder is away, nothing can be read.
+    if (Status status = LocalService::get()->checkFolder(); status.isError())
+        return status;
     IString message = text("SaveDamaged",
                            "Your last changes were damaged on this computer before they reached the project. "
                            "If the design is open, save it again.");
-    if (const IString kept = rescue(item.uploadPath.parent_path()); !kept.empty())
-        message += L" " + text("SaveDamagedKept", "What is left of them:") + L" " + kept;
-    return StatusCode::makeError(message, "LOST_CONTENT");
+    const fs::path kept = rescue(item.uploadPath.parent_path());
+    if (!kept.empty())
+        message += L" " + text("SaveDamagedKept", "What is left of them:") + L" " + ToIString(kept);
+    // What has no other place stays in the queue.
+    return StatusCode::makeError(message, kept == item.uploadPath ? "FILE" : "LOST_CONTENT");
 }
 
 void QueuedFiles::remove(const QueueItem& item) {

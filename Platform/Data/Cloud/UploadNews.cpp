@@ -101,7 +101,7 @@ void UploadNews::isRefused(const QueueItem& item, const Status& status) {
 }
 
 void UploadNews::isLost(const QueueItem& item, const Status& status) {
-    CloudFileStore::fireErrorMessage(Strings::sanitizeName(item.name) + L": " + status.toString());
+    CloudFileStore::fireErrorMessage(Strings::sanitizeName(item.name + L": " + status.toString()));
 }
 
 void UploadNews::passedColleague(const QueueItem& item) {

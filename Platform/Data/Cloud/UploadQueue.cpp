@@ -152,6 +152,8 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         folder_ = folder;
         userId_ = userId;
         paused_ = false;
+        // Its news may have been dropped with the session before.
+        tellsProgress_ = false;
         entries_.assign(found.begin(), found.end());
         for (const auto& entry : found)
             start(isImport(entry->item));

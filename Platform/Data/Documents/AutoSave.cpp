@@ -339,16 +339,16 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
 
 /// Not each failure is news: the next backup may meet the same full disk.
 void AutoSaveController::noteOutcome(const Backup& backup) {
-    const bool failed = backup.status.isError(), hadTrouble = trouble_.isError();
+    const bool failed = backup.status.isError();
+    if (!failed)
+        troubled_.erase(backup.document.get());
+    // Those in trouble may also have been closed.
+    const bool isNews = troubled_.empty() && (failed || trouble_.isError());
     if (failed)
         troubled_.insert(backup.document.get());
-    else
-        troubled_.erase(backup.document.get());
-    if (failed)
+    if (failed || isNews)
         trouble_ = backup.status;
-    else if (troubled_.empty())
-        trouble_ = {};
-    if (trouble_.isError() == hadTrouble)
+    if (!isNews)
         return;
     AutoSaveEvent event(backup.record.info.autoSavedFile, backup.document.get(), Event::after);
     AutoSaveEventSource::get()->fireTroubleChanged(event);

@@ -33,6 +33,8 @@ public:
     IString file;
     StrongRef<Document> document;
     Attribute<IString> followUpWorkflow;
+    /// How that went.
+    Attribute<Status> status;
 };
 
 class AutoSaveEventSite : public EventSite {

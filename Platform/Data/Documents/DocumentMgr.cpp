@@ -272,8 +272,11 @@ void DocumentMgr::closeChangedInside(Document* closed) {
             !component->isClosing() && component->contextDocumentForRWOpen().get() == closed)
             changed.emplace_back(component);
     }
-    for (const auto& component : changed)
-        takeOut(component);
+    for (const auto& component : changed) {
+        // Whoever heard of the one before may have closed it.
+        if (!component->isClosing())
+            takeOut(component);
+    }
     const DocumentSet used = changed.empty() ? DocumentSet() : documentsInUse();
     for (const auto& component : changed) {
         if (used.contains(component.get()))

@@ -25,6 +25,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QScopeGuard>
 
 #include <set>
@@ -148,7 +149,7 @@ void openDesign(const CommandContext& arguments, Ks::Status& status) {
     Ks::HString projectId;
     const auto file = picker().selectFileInProject(
         folder.empty() ? open : openLocal, text("OpenTitle", "Open"), "*", {}, localChosen, projectId,
-        {folder, Ks::ToIString(Ks::toPath(folder).filename())}, {});
+        {folder, QDir(Ks::toQString(folder)).dirName().toStdWString()}, {});
     auto* const definitions = CommandDefinitionMgr::get();
     if (localChosen) {
         status += definitions->executeCommand(L"OpenDocumentCommand",

@@ -103,7 +103,9 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
         return {};
     if (selectedFilter)
         *selectedFilter = dialog->selectedNameFilter().toStdWString();
-    FileDialogUI::get()->lastDirectory(dialog->directory().absolutePath().toStdWString());
+    // A path that was typed may lead to another folder than the one on show.
+    const QFileInfo first(dialog->selectedFiles().value(0));
+    FileDialogUI::get()->lastDirectory(first.absolutePath().toStdWString());
     FileDialog::Filenames paths;
     for (const QString& path : dialog->selectedFiles())
         paths.push_back(path.toStdWString());

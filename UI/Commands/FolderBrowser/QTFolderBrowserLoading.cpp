@@ -7,6 +7,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
 #include <QtWidgets/QHeaderView>
@@ -19,15 +20,6 @@ namespace Ku {
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
 using Commands::localizedString;
-
-namespace {
-
-Ks::IString genericPath(Ks::IString path) {
-    std::replace(path.begin(), path.end(), L'\\', L'/');
-    return path;
-}
-
-}  // namespace
 
 // Projects.
 
@@ -308,18 +300,29 @@ void QTFolderBrowser::tryAgain() {
 
 void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
     namespace fs = std::filesystem;
-    const Ks::IString directory = genericPath(reset          ? m_localRoot
-                                              : segment >= 0 ? m_localPath.at(std::size_t(segment))
-                                                             : m_localPath.back());
-    std::error_code error;
-    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error))
+    if (!m_folderTable)
         return;
-
-    m_localRowPaths.clear();
     if (reset) {
         m_localPathNames.clear();
         m_localPath.clear();
-    } else {
+    }
+    const Ks::IString& wanted = reset          ? m_localRoot
+                                : segment >= 0 ? m_localPath.at(std::size_t(segment))
+                                               : m_localPath.back();
+    const Ks::IString directory = QDir::cleanPath(Ks::toQString(wanted)).toStdWString();
+    std::error_code error;
+    if (!fs::is_directory(Ks::toPath(directory), error)) {
+        // It may be gone. The folders beside it have to open as before.
+        m_localPath.resize(std::size_t(m_localPathNames.size()));
+        if (!reset)
+            return;
+        m_breadcrumbBar->setPathLabels({});
+        return cleanFolderTable(
+            localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
+    }
+
+    m_localRowPaths.clear();
+    if (!reset) {
         const std::size_t kept = segment >= 0 ? std::size_t(segment) : m_localPath.size() - 1;
         m_localPath.resize(kept);
         m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 
@@ -149,6 +150,47 @@ TEST_F(Copies, OnTheirWayAreMendedOrReportedWhenTheyWereDamaged) {
     EXPECT_EQ(open(), "after");
 }
 
+TEST_F(Copies, OnTheirWayWaitWhileTheDataFolderIsAway) {
+    store->stopUploadThreads();
+    save("waiting");
+    const fs::path data = Ks::PathInfo::userDataDirectory().parent_path();
+    const fs::path elsewhere = fs::path(data) += " elsewhere";
+    fs::rename(data, elsewhere);
+    store->startUploadThreads();
+    Tests::waitUntil([&] {
+        const auto queue = store->getAllQueuedFiles();
+        return queue.empty() || queue[0].attempts > 0;
+    });
+    fs::remove_all(data);
+    fs::rename(elsewhere, data);
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(open(), "waiting");
+    EXPECT_EQ(service.versions(lineage).size(), 1u);
+    EXPECT_EQ(told, "");
+}
+
+TEST_F(Copies, ThatAreDamagedStayInTheQueueWhileThereIsNoOtherPlace) {
+    store->stopUploadThreads();
+    save("waiting");
+    Ks::SharedFiles::get()->finish();
+    const fs::path waiting = store->getAllQueuedFiles().at(0).uploadPath,
+                   rescued = Ks::PathInfo::userDataDirectory() / "Rescued";
+    overwrite(cached, "damaged");
+    overwrite(waiting, "damaged");
+    fs::remove_all(rescued);
+    overwrite(rescued, "no folder");
+    closeAll();
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return !told.empty() || store->getAllQueuedFiles().at(0).attempts > 0; });
+    EXPECT_EQ(Ks::FileUtil::readTextFile(waiting), "damaged");
+    fs::remove(rescued);
+    store->startUploadThreads();
+    waitForUploads();
+    Tests::waitUntil([&] { return !told.empty(); });
+    EXPECT_EQ(Ks::FileUtil::readTextFile(told.substr(told.find('/'))), "damaged");
+}
+
 TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     save("one");
     const fs::path backup = backUp();
@@ -214,6 +256,30 @@ TEST_F(Copies, WaitingForTheirUploadGoOnAfterABackupWasRestored) {
     EXPECT_EQ(open(), "three");
     EXPECT_EQ(service.item(lineage)->tipVersion, 2);
     EXPECT_TRUE(recoveryCopies().empty());
+}
+
+TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
+    const auto forgetContent = [&] {
+        const fs::path record = cached.parent_path() / "item.json";
+        const Ks::JSONNode json = Ks::readJSONFile(record);
+        json.remove("content");
+        ASSERT_TRUE(Ks::FileUtil::writeFile(record, json.stringify()).isOk());
+        closeAll();
+        store->authenticate();
+    };
+    save("stored");
+    waitForUploads();
+    forgetContent();
+    EXPECT_EQ(open(), "stored");
+
+    store->stopUploadThreads();
+    save("cancelled");
+    Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles().at(0).id));
+    store->startUploadThreads();
+    forgetContent();
+    EXPECT_EQ(open(), "cancelled");
+    EXPECT_TRUE(recoveryCopies().empty());
+    EXPECT_EQ(told, "");
 }
 
 TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {

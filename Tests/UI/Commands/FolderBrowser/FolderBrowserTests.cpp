@@ -248,9 +248,12 @@ TEST_F(FolderBrowserTest, AFolderThatCannotBeListedStaysTheChosenOneWhenProjects
 TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     const auto root = Tests::newFolder();
     std::filesystem::create_directories(root / "sub.d" / "deeper");
+    std::filesystem::create_directory(root / "gone");
     FileUtil::writeFile(root / "part.stl", "solid");
-    Picker picker(false, true, {Ks::ToIString(root), L"My designs"});
-    Tests::waitUntil([&] { return picker.rows().size() == 2; });
+    Picker picker(false, true, {Ks::ToIString(root / ""), L"My designs"});
+    Tests::waitUntil([&] { return picker.rows().size() == 3; });
+    std::filesystem::remove(root / "gone");
+    picker.openRow("gone");
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     EXPECT_EQ(picker.crumbs(), root.stem().string() + " > sub");
@@ -262,6 +265,10 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.click("Bridge");
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.crumbs(), "Bridge");
+    std::filesystem::remove_all(root);
+    picker.click("My designs", &Picker::m_defaultsItem);
+    EXPECT_EQ(picker.message(), "Can't open right now. Please try again.");
+    EXPECT_EQ(picker.crumbs(), "");
 }
 
 TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {

@@ -88,6 +88,8 @@ Result copyUI(const Parameters& parameters) {
     datasets.push_back(design);
     auto context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument("datasets", datasets.toIString());
+    const bool isHistoric = design["versionUrn"].asHString() != file->tipVersionUrn();
+    context.addArgument("historicCopy", isHistoric ? L"true" : L"false");
     for (const char* choice : {"includeExternalComponents", "includeDrawings"})
         context.addArgument(choice, parameters.hasFlag(choice) ? L"true" : L"false");
     constexpr std::array buttons{"includeDrawingsButton", "skipDrawingsButton", "okButton"};

@@ -120,19 +120,19 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         context.executionBehavior(4);
         return;
     }
+    const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled();
     // A key means what the menu's entry means: the user chooses the kind.
-    if (context.commandAccessPoint() == CommandContext::shortcut &&
-        Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
+    if (context.commandAccessPoint() == CommandContext::shortcut && offersKinds) {
         for (const char* argument : {"delayExecution", "fromFileMenu_Hotkey"})
             context.addArgument(Ks::UniqueString::find(argument), 1);
     }
-    trackSource();
+    if (offersKinds)
+        trackSource();
     if (isSet("delayExecution"))
         return makeLater();
     // What a script doesn't say about the kind isn't taken from the user's habits.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
-    if (byScript && Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
-        !isSet("designExperienceDocumentType"))
+    if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());
 
     Ks::Document* const document = create(status);
@@ -178,10 +178,10 @@ void NewDocumentCmd::makeLater() {
 Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
     CommandContext& context = commandContext();
     Ks::HString type = Ks::ToHString(context.argumentAsString(CommandContext::assetTypeArgumentName()));
-    if (type.empty() && (Ks::Test::TestMgr::testing() || Ks::TranscriptMgr::get()->recording()))
-        return Ks::veltraAssetType;
     if (type.empty()) {
-        type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
+        // Scripts don't depend on the user's habits.
+        if (!Ks::Test::TestMgr::testing() && !Ks::TranscriptMgr::get()->recording())
+            type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
         // The preference may name a kind whose module isn't installed.
         if (!Ks::AssetTypeMgr::get()->assetType(type))
             type = Ks::veltraAssetType;
@@ -272,10 +272,10 @@ void NewDocumentCmd::trackSource() const {
 
 void NewDocumentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
     report.resetDocIDs();
-    if (!documentId_.empty()) {
+    if (!documentId_.empty())
         report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+    if (!documentId_.empty() || commandContext().hasArgument(CommandContext::trackAnalyticsOnlyName()))
         report.addAttribute(L"documentCreated", L"true");
-    }
     int structure = -1;
     commandContext().argument(NewDocumentCmdDef::documentStructureType(), CommandContext::intType, structure);
     if (!isSet("fromDropDownOption") || structure < 0)

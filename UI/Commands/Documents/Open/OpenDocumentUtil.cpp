@@ -201,7 +201,8 @@ void makeThumbnail(const Ks::IString& path) {
     if (store && store->isCloudFile(Ks::toPath(path)) && Ks::OfflineFileCache::get()->isOffline() &&
         !exists(picture))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(Ks::ToIString(picture)));
+                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
+                                                               L" " + Ks::Strings::quote(path));
 }
 
 /// A faulty program may have saved instances of components that aren't there. The rest can still be used.

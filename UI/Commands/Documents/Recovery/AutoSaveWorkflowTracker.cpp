@@ -25,7 +25,10 @@ void AutoSaveWorkflowTracker::sendAnalyticsForCRFileDeleted() const {
 }
 
 void AutoSaveWorkflowTracker::crashRecoveryAnalytics(AutoSaveEvent& event) {
-    Analytics::trackEvent(Analytics::Report(L"CrashRecovery", {}, {}, event.followUpWorkflow()));
+    Analytics::Report report(L"CrashRecovery", {}, {}, event.followUpWorkflow());
+    if (event.status().isError())
+        report.addAttribute(L"reason", L"SaveFailed");
+    Analytics::trackEvent(report);
 }
 
 }  // namespace Ks

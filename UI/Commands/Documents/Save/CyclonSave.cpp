@@ -401,6 +401,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
         event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
+        event.status(status);
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (!saved_) {

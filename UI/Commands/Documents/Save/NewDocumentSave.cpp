@@ -111,7 +111,6 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
     place.offerDontSave = save.offerDontSave;
     place.document = document;
-    place.info = save.info;
     if (save.saveAs) {
         Ks::DocumentSaveAsEvent event(document, 0);
         Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);

@@ -88,7 +88,6 @@ private:
     void buildPartNumber();
     void buildLocation();
     void buildLocalTarget();
-    void buildRelatedFiles();
     void buildOptions();
     void buildButtons();
     QLabel* addLabel(const Ks::IString& text, const char* objectName = "");

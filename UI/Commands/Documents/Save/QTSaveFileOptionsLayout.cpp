@@ -11,7 +11,6 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QScreen>
-#include <QtWidgets/QListWidget>
 
 namespace Ku {
 
@@ -62,8 +61,6 @@ void QTSaveFileOptions::build() {
     }
     if (m_question.local.intent != Intent::notOffered)
         buildLocalTarget();
-    if (!m_question.cloud.documents.empty())
-        buildRelatedFiles();
     buildOptions();
     buildButtons();
 }
@@ -275,19 +272,6 @@ void QTSaveFileOptions::buildLocalTarget() {
     row->addWidget(m_BrowseLocalSave);
     m_contentLayout->addLayout(row);
     m_labelLocalWarning = addHint("labelLocalWarning", "error");
-}
-
-void QTSaveFileOptions::buildRelatedFiles() {
-    addLabel(localizedString("QTSaveFileOptions_Save",
-                             "Saving %1% will also save the following related files", m_question.name),
-             "relatedFiles")
-        ->setTextFormat(Qt::PlainText);
-    auto* list = new QListWidget(this);
-    list->setSelectionMode(QAbstractItemView::NoSelection);
-    for (const Ks::Document* document : m_question.cloud.documents)
-        list->addItem(Ks::toQString(document->displayName()));
-    list->setMaximumHeight(88);
-    m_contentLayout->addWidget(list);
 }
 
 void QTSaveFileOptions::buildOptions() {

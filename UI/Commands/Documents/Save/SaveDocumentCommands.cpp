@@ -64,7 +64,6 @@ protected:
 private:
     void report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
                 Ks::Status& status) const;
-    static void saveThumbnail(const Ks::IString& path);
     static void waitForUpload(const Ks::IString& path, Ks::Status& status);
 };
 
@@ -181,10 +180,11 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     }
     report(*document, saved, outcome, status);
     if (saved)
-        saveThumbnail(document->path());
+        Utils::saveThumbnails({document.get()});
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document.get(), Ks::Event::plain);
         event.followUpWorkflow(L"SaveWhileClosing");
+        event.status(outcome);
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (Ks::TranscriptMgr::get()->recording()) {
@@ -213,15 +213,6 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
         commandDefinition()->cacheCommandStatus(status);
         status.clear();
     }
-}
-
-/// Beside the designs of projects only: in other folders a picture of this name belongs to the user.
-void SaveDocumentCmd::saveThumbnail(const Ks::IString& path) {
-    if (!isInProject(path))
-        return;
-    const auto picture = Ks::toPath(path).replace_extension("png");
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                           Ks::Strings::quote(Ks::ToIString(picture)));
 }
 
 /// A replayed script goes on only when the project has the new version, as the user had waited for it.

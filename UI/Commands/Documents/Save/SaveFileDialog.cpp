@@ -264,9 +264,7 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     SaveQuestion question;
     question.title = place.title;
     question.name = place.name;
-    question.filters = place.filters;
     question.show = place.show;
-    question.isExport = place.isExport;
     question.offerDontSave = place.offerDontSave;
     question.offerPartNumber = place.offerPartNumber;
     question.document = place.document;
@@ -283,7 +281,6 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     cloud.options = place.options;
     cloud.assetType = place.assetType;
     cloud.partNumber = place.partNumber;
-    cloud.documents = place.relatedDocuments;
 
     const int result = saveDialog(question);
     if (result != confirmed)

@@ -5,7 +5,7 @@
 #include <optional>
 
 namespace Ks {
-struct NWReqInfo;
+class Document;
 }
 
 namespace Ku {
@@ -70,18 +70,14 @@ struct CloudPlace {
     bool show = true;
     bool offerDrawings = false;
     bool offerDontSave = false;
-    bool isExport = false;
     bool offerPartNumber = false;
     bool offerConfigurationRules = false;
     Ks::Document* document = nullptr;
     /// The member of a configured design that is saved alone.
     Ks::IString configurationId;
-    std::set<Ks::Document*> relatedDocuments{};
-    std::shared_ptr<Ks::NWReqInfo> info{};
 
-    /// "NonCadAssetType" for files of other programs, and what they may be.
+    /// "NonCadAssetType" for files of other programs.
     Ks::IString assetType{};
-    Ks::IString filters{};
     /// The user's answers about what goes along.
     bool includeDrawings = false;
     bool includeConfigurationRules = false;

@@ -2,12 +2,6 @@
 
 #include "Platform/Data/Cloud/Objects.h"
 
-#include <set>
-
-namespace Ks {
-class Document;
-}
-
 namespace Ku {
 
 enum class SaveDialogSubdialogIntent {
@@ -66,8 +60,6 @@ struct SaveFileDialogCloud : SaveTarget {
     Ks::IString partNumber;
     /// What the caller wants to be told about the save: "milestone:Release 1".
     std::vector<Ks::IString> options;
-    /// Other designs that are saved with this one.
-    std::set<Ks::Document*> documents;
 };
 
 }  // namespace Ku

@@ -273,8 +273,9 @@ QWidget* QTUploadFileOptions::makeActions() {
     return frame;
 }
 
+/// Return chooses files first, and then uploads them.
 QWidget* QTUploadFileOptions::getQWidget() {
-    return selectButton;
+    return uploadButton->isEnabled() ? uploadButton : selectButton;
 }
 
 void QTUploadFileOptions::animateToHeight(int wanted) {

@@ -106,6 +106,7 @@ void QTUploadFileOptions::dragDrop(const FileDialog::Filenames& pathList) {
         QFileInfo(Ks::toQString(path)).isDir() ? addFolder(path) : addFile(path);
     sortTable();
     UpdateTable();
+    getQWidget()->setFocus();
 }
 
 void QTUploadFileOptions::addFile(const Ks::IString& path) {

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -415,6 +416,24 @@ TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {
     Tests::waitUntil([&] { return !notices().empty(); });
     EXPECT_THAT(notices(), testing::EndsWith(": Block"));
     CloudService::CloudFileStore::get()->startUploadThreads();
+}
+
+TEST_F(Copies, OfAnEarlierVersionDontWaitForTheNewest) {
+    Document* const block = design("Block");
+    const HString target = folder("Target");
+    using CloudBrowser::Transcript::Object;
+    const IString first = Object::toPath(ToHString(block->url()), Object::version);
+    addBody(block, L"Tower", 8);
+    save(block);
+    ASSERT_TRUE(service.answers("slow", 500, "upload").isOk());
+    addBody(block, L"Mast", 9);
+    run("Dashboard.SaveCmd Saved");
+    click({L"destinationButton"});
+    Ku::DialogScript::get()->add(L"folderTable", L"Target");
+    click({L"SaveButton", L"okButton"});
+    run("Test.CopyUI " + ToHString(Strings::quote(first)) + " /okButton");
+    EXPECT_EQ(root(open(item("Block", target).id))->bodies().size(), 1u);
+    waitForUploads();
 }
 
 TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
@@ -516,6 +517,36 @@ TEST_F(Designs, KeepTheTypedNameWhenTheirSaveFails) {
     run("Commands.Start CyclonSaveCommand");
     waitForUploads();
     EXPECT_THAT(names(home), testing::Contains("Lever"));
+}
+
+TEST_F(Designs, GetTheirOwnPicturesWhileAnotherOneIsShown) {
+    Document* const behind = design("Flat");
+    addBody(design("Tall"), L"Tower", 9);
+    const IString path = behind->path();
+    const auto picture = toPath(path).replace_extension("png");
+    const auto takePicture = [&] {
+        const HString taken = FileUtil::readTextFile(picture).value_or("none");
+        std::filesystem::remove(picture);
+        return taken;
+    };
+    takePicture();
+    addBody(behind, L"Pin", 2);
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument(Ku::CommandContext::documentSessionArgumentName(),
+                        Ku::SessionMgr::documentSession(behind));
+    Ku::Commands::CommandRun(L"SaveDocumentCommand", context);
+    const HString own = DesignFile::readPreview(path);
+    EXPECT_TRUE(takePicture() == own) << "after a save";
+
+    waitForUploads();
+    behind->close();
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    OpenDocumentUtil::OpenDocumentParams params(path, L"Flat", true);
+    params.activate = false;
+    Status status;
+    EXPECT_TRUE(OpenDocumentUtil::openDocument(params, status));
+    EXPECT_TRUE(takePicture() == own) << "opened offline";
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
 TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {

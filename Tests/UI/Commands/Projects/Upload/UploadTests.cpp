@@ -130,6 +130,9 @@ TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
     check({"a.Step"}, plain, "", true);
     check({longName.c_str()}, any, "The following file name(s) are too long", false);
     check({"a\tb.txt"}, any, "The highlighted files have invalid characters", false);
+    show({"a.txt"});
+    QTest::keyClick(dialog->focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(dialog->isCancelled());
 }
 
 TEST_F(UploadDialog, TheUserChoosesTheTopAssemblyOrSaysThatThereIsNone) {
