@@ -1,9 +1,22 @@
 #include "Application/Program.h"
 #include "Application/Usage.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <iostream>
 
+/// Where a standard stream is closed, the first file that is opened would take its place, and receive what is
+/// printed.
+static void occupyClosedStreams() {
+    int descriptor = 0;
+    while (descriptor >= 0 && descriptor <= STDERR_FILENO)
+        descriptor = ::open("/dev/null", O_RDONLY);
+    ::close(descriptor);
+}
+
 int main(int count, char** arguments) {
+    occupyClosedStreams();
     const auto answered = Veltra::readCommandLine(count, arguments);
     const int status = answered ? *answered : Veltra::Program(count, arguments).run();
     if (std::cout.flush())

@@ -9,6 +9,8 @@
 
 #include <QtCore/QRegularExpression>
 
+#include <unistd.h>
+
 #include <climits>
 #include <cwctype>
 
@@ -108,8 +110,13 @@ double TextCommandParameters::parameterAsDouble(int index) const {
 
 std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const {
     const std::filesystem::path file = FileUtil::fullPath(parameter(index));
+    if (!file.has_filename())
+        throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     if (const Status status = FileUtil::checkFolder(file); status.isError())
         throw std::invalid_argument(ToHString(status.toString()));
+    // Whoever writes it replaces it, which needs no right to the file itself.
+    if (::access(file.c_str(), W_OK) != 0 && errno == EACCES)
+        throw std::invalid_argument("The permissions of this file don't allow it: " + file.string());
     return file;
 }
 
@@ -232,7 +239,7 @@ static TextCommandResult call(const TextCommand& command, Tokens words, bool via
     } catch (const std::exception& thrown) {
         const IString name = ToIString(command.area() + "." + command.name());
         appLog(LogType::warning, L"Text command \"" + name + L"\": " + ToIString(thrown.what()));
-        return {1, name + L": " + ToIString(thrown.what()) + L"."};
+        return {1, ToIString(thrown.what()) + L"."};
     }
 }
 

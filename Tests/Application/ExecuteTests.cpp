@@ -88,6 +88,17 @@ TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
         EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
 }
 
+TEST(Execute, keeps_what_it_prints_out_of_its_files) {
+    const auto data = Tests::newFolder();
+    QProcess shell;
+    shell.start("bash", {"-c", R"("$0" -data "$1" execute Store.Tree >&-)",
+                         QCoreApplication::applicationDirPath() + "/veltra", Ks::toQString(data.string())});
+    ASSERT_TRUE(shell.waitForFinished(120000));
+    EXPECT_EQ(shell.exitCode(), 1);
+    for (const auto& log : std::filesystem::directory_iterator(data / "logs"))
+        EXPECT_THAT(Ks::FileUtil::readTextFile(log).value_or(""), Not(HasSubstr("\"hubs\":")));
+}
+
 /// README's examples, as a reader copies them: from a folder of his own, before he has any data.
 TEST(Execute, runs_what_the_readme_shows) {
     const QString text =

@@ -260,7 +260,8 @@ int MessageBox::scripted() const {
             return int(i);
         possible << Ks::toQString(Ks::Strings::quote(buttons_[i].text));
     }
-    ScriptedAnswers::refuse(text_, L"Test.Answer " + possible.join(" | ").toStdWString());
+    const Ks::IString mistake = isAnswered ? L", not " + Ks::Strings::quote(answer) : L"";
+    ScriptedAnswers::refuse(text_, L"Test.Answer " + possible.join(" | ").toStdWString() + mistake);
     return dismissed;
 }
 

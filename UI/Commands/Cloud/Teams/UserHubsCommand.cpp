@@ -279,8 +279,10 @@ public:
     using Command::Command;
 
 protected:
-    void onExecute(Ks::Status&) override {
+    void onExecute(Ks::Status& status) override {
         appLog(LogType::information, "UserHubsKeepDocumentsOpenCmd::onExecute");
+        if (argument(commandContext(), "hub").empty())
+            status.addError(localizedString("HubSwitch_NoHub", "No team was named. Write: hub string::ID"));
         SwitchUserHubTask::add(commandContext());
     }
 };

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
@@ -337,13 +338,18 @@ public:
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
                                    CommandContext& context) const override {
-        if (parameters.hasFlag("o"))
+        if (parameters.hasFlag("o") || parameters.parameters() == 0)
             return {};
-        if (parameters.parameters() > 0)
-            context.addArgument(CommandContext::pathArgumentName(), parameters[0]);
+        const Ks::IString& path = parameters[0];
+        std::error_code ignored;
+        TranscriptObject item;
+        Ks::Status status;
+        if (!TranscriptObject::isUri(path) && !std::filesystem::exists(Ks::FileUtil::fullPath(path), ignored))
+            status = item.toObject(Ks::ToHString(path), item.id, item.type);
+        context.addArgument(CommandContext::pathArgumentName(), path);
         if (parameters.parameters() > 1)
             context.addArgument(CyclonOpenAttachmentCmdDef::loadOffline(), parameters[1]);
-        return {};
+        return status;
     }
 };
 const OpenTextCommand openText;

@@ -31,7 +31,7 @@ struct Target {
         const int count = parameters.parameters();
         if (count > 0)
             document = Ks::Utility::getDocumentFromSessionWideId(parameters, std::min(count, 2) - 1, error);
-        hasPath = count > 1 || (count == 1 && !document);
+        hasPath = count > 1 ? !parameters[0].empty() : count == 1 && !document;
         if (count < 2 && !document)
             document = Ks::Utility::getDefaultDocument(error);
     }
@@ -42,7 +42,7 @@ struct Target {
 };
 
 void completeExtension(fs::path& path, const Ks::Document* document) {
-    if (path.extension().empty() || path.extension() == ".")
+    if (path.has_filename() && (path.extension().empty() || path.extension() == "."))
         path.replace_extension(Ks::toPath(document->documentType()->extension()));
 }
 
@@ -50,12 +50,13 @@ void completeExtension(fs::path& path, const Ks::Document* document) {
 /// bare name in the window means the folder that was used last.
 fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
-    const fs::path name = Ks::toPath(parameters[0]), inLast = Ks::toPath(last()) / name;
-    const bool isBare = !name.has_parent_path();
-    const bool goesToLast =
-        isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk();
-    fs::path file = goesToLast ? inLast : parameters.parameterAsTarget(0);
-    completeExtension(file, document);
+    fs::path name = Ks::toPath(parameters[0]);
+    completeExtension(name, document);
+    const fs::path inLast = Ks::toPath(last()) / name;
+    const bool isBare = !name.empty() && !name.has_parent_path();
+    if (isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk())
+        return inLast;
+    const fs::path file = Parameters({{Ks::ToIString(name), true}}).parameterAsTarget(0);
     if (!isBare)
         last(Ks::ToIString(file.parent_path()));
     return file;
@@ -163,7 +164,7 @@ Result saveThumbnail(const Parameters& parameters) {
         if (openedHere)
             document = Ks::DocumentMgr::get()->open(file, true, false, status);
         if (!document)
-            return {1, L"Failed in opening the document"};
+            return {1, L"Failed in opening the document. " + status.toString()};
     }
     const Ks::Asset* asset = document->findAsset(Ks::veltraAssetType);
     if (!asset)
@@ -172,7 +173,7 @@ Result saveThumbnail(const Parameters& parameters) {
     if (openedHere)
         document->close();
     return saved ? Result(0, L"Save thumbnail to specific file successfully")
-                 : Result(1, L"Failed to save thumbnail to specific file");
+                 : Result(1, L"Failed to save thumbnail to specific file " + picture);
 }
 
 Result uploadThumbnail(const Parameters& parameters) {

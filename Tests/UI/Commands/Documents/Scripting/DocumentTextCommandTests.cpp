@@ -133,6 +133,7 @@ TEST_F(DocumentScripts, AreCalledFromPython) {
                             "kvn_server.save_document(r'" +
                                 (folder / "python.v3d").string() +
                                 "')\n"
+                                "kvn_server.save_document(sessionWideId=int(number))\n"
                                 "kvn_server.close_document(int(number))\n"
                                 "kvn_server.open_document(r'" +
                                 (folder / "python.v3d").string() +
