@@ -40,6 +40,11 @@ struct GraphicsCanvas::Drawing {
     std::unique_ptr<Ks::Scene::LivePhoto> photo;
 };
 
+bool isDrawing(const GraphicsView& view) {
+    const auto* const design = dynamic_cast<const AssetGraphicsView*>(&view);
+    return design && design->assetSession()->asset()->assetTypeIdentifier() == Ks::drawingAssetType;
+}
+
 namespace {
 
 std::vector<GraphicsCanvas*>& canvases() {
@@ -55,11 +60,6 @@ void paintMarks(QPainter& painter, GraphicsCanvas& canvas) {
 std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
     static auto& instance = *new std::map<const void*, GraphicsCanvas::Painter>{{nullptr, paintMarks}};
     return instance;
-}
-
-bool isDrawing(const GraphicsView& view) {
-    const auto* const design = dynamic_cast<const AssetGraphicsView*>(&view);
-    return design && design->assetSession()->asset()->assetTypeIdentifier() == Ks::drawingAssetType;
 }
 
 /// Designs stand in the colours of the theme. Drawings are ink on white paper.

@@ -51,7 +51,8 @@ void moveCamera(const DrGeVector3d& push, const DrGeVector3d& twist) {
     camera.dolly(offset);
     camera.zoom(factor, view->modelFragment()->bounds().diameter());
     SplitViewUtil::get()->performWindowSync(SplitViewUtil::zoom, view, factor, offset);
-    OrbitUtil::orbitAsPreferred(camera, -twist.y * pixels / 2, twist.x * pixels / 2, -twist.z / 10000);
+    if (!isDrawing(*view))
+        OrbitUtil::orbitAsPreferred(camera, -twist.y * pixels / 2, twist.x * pixels / 2, -twist.z / 10000);
     view->navora().performCamOperations();
     SpaceMouseEventSource::get()->fireCameraUpdated();
 }

@@ -1,5 +1,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -139,6 +141,11 @@ CurrentFolder currentFolder() {
             current.path += (current.path.empty() ? L"" : L" > ") + current.name;
         }
     }
+    if (!current.folder && Ks::Test::TestMgr::testing())
+        Ks::appLog(
+            Ks::LogType::information,
+            "MainDashboardController::currentFolder() - No valid folder found during testing, returning "
+            "empty values");
     return current;
 }
 

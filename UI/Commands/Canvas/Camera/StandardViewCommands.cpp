@@ -1,3 +1,4 @@
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SpaceMouseViews.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -17,7 +18,8 @@ using Ks::Scene::ViewFragment;
 void roll(const CommandContext& context) {
     double angle = std::numbers::pi / 2;
     context.argument("double", CommandContext::doubleType, angle);
-    if (GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession()))
+    GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
+    if (view && !isDrawing(*view))
         // The picture turns clockwise when the camera turns the other way.
         changeCamera(*view, [&](Camera& camera, ViewFragment&) { camera.yaw(-angle); });
 }
@@ -35,7 +37,8 @@ void showStandardView(const CommandContext& context) {
     GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     if (!view || !views.contains(number))
         return;
-    const auto wanted = SpaceMouseViews::get()->find(views.at(number))->cameraInfo;
+    const auto type = isDrawing(*view) ? SpaceMouseView::home : views.at(number);
+    const auto wanted = SpaceMouseViews::get()->find(type)->cameraInfo;
     const auto turn = [&](Camera& camera, ViewFragment& model) {
         auto parameters = camera.parameters();
         parameters.position = wanted.position;

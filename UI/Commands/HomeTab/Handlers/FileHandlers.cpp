@@ -30,11 +30,13 @@ Ks::JSONNode handleIsValidFileVersion(const Ks::JSONNode& arguments) {
 }
 
 Ks::JSONNode handleGetMileStones(const Ks::JSONNode& arguments) {
+    logContentTiming("Get Milestones Workflow - Start");
     const Ks::JSONNode milestones;
     for (const Ks::JSONRef& id : arguments["ids"].children()) {
         if (const auto milestone = latestMilestone(id.asHString()))
             milestones[id.asHString()] = *milestone;
     }
+    logContentTiming("Get Milestones Workflow - End");
     return milestones;
 }
 

@@ -207,6 +207,13 @@ TEST_F(DisplayCommands, ADrawingIsASheetOfPaperThatCanOnlyBeMoved) {
     drag(at(0, 0), at(1, 2), Qt::MiddleButton, Qt::ShiftModifier);
     EXPECT_LT(camera.direction().angleTo(sight), 1e-9) << "turned";
     EXPECT_GT(camera.parameters().target.distanceTo(target), 0);
+    const DrGeVector3d right = camera.right();
+    for (const auto* use : {L"Move 0 0 0 350 350 350", L"Press RollCW", L"Press Front"}) {
+        Tests::run(L"SpaceMouse." + Ks::IString(use));
+        Ks::Application::get()->runPending();
+        EXPECT_LT(camera.direction().angleTo(sight) + camera.right().angleTo(right), 1e-9)
+            << Ks::ToHString(use);
+    }
     document->close();
 }
 
