@@ -50,6 +50,7 @@ void followService(FileCache& cache, const CloudFile& waiting) {
 AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
     AutoSavedFileInfo copy = recoveryOf(cached);
     copy.contextFolderName = context;
+    copy.isLostVersion = true;
     copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
     if (!hasItem || !isWorkingCopy(cached)) {
         copy.oriSourceFile.clear();
@@ -57,6 +58,7 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     }
     if (!isWorkingCopy(cached)) {
         copy.lineageID.clear();
+        copy.versionUrn = cached.versionUrn;
         copy.fileName = cached.displayName();
         copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
     }
@@ -103,7 +105,8 @@ void tell(const std::vector<IString>& names) {
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
     for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
-        const auto versions = service().versions(copy.lineageID);
+        const auto versions = service().versions(
+            copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn) : copy.lineageID);
         HString content;
         if (!versions.empty() && Store::hashFile(toPath(copy.autoSavedFile), content).isOk() &&
             std::ranges::find(versions, content, &Store::Version::content) != versions.end())
