@@ -57,10 +57,14 @@ void Script::next() {
     run(lines_[done_++]);
     // What the line has put off belongs to it: the next one finds it done.
     Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
+    const Ks::IString late = Ks::TextCommandMgr::get()->takeFailure();
+    if (!late.empty() && !lineFailed_)
+        fail(late);
     nextWhenReady();
 }
 
 void Script::run(const Ks::IString& line) {
+    lineFailed_ = false;
     mayFail_ = line.starts_with(L'-');
     const Ks::IString command = line.substr(mayFail_ ? 1 : 0);
     line_ = Ks::withoutSecrets(command);
@@ -76,7 +80,11 @@ void Script::run(const Ks::IString& line) {
 }
 
 void Script::fail(const Ks::IString& message) {
-    failed_ |= !mayFail_;
+    lineFailed_ = true;
+    if (!mayFail_) {
+        failed_ = true;
+        done_ = lines_.size();
+    }
     if (!message.empty() && message == std::exchange(notice_, {}))
         return;
     if (!mayFail_)

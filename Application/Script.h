@@ -7,7 +7,8 @@
 
 namespace Veltra {
 
-/// An automated run: text commands, one after the other, as if a person had typed them.
+/// An automated run: text commands, one after the other, as if a person had typed them. The first one that
+/// fails ends it, since the others count on its work.
 class Script : private Ks::CloudFileStoreEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
@@ -23,7 +24,7 @@ private:
     void nextWhenReady();
     void next();
     void run(const Ks::IString& line);
-    /// Says what went wrong in the current line, and has the run end with a failure unless the line may fail.
+    /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
     /// Nobody sees the notices of an automated run, and some are given only once.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
@@ -35,7 +36,7 @@ private:
     Ks::IString line_ = L"Start-up";
     /// The last notice that was printed, which a failing line need not repeat.
     Ks::IString notice_;
-    bool mayFail_ = false;
+    bool mayFail_ = false, lineFailed_ = false;
     bool failed_ = false;
 };
 

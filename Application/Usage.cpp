@@ -28,13 +28,14 @@ void printUsage() {
     for (const Ks::CommandLineOption* option : options)
         std::cout << "  -" << std::left << std::setw(28)
                   << option->name() + (option->takesValue() ? " VALUE" : "") << option->help() << '\n';
-    std::cout
-        << "\nexecute runs text commands, one LINE each, and leaves. A line that begins with - may fail.\n"
-           "  veltra execute TextCommands.List    lists the text commands\n"
-           "  veltra execute Commands.List        lists the commands that Commands.Start runs\n"
-           "The test tools start the program with fullTest, perfTest or autoregister instead.\n\n"
-           "Exit status: 0 all went well, 1 something failed, 2 the command line is wrong."
-        << std::endl;
+    std::cout << "\nexecute runs text commands, one LINE each, and leaves. The first one that fails ends the "
+                 "run, and\n"
+                 "nothing is saved that no line has saved. A line that begins with - may fail.\n"
+                 "  veltra execute TextCommands.List    lists the text commands\n"
+                 "  veltra execute Commands.List        lists the commands that Commands.Start runs\n"
+                 "The test tools start the program with fullTest, perfTest or autoregister instead.\n\n"
+                 "Exit status: 0 all went well, 1 something failed, 2 the command line is wrong."
+              << std::endl;
 }
 
 /// Modules register their options while they load.

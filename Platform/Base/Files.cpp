@@ -99,6 +99,20 @@ Status copy(const fs::path& source, const fs::path& target,
     return error ? failure(target, error.value()) : Status();
 }
 
+fs::path fullPath(std::wstring_view name) {
+    std::error_code ignored;
+    return name.empty() ? fs::path() : fs::absolute(toPath(name), ignored);
+}
+
+Status checkFolder(const fs::path& file) {
+    std::error_code ignored;
+    const fs::path folder = file.parent_path();
+    if (folder.empty() || fs::is_directory(folder, ignored))
+        return {};
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("KsBase", "NoSuchFolder", "There is no folder ") + ToIString(folder));
+}
+
 bool isBelow(const fs::path& path, const fs::path& folder) {
     return !folder.empty() && path.native().starts_with((folder / "").native());
 }

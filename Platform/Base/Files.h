@@ -28,6 +28,11 @@ Status copy(const std::filesystem::path& source, const std::filesystem::path& ta
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 
+/// The file that a person or script names. A relative path starts at the current folder.
+std::filesystem::path fullPath(std::wstring_view name);
+/// An error when the folder of a file that is to be written doesn't exist.
+Status checkFolder(const std::filesystem::path& file);
+
 /// Whether a path lies in a folder, at any depth.
 bool isBelow(const std::filesystem::path& path, const std::filesystem::path& folder);
 

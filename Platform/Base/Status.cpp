@@ -31,6 +31,10 @@ bool Status::matchingError(std::string_view code) const {
     });
 }
 
+int Status::exitCode() const {
+    return isError() || std::ranges::find(codes_, "CANCELLED", &StatusCode::code) != codes_.end() ? 1 : 0;
+}
+
 IString Status::toString() const {
     IString text;
     for (const auto type : {StatusCode::StatusCodeType::error, StatusCode::StatusCodeType::warning,

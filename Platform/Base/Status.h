@@ -63,8 +63,8 @@ public:
     bool isWarning() const { return !isError() && has(StatusCode::StatusCodeType::warning); }
     /// Whether an error, or a child of one, has this code.
     bool matchingError(std::string_view code) const;
-    /// What a text command answers: 0 when ok, 1 otherwise.
-    int exitCode() const { return isError() ? 1 : 0; }
+    /// What a text command answers: 1 for an error, and for what was cancelled; else 0.
+    int exitCode() const;
 
     const std::vector<StatusCode>& codes() const { return codes_; }
     /// The messages, one a line, errors first.

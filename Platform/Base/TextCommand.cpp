@@ -1,6 +1,8 @@
 #include "Platform/Base/TextCommand.h"
 
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommandEvents.h"
@@ -36,6 +38,8 @@ Tokens parseLine(std::wstring_view line) {
             tokens.back().text += c;
         }
     }
+    if (inQuotes)
+        tokens.back().open = true;
     return tokens;
 }
 
@@ -102,6 +106,13 @@ double TextCommandParameters::parameterAsDouble(int index) const {
     return value;
 }
 
+std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const {
+    const std::filesystem::path file = FileUtil::fullPath(parameter(index));
+    if (const Status status = FileUtil::checkFolder(file); status.isError())
+        throw std::invalid_argument(ToHString(status.toString()));
+    return file;
+}
+
 bool TextCommandParameters::hasFlag(std::string_view name) const {
     const IString wanted = ToIString(name);
     return std::any_of(flags_.begin(), flags_.end(),
@@ -125,6 +136,71 @@ const TextCommand* TextCommand::find(std::string_view fullName) {
     return found != registry().commands.end() ? found->second : nullptr;
 }
 
+/// Those that stand in `<>` and `[]`, and the flags.
+static QString mentionedWords(const QString& help) {
+    static const QRegularExpression mentioned(
+        R"((?:(\[(?:[^][]|(?1))*\])|/?<[^<>]+>)(?: ?\.\.\.)?|(?<![\w/])/\w+)");
+    QStringList words;
+    for (const auto& match : mentioned.globalMatch(help))
+        words << match.captured();
+    words.removeDuplicates();
+    return words.join(' ');
+}
+
+TextCommandUsage::TextCommandUsage(const HString& name, const HString& help, const HString& format)
+    : isExact(format.starts_with(name)) {
+    QString words =
+        isExact ? toQString(format.substr(name.size())).trimmed() : mentionedWords(toQString(help));
+    // Some formats only count: "%s%s".
+    if (words.isEmpty())
+        words = QStringList(std::ranges::count(format, '%'), "[word]").join(' ');
+    text = words.toStdWString();
+
+    static const QRegularExpression flag(R"(/(\w+))"), emptyGroup(R"(\[[\s|]*\])");
+    takesAnyFlag = words.contains("/<");
+    for (const auto& match : flag.globalMatch(words))
+        flags.push_back(match.captured(1).toStdWString());
+    words.remove(flag).remove(emptyGroup);
+
+    static const QRegularExpression quoted(R"("[^"]*")"), optional(R"(\[[^][<>]*\])"), needed("<[^>]*>"),
+        bracket("[][]");
+    const auto count = [](QString form) {
+        return int(form.replace(needed, "word").remove(bracket).split(' ', Qt::SkipEmptyParts).size());
+    };
+    least = INT_MAX;
+    for (QString& form : words.replace(quoted, "word").split(" | ")) {
+        least = std::min(least, count(form.section('[', 0, 0)));
+        most = form.contains("...") ? INT_MAX : std::max(most, count(form.replace(optional, "word")));
+    }
+}
+
+const TextCommandUsage& TextCommand::usage() const {
+    if (!usage_)
+        usage_.emplace(area_ + "." + name_, help_, format_);
+    return *usage_;
+}
+
+IString TextCommand::usageLine() const {
+    return Strings::trimmed(L"Usage: " + ToIString(area_ + "." + name_) + L" " + usage().text);
+}
+
+HString TextCommand::description() const {
+    return usage().isExact && !usage().text.empty() ? ToHString(usage().text) + " " + help_ : help_;
+}
+
+IString TextCommand::mistake(const TextCommandParameters& parameters) const {
+    const TextCommandUsage& allowed = usage();
+    for (const IString& flag : parameters.flags()) {
+        const auto isIt = [&flag](const IString& one) { return Strings::equalIgnoringCase(one, flag); };
+        if (!allowed.takesAnyFlag && std::ranges::none_of(allowed.flags, isIt))
+            return L"There is no flag /" + flag + L". A path like that needs quotes. " + usageLine();
+    }
+    if (parameters.parameters() > allowed.most)
+        return L"\"" + parameters[allowed.most] +
+               L"\" is one word too many. What belongs together stands in quotes. " + usageLine();
+    return allowed.isExact && parameters.parameters() < allowed.least ? usageLine() : IString();
+}
+
 TextCommandSubjectArea::TextCommandSubjectArea(const HString& name, const HString& description) {
     std::lock_guard lock(registry().mutex);
     registry().areas[lowered(name)] = description;
@@ -135,45 +211,54 @@ TextCommandMgr* TextCommandMgr::get() {
     return instance;
 }
 
-/// How many words a format asks for that shows the usage, such as `Store.Job cancel <name> [reason] | list`.
-/// Other formats ask for none.
-static int wordsNeeded(const TextCommand& command) {
-    static const QRegularExpression placeholder("<[^>]*>");
-    const HString name = command.area() + "." + command.name();
-    if (!command.format().starts_with(name))
-        return 0;
-    int needed = INT_MAX;
-    for (const QString& form : toQString(command.format().substr(name.size())).split(" | ")) {
-        const QString words = form.section('[', 0, 0).replace(placeholder, "word");
-        needed = std::min(needed, int(words.split(' ', Qt::SkipEmptyParts).size()));
-    }
-    return needed;
+void TextCommandMgr::fail(const IString& reason) {
+    appLog(LogType::warning, reason);
+    // Only such a run has nobody else who would notice.
+    const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
+    if (isAutomated && failure_.empty())
+        failure_ = reason;
 }
 
-TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
-    Tokens tokens = parseLine(line);
-    if (tokens.empty())
-        return {};
-    const IString name = tokens.front().text;
-    const TextCommand* command = TextCommand::find(ToHString(name));
-    if (!command)
-        return {1, L"There is no text command \"" + name + L"\"."};
-    tokens.erase(tokens.begin());
-
-    struct Running {
-        std::atomic<int>& count;
-        explicit Running(std::atomic<int>& count) : count(count) { ++count; }
-        ~Running() { --count; }
-    } running(running_);
+/// Runs a command with the words that follow its name.
+static TextCommandResult call(const TextCommand& command, Tokens words, bool viaUI) {
     try {
-        const TextCommandParameters parameters(std::move(tokens), viaUI);
-        if (parameters.parameters() < wordsNeeded(*command))
-            return {1, L"Usage: " + ToIString(command->format())};
-        return command->execute(parameters);
+        const TextCommandParameters parameters(std::move(words), viaUI);
+        if (const IString mistake = command.mistake(parameters); !mistake.empty())
+            return {1, mistake};
+        TextCommandResult result = command.execute(parameters);
+        if (result.code != 0 && parameters.parameters() < command.usage().least)
+            result.message += L" " + command.usageLine();
+        return result;
     } catch (const std::exception& thrown) {
+        const IString name = ToIString(command.area() + "." + command.name());
         appLog(LogType::warning, L"Text command \"" + name + L"\": " + ToIString(thrown.what()));
         return {1, name + L": " + ToIString(thrown.what()) + L"."};
     }
+}
+
+TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
+    Tokens words = parseLine(line);
+    if (words.empty())
+        return {};
+    if (words.back().open)
+        return {1, L"The closing quote is missing."};
+    const IString name = words.front().text;
+    const TextCommand* command = TextCommand::find(ToHString(name));
+    if (!command)
+        return {1, L"There is no text command \"" + name + L"\"."};
+    words.erase(words.begin());
+
+    // Lines run lines, and each takes the failures of its own.
+    IString outer = takeFailure();
+    ++running_;
+    TextCommandResult result = call(*command, std::move(words), viaUI);
+    --running_;
+    if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
+        result.code = 1;
+        if (!toQString(result.message).simplified().contains(toQString(reason)))
+            result.message = Strings::trimmed(result.message + L" " + reason);
+    }
+    return result;
 }
 
 TextCommandResult TextCommandMgr::executeCommand(std::wstring_view line, bool viaUI) {
@@ -207,7 +292,7 @@ static const TextCommandFunction listCommand(
         for (const TextCommand* command : TextCommandMgr::get()->commands()) {
             if (area.empty() || area == lowered(command->area()))
                 lines << toQString(command->area() + "." + command->name() + "\t") +
-                             toQString(command->help()).simplified();
+                             toQString(command->description()).simplified();
         }
         if (lines.empty())
             return {1, L"There is no area \"" + parameters[0] + L"\"."};

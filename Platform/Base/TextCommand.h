@@ -3,7 +3,9 @@
 #include "Platform/Base/Status.h"
 
 #include <atomic>
+#include <filesystem>
 #include <functional>
+#include <optional>
 #include <vector>
 
 namespace Ks {
@@ -13,6 +15,8 @@ namespace Ks {
 struct Token {
     IString text;
     bool quoted = false;
+    /// Its closing quote is missing.
+    bool open = false;
 };
 using Tokens = std::vector<Token>;
 Tokens parseLine(std::wstring_view line);
@@ -28,6 +32,8 @@ public:
     const IString& operator[](int index) const { return parameter(index); }
     int parameterAsInt(int index) const;
     double parameterAsDouble(int index) const;
+    /// The file to write that a word names. Throws when its folder doesn't exist.
+    std::filesystem::path parameterAsTarget(int index) const;
     /// Whether the flag was given; without its slash, in any case.
     bool hasFlag(std::string_view name) const;
     const std::vector<IString>& flags() const { return flags_; }
@@ -54,6 +60,20 @@ struct TextCommandResult {
     Status status;
 };
 
+/// The words that a text command takes, as its declaration shows them: `<file> [width height] [/wide]`.
+struct TextCommandUsage {
+    /// From the format, `Area.Name good|bad [time] | list`, or from what the help text mentions in `<>` and
+    /// `[]` and as `/flag`. Dots stand for any number of words, and `/<name>` for any flag or word.
+    TextCommandUsage(const HString& name, const HString& help, const HString& format);
+
+    IString text;
+    int least = 0, most = 0;
+    /// A command decides itself about missing words that only its help text mentions: some have a default.
+    bool isExact;
+    std::vector<IString> flags;
+    bool takesAnyFlag;
+};
+
 /// What the assistant may do with a text command.
 enum class MCPCmdType { none = 0 };
 
@@ -67,17 +87,25 @@ public:
     TextCommand& operator=(const TextCommand&) = delete;
 
     virtual TextCommandResult execute(const TextCommandParameters& parameters) const = 0;
+    /// What is wrong with the words of a line, whatever they mean. Empty when nothing is.
+    virtual IString mistake(const TextCommandParameters& parameters) const;
+    /// "Usage: Area.Name <file> [width]"
+    IString usageLine() const;
+    /// The help text, with the words that the command takes.
+    HString description() const;
 
     const HString& area() const { return area_; }
     const HString& name() const { return name_; }
     const HString& help() const { return help_; }
     const HString& format() const { return format_; }
+    const TextCommandUsage& usage() const;
 
     /// The command "Area.Name", whatever its case, or null.
     static const TextCommand* find(std::string_view fullName);
 
 private:
     const HString area_, name_, help_, format_;
+    mutable std::optional<TextCommandUsage> usage_;
 };
 
 /// A text command made of a function, for those that need no class.
@@ -113,6 +141,10 @@ public:
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
+    /// Has the running line fail, whatever its command answers: nobody was there for a question or an error.
+    void fail(const IString& reason);
+    /// The reason that no line has taken, since the one that caused it had ended.
+    IString takeFailure() { return std::exchange(failure_, {}); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;
@@ -124,6 +156,7 @@ private:
     TextCommandMgr() = default;
     TextCommandResult run(std::wstring_view line, bool viaUI);
     std::atomic<int> running_{0};
+    IString failure_;
     std::function<void(const IString&)> output_;
 };
 

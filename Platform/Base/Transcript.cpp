@@ -25,14 +25,8 @@ bool isPython(const fs::path& file) {
 
 /// Whether a quoted text goes on in the next line.
 bool isOpen(const QString& line) {
-    bool quoted = false;
-    for (qsizetype i = 0; i < line.size(); ++i) {
-        if (quoted && line[i] == u'\\')
-            ++i;
-        else if (line[i] == u'"')
-            quoted = !quoted;
-    }
-    return quoted;
+    const Tokens words = parseLine(line.toStdWString());
+    return !words.empty() && words.back().open;
 }
 
 /// A text-command line as a call in Python, whose texts are written as those of JSON.

@@ -52,12 +52,13 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
 }
 
 TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_repeated) {
-    const auto outcome = Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
-                                         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
-                                         "Dashboard.SaveCmd First Holder", "Store.Tree"},
-                                        data);
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("There is already a design with this name"));
+    const auto outcome =
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
+                        "Document.Create VeltraAssetType", "-Dashboard.SaveCmd First Bracket",
+                        "Dashboard.SaveCmd First Holder", "Store.Tree"},
+                       data);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("There is already a design with this name"));
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Holder").isEmpty()) << outcome.output;
 }
 

@@ -68,12 +68,11 @@ TEST_F(DesignJourney, ten_designs_are_closed_one_question_each) {
 
 TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
     const auto outcome =
-        Tests::execute({"Document.Create VeltraAssetType", "Document.Save /proc/part.v3d",
+        Tests::execute({"Document.Create VeltraAssetType", "-Document.Save /proc/part.v3d",
                         "Document.Save " + file("lamp.v3d"), "Document.SaveAs " + file("part.v3d")},
                        data);
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("/proc/part.v3d"));
-    EXPECT_THAT(outcome.errors, testing::Not(HasSubstr("SaveAs")));
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("/proc/part.v3d"));
     EXPECT_TRUE(std::filesystem::exists(folder / "part.v3d"));
     EXPECT_EQ(content("lamp.v3d"), L"lamp") << "the name is not that of the failed attempt";
 }

@@ -1,8 +1,12 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/TextCommand.h"
 #include "Tests/Application/Veltra.h"
 
 #include <QtCore/QDir>
 
+#include <dlfcn.h>
+
+#include <climits>
 #include <csignal>
 
 using testing::HasSubstr;
@@ -139,6 +143,10 @@ protected:
                     running = row.mid(at + 9);
                 EXPECT_FALSE(row.contains(" error: KORVANE_ASSERT: "))
                     << (running + "\n" + row).toStdString();
+                // A question that nobody answers is a failure, and the script hears of it.
+                if (const auto at = row.indexOf("Nobody has answered "); at > 0)
+                    EXPECT_THAT(outcome.output, HasSubstr(row.mid(at).trimmed().toStdString()))
+                        << running.toStdString();
             }
         }
         SCOPED_TRACE("The last line was: " + running.toStdString());
@@ -159,6 +167,24 @@ INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Line, EveryCommandAlone, testing::Range(0, int(std::size(alone))));
+
+TEST(EveryTextCommand, refuses_one_word_too_many) {
+    for (const auto& module : std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory())) {
+        if (module.path().extension() == ".so")
+            ASSERT_TRUE(::dlopen(module.path().c_str(), RTLD_LAZY | RTLD_LOCAL)) << ::dlerror();
+    }
+    auto* const manager = Ks::TextCommandMgr::get();
+    EXPECT_GT(manager->commands().size(), 300u);
+    for (const Ks::TextCommand* const command : manager->commands()) {
+        const int most = command->usage().most;
+        Ks::IString line = Ks::ToIString(command->area() + "." + command->name());
+        for (int i = 0; i <= most && most < INT_MAX; ++i)
+            line += L" word";
+        // Some take any number.
+        if (most < INT_MAX)
+            EXPECT_THAT(Ks::ToHString(manager->executeCommand(line).message), HasSubstr("one word too many"));
+    }
+}
 
 TEST_P(EveryCommandInTurn, without_a_design) {
     surviveIn({}, "-Document.CloseAll");

@@ -21,11 +21,112 @@ TEST(Execute, counts_what_python_scripts_print_and_raise) {
     const auto folder = Tests::newFolder();
     Ks::FileUtil::writeFile(folder / "raises.py", "print('so far')\nraise ValueError('no further')");
     const QString run = "KuCommands.RunScriptCmd " + QString::fromStdString(folder);
-    const auto failed = Tests::execute({run + "/raises.py", run + "/missing.py"});
+    const auto failed = Tests::execute({run + "/raises.py"});
     EXPECT_EQ(failed.status, 1);
     EXPECT_THAT(failed.output, HasSubstr("so far\n"));
-    EXPECT_THAT(failed.errors, HasSubstr("ValueError: no further"));
-    EXPECT_THAT(failed.errors, HasSubstr("missing.py can't be read"));
+    EXPECT_EQ(QString::fromStdString(failed.errors).count("ValueError: no further"), 1) << failed.errors;
+    EXPECT_THAT(Tests::execute({run + "/missing.py"}).errors, HasSubstr("missing.py can't be read"));
+}
+
+TEST(Execute, ends_at_the_first_line_that_fails_and_saves_nothing_unasked) {
+    std::filesystem::current_path(Tests::newFolder());
+    Tests::execute({"Document.Create VeltraAssetType", "Document.Save first"});
+    const auto saved = Ks::FileUtil::readTextFile("first.v3d");
+    ASSERT_TRUE(saved);
+    const auto outcome =
+        Tests::execute({"Document.Open first.v3d", "-Document.Open missing", "Document.Rename Changed",
+                        "Document.Open missing", "Document.Save", "Document.SaveAs second"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(QString::fromStdString(outcome.errors).count('\n'), 1) << outcome.errors;
+    EXPECT_FALSE(std::filesystem::exists("second.v3d"));
+    EXPECT_EQ(Ks::FileUtil::readTextFile("first.v3d"), saved);
+}
+
+TEST(Execute, writes_the_file_that_it_was_told_from_any_folder) {
+    const auto data = Tests::newFolder(), former = Tests::newFolder();
+    const QString keep = QString::fromStdString((former / "keep.v3d").string());
+    EXPECT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Document.Save " + keep}, data).status, 0);
+    const auto kept = Ks::FileUtil::readTextFile(former / "keep.v3d");
+
+    std::filesystem::current_path(Tests::newFolder());
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const auto outcome =
+        Tests::execute({"Document.Create VeltraAssetType", "Document.Save keep.v3d", "Document.Open " + keep,
+                        "Document.Rename Other", "Document.Save other", "Document.Open \"" + wedge + "\"",
+                        "Document.SaveThumbnail wedge.png", "Dashboard.SaveCmd First Wedge"},
+                       data);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    for (const char* const file : {"keep.v3d", "other.v3d", "wedge.png"})
+        EXPECT_TRUE(std::filesystem::exists(file)) << file;
+    EXPECT_EQ(Ks::FileUtil::readTextFile(former / "keep.v3d"), kept);
+
+    const auto filed =
+        Tests::execute({"Document.Open keep.v3d", "Dashboard.SaveCmd First Filed", "Store.Tree"}, data);
+    EXPECT_THAT(filed.output, testing::AllOf(HasSubstr("\"Wedge\""), HasSubstr("\"Filed\"")));
+    for (const QString line :
+         {"Document.Save nowhere/part", "Document.SaveAs part.step", "Window.Snapshot nowhere/window.png"})
+        EXPECT_EQ(Tests::execute({"Document.Open keep.v3d", line}, data).status, 1) << line.toStdString();
+    EXPECT_FALSE(std::filesystem::exists("nowhere"));
+}
+
+TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"KuCommands.UploadCmd", "\"Upload\". A line before this one does: Test.Dialog"},
+        {"KuCommands.SaveAsImageCmd", "Test.Dialog comboBoxSize"},
+        {"Commands.Start CyclonSaveCommand", "It has no usable editNme"},
+        {"Document.Close", R"(Test.Answer "Save" | "Don't Save" | "Cancel")"},
+        {"Document.SaveAs", "Test.Answer <file>"}};
+    QStringList lines{"Document.Create VeltraAssetType", "Document.Rename Lamp"};
+    for (const auto& [line, hint] : cases) {
+        if (QString(line).contains("CyclonSave"))
+            lines << "Test.Dialog editNme Lamp";
+        lines << QString("-") + line;
+    }
+    const auto outcome = Tests::execute(lines << "Document.Close");
+    EXPECT_EQ(outcome.status, 1);
+    for (const auto& [line, hint] : cases)
+        EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
+}
+
+/// README's examples, as a reader copies them: from a folder of his own, before he has any data.
+TEST(Execute, runs_what_the_readme_shows) {
+    const QString text =
+        QString::fromStdString(*Ks::FileUtil::readTextFile(Tests::sourceFolder() / "README.md"));
+    const QString part = text.section("\n## Drive it by text commands\n", 1).section("\n## ", 0, 0);
+    const auto folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    std::filesystem::create_symlink(QCoreApplication::applicationDirPath().toStdString() + "/veltra", "run");
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("HOME", QString::fromStdString(folder / "home"));
+    std::list<QProcess> shells;
+    const auto start = [&](const QString& line) -> QProcess& {
+        QProcess& shell = shells.emplace_back();
+        shell.setProcessEnvironment(environment);
+        shell.start("bash", {"-c", line});
+        return shell;
+    };
+    const auto outputOf = [](QProcess& shell) {
+        EXPECT_TRUE(shell.waitForFinished(120000));
+        EXPECT_EQ(shell.exitCode(), 0) << shell.arguments().last().toStdString() << '\n'
+                                       << shell.readAllStandardError().toStdString();
+        return shell.readAllStandardOutput().toStdString();
+    };
+    int examples = 0;
+    for (const auto& match : QRegularExpression("(?<=\n    )\\./run execute .*").globalMatch(part))
+        examples += !outputOf(start(match.captured())).empty();
+    EXPECT_GE(examples, 3);
+
+    const std::string known = "\n" + outputOf(start("./run execute TextCommands.List"));
+    shells.clear();
+    for (const auto& match : QRegularExpression(R"(`([A-Z]\w+\.[A-Z]\w+)( [^`]+)?`)").globalMatch(part)) {
+        EXPECT_THAT(known, HasSubstr("\n" + match.captured(1).toStdString() + "\t"));
+        const QString data = QString::fromStdString(Tests::newFolder());
+        const QString line = match.captured(1) + QString(match.captured(2)).replace("'", R"('\'')");
+        if (!match.captured(2).isEmpty())
+            start("./run -data " + data + " execute '" + line + "'");
+    }
+    for (QProcess& shell : shells)
+        outputOf(shell);
 }
 
 TEST(Execute, lists_what_there_is_quietly_and_keeps_its_data_private) {

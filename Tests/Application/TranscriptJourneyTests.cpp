@@ -51,7 +51,7 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "Commands.Start NewFromLocalCommand"} +
         save("Wedge") +
         // Nobody answers this question, so it is no step of the recording.
-        QStringList{"Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
+        QStringList{"-Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
                     "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
                     "Test.Dialog milestone true", "Test.Dialog save click",
                     "Commands.Start CloseDocumentCommand"} +

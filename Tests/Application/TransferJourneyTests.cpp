@@ -32,7 +32,7 @@ TEST(TransferJourney, TenProjectsArriveAlthoughOneFailsAndTheProgramIsKilled) {
     program.start(
         QCoreApplication::applicationDirPath() + "/veltra",
         {"-data", QString::fromStdString(data.string()), "execute", "Store.FailTransfer \"Project 7\"", next,
-         "Test.Dialog cancel_btn click", wizard, "Store.Answers slow 60000 transfer", next, wizard,
+         "Test.Dialog cancel_btn click", wizard, "Store.Answers slow 60000 transfer", next, "-" + wizard,
          "Store.Tree", "Test.Dialog nothing click", wizard});
     std::string told;
     while (!told.ends_with("\n}\n") && program.waitForReadyRead(120000))

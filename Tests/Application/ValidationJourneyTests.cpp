@@ -79,7 +79,10 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     fails("CDEMaterializedBomValidator loaded /Vcdr", "data.load_success is \"true\"");
     accept("CDEMaterializedBomValidator export /Export");
     accept("CDEMaterializedBomValidator selection /CadSelection");
-    page("materialized-bom", "When I click 'Lamp Base'; And I click 'Export'; And I list the items");
+    // Nobody names a file.
+    steps(
+        {"-Test.Page materialized-bom \"When I click 'Lamp Base'; And I click 'Export'; And I list the "
+         "items\""});
     fails("CDEMaterializedBomValidator selection /CadSelection",
           "number_of_CAD_selections is \"1\", it was \"0\"");
     fails("CDEMaterializedBomValidator export /Export", "data.download_link is \"\"");

@@ -131,8 +131,8 @@ TextCommandResult list(const TextCommandParameters& parameters) {
     return {0, ToIString(text)};
 }
 
-const TextCommandFunction validateText("Test", "Validate", "<name> [parameters] Runs a validation.", "%s",
-                                       validate);
+const TextCommandFunction validateText("Test", "Validate",
+                                       "<name> [parameter ...] [/<flag>] Runs a validation.", "%s", validate);
 const TextCommandFunction listText("Test", "Validations",
                                    "[name] Lists the validations, or the parameters and flags of one.", "",
                                    list);

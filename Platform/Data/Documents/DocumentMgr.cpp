@@ -83,10 +83,17 @@ std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url) const {
                   [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
+/// Lineages differ at their ends, and a large assembly compares millions of them.
+static bool isSameLineage(const IString& a, const IString& b) {
+    return a.size() == b.size() && std::equal(a.rbegin(), a.rend(), b.rbegin());
+}
+
 std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage,
                                                        bool withExportedCopies) const {
     return select(documents_, [&](const Document& document) {
-        return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage) &&
+        return !lineage.empty() &&
+               (isSameLineage(document.lineageId(), lineage) ||
+                isSameLineage(document.lineageUrl(), lineage)) &&
                (withExportedCopies || !Utility::isPlainFile(document));
     });
 }

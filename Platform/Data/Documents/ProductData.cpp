@@ -355,7 +355,7 @@ const TextCommandSubjectArea area("pim", "The product data of the current design
 const TextCommandFunction commands[] = {
     {"pim", "dumpToJson", "</localMain|/localIsolated|/remote> Prints a journal.", "", dumpToJson},
     {"pim", "validateByRules",
-     "</localMain|/localIsolated|/remote> [/identifiers,names,partNumbers,itemNumbers] Checks a journal by "
+     "</localMain|/localIsolated|/remote> [/<identifiers,names,partNumbers,itemNumbers>] Checks a journal by "
      "all "
      "rules, or by these.",
      "", validateByRules},

@@ -56,10 +56,10 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
     if (parameters[0].empty() ||
         (parameters.parameters() > 1 && parameters.parameterAsInt(1) != formatVersion))
         return {1, L"Name a file, and the format 13 or none."};
+    const std::filesystem::path file = parameters.parameterAsTarget(0);
     const SceneFile scene = SceneFile::of(*document->activeAsset());
     Status status;
-    LongWork::run(text("SceneExport", "Preparing the scene"),
-                  [&](Progress&) { status = scene.write(toPath(parameters[0])); });
+    LongWork::run(text("SceneExport", "Preparing the scene"), [&](Progress&) { status = scene.write(file); });
     return TextCommandResult(status);
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-const Ks::TextCommandFunction join("PythonTest", "Join", "Joins its parameters", "",
+const Ks::TextCommandFunction join("PythonTest", "Join", "[word ...] [/<flag>] Joins its parameters", "",
                                    [](const auto& parameters) {
                                        Ks::IString text;
                                        for (int i = 0; i < parameters.parameters(); ++i)
@@ -25,7 +25,7 @@ const Ks::PythonTextCommandInfo joinCall(join, {.arguments = "s|iO",
 const Ks::TextCommandFunction fail("PythonTest", "Fail", "Fails", "", [](const auto&) {
     return Ks::TextCommandResult(1, L"It does not work today.");
 });
-const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "Calls a function", "",
+const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "<function> Calls a function", "",
                                        [](const auto& parameters) {
                                            const Ks::PythonCallback function{parameters[0]};
                                            function(Ks::JSONNode(R"({"event": "moved", "by": [1, 2.5]})"));

@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 
+#include "Platform/Base/CommandLine.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <random>
@@ -37,27 +38,74 @@ TEST(TextCommandLine, TellsFlagsFromPaths) {
     EXPECT_EQ(parameters[9], L"");
 }
 
-TEST(TextCommandLine, WithoutItsParametersACommandTellsItsUsageAndDoesNothing) {
+TEST(TextCommandLine, RunsOnlyWithWordsThatTheCommandTakes) {
     int runs = 0;
     const auto count = [&](const Ks::TextCommandParameters&) {
         ++runs;
         return Ks::TextCommandResult();
     };
-    const Ks::TextCommandFunction play("Usage", "Play", "", "Usage.Play <a name> on|off [time] | list",
-                                       count);
-    const Ks::TextCommandFunction comment("Usage", "Comment", "", "Usage.Comment <file> <text> [/again]",
-                                          count);
-    const Ks::TextCommandFunction free("Usage", "Free", "", "%s %s", count);
-    const std::pair<const wchar_t*, bool> cases[] = {
-        {L"Usage.Play", false},       {L"Usage.Play list", true},
-        {L"usage.comment", false},    {L"Usage.Comment Lever /again", false},
-        {L"Usage.Comment a b", true}, {L"Usage.Free", true}};
-    for (const auto& [line, isComplete] : cases) {
+    const Ks::TextCommandFunction commands[] = {
+        {"Usage", "Play", "", "Usage.Play <a name> on|off [time] | list", count},
+        {"Usage", "Comment", "", "Usage.Comment <file> <text> [/again]", count},
+        {"Usage", "Card", "", "Usage.Card [<name> <size> [driver version]] [/integrated]", count},
+        {"Usage", "Free", "", "%s %s", count},
+        {"Usage", "Zoom", "[/on| /off] Zooms by a <factor>, or as before.", "", count},
+        {"Usage", "Rename", "<old name><new name> Renames it.", "", count},
+        {"Usage", "Set", "[name type::value ...] Sets them.", "", count},
+        {"Usage", "Check", "<journal> [/<rules>] Checks it.", "", count}};
+    const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+        {L"Usage.Play", L"Usage: Usage.Play <a name> on|off [time] | list"},
+        {L"Usage.Play list", L""},
+        {L"Usage.Play lamp on 5", L""},
+        {L"Usage.Play lamp on 5 7", L"\"7\" is one word too many"},
+        {L"usage.comment", L"Usage: Usage.Comment"},
+        {L"Usage.Comment Lever /again", L"Usage: Usage.Comment"},
+        {L"Usage.Comment a b", L""},
+        {L"Usage.Comment a b /twice", L"no flag /twice"},
+        {L"Usage.Card", L""},
+        {L"Usage.Card a 1 2 /Integrated", L""},
+        {L"Usage.Card a 1 2 3", L"\"3\" is one word too many"},
+        {L"Usage.Free", L""},
+        {L"Usage.Free a b c", L"\"c\" is one word too many"},
+        {L"Usage.Zoom", L""},
+        {L"Usage.Zoom 2 /on", L""},
+        {L"Usage.Zoom 2 times", L"Usage: Usage.Zoom [/on| /off] <factor>"},
+        {L"Usage.Rename My lamp", L""},
+        {L"Usage.Rename My old lamp", L"\"lamp\" is one word too many"},
+        {L"Usage.Set a int::1 b int::2", L""},
+        {L"Usage.Check main /names,numbers", L""},
+        {L"Usage.Rename \"My lamp", L"closing quote"}};
+    for (const auto& [line, mistake] : cases) {
         runs = 0;
         const auto result = Ks::TextCommandMgr::get()->executeCommand(line);
-        EXPECT_EQ(runs, int(isComplete)) << Ks::ToHString(line);
-        EXPECT_EQ(result.message.starts_with(L"Usage: Usage."), !isComplete) << Ks::ToHString(line);
+        EXPECT_EQ(runs, int(*mistake == 0)) << Ks::ToHString(line);
+        EXPECT_THAT(Ks::ToHString(result.message), testing::HasSubstr(Ks::ToHString(mistake)));
     }
+}
+
+TEST(TextCommandLine, FailsWhenSomethingWentWrongBesideTheCommand) {
+    const char* const automatedRun[] = {"veltra", "execute"};
+    Ks::CommandLineMgr::get()->read(2, automatedRun);
+    auto* const manager = Ks::TextCommandMgr::get();
+    const Ks::TextCommandFunction asks("Usage", "Ask", "", "", [&](const Ks::TextCommandParameters&) {
+        manager->fail(L"Nobody has answered.");
+        return Ks::TextCommandResult(0, L"Done.");
+    });
+    const Ks::TextCommandFunction goesOn("Usage", "GoOn", "", "", [&](const Ks::TextCommandParameters&) {
+        return Ks::TextCommandResult(0, manager->executeCommand(L"Usage.Ask").message);
+    });
+    EXPECT_EQ(manager->executeCommand(L"Usage.Ask").code, 1);
+    const auto outer = manager->executeCommand(L"Usage.GoOn");
+    EXPECT_EQ(outer.code, 0) << "whoever runs a line decides what its failure means";
+    EXPECT_EQ(outer.message, L"Done. Nobody has answered.");
+}
+
+TEST(TextCommandLine, NamesFilesFromTheCurrentFolder) {
+    const auto folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    const Ks::TextCommandParameters words(Ks::parseLine(L"part.v3d missing/part.v3d"));
+    EXPECT_EQ(words.parameterAsTarget(0), folder / "part.v3d");
+    EXPECT_THROW(words.parameterAsTarget(1), std::invalid_argument);
 }
 
 /// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times

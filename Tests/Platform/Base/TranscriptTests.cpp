@@ -7,7 +7,7 @@
 namespace {
 
 std::vector<std::wstring> heard;
-const Ks::TextCommandFunction say("TranscriptTest", "Say", "Notes what it is told", "",
+const Ks::TextCommandFunction say("TranscriptTest", "Say", "<text> Notes what it is told", "",
                                   [](const auto& parameters) {
                                       heard.push_back(parameters[0]);
                                       return Ks::TextCommandResult(parameters[0] == L"fail" ? 1 : 0, L"no");
@@ -57,7 +57,7 @@ TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
 }
 
-const Ks::TextCommandFunction runScript("TranscriptTest", "Run", "Runs a script", "",
+const Ks::TextCommandFunction runScript("TranscriptTest", "Run", "<file> Runs a script", "",
                                         [](const auto& parameters) {
                                             Ks::Status status;
                                             Ks::TranscriptMgr::get()->replay(Ks::toPath(parameters[0]),

@@ -1,6 +1,5 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 
-#include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
@@ -53,6 +52,20 @@ bool select(QAbstractItemView& view, const QString& text, bool twice) {
         return true;
     }
     return false;
+}
+
+/// Has the line fail that opened the dialog, and tells the script which widgets take an answer.
+void refuse(const QDialog& dialog, const QString& missing) {
+    QStringList names;
+    for (const auto* widget : dialog.findChildren<QWidget*>()) {
+        const bool isNamed = !widget->objectName().isEmpty() && !widget->objectName().startsWith("qt_");
+        if (isNamed && widget->isVisible() && widget->isEnabled() && widget->focusPolicy() != Qt::NoFocus)
+            names << widget->objectName();
+    }
+    const QString title = dialog.windowTitle().isEmpty() ? dialog.objectName() : dialog.windowTitle();
+    const QString mistake = missing.isEmpty() ? "" : ". It has no usable " + missing;
+    ScriptedAnswers::refuse(title.toHtmlEscaped().toStdWString(),
+                            (QStringLiteral("Test.Dialog ") + names.join(" | ") + mistake).toStdWString());
 }
 
 }  // namespace
@@ -136,6 +149,7 @@ int DialogScript::run(QDialog& dialog) {
 
     const QPointer<QDialog> alive(&dialog);
     const auto closed = [&] { return !alive || !alive->isVisible(); };
+    QString missing;
     dialog.setModal(true);
     dialog.show();
     while (!closed() && !steps_.empty()) {
@@ -155,30 +169,27 @@ int DialogScript::run(QDialog& dialog) {
             patience);
         if (!done && !closed()) {
             steps_.pop_front();
-            Ks::appLog(Ks::LogType::warning, "The dialog " + alive->objectName().toStdString() +
-                                                 " has no usable " + step.widget.toStdString());
+            missing = step.widget;
             break;
         }
     }
     // The last click may start work that closes the dialog only when it is done.
     if (!closed() && !Ks::waitFor(closed, 2000)) {
-        Ks::appLog(Ks::LogType::warning, "Nobody is there to answer the dialog " +
-                                             alive->objectName().toStdString() + " \"" +
-                                             alive->windowTitle().toStdString() + "\"");
+        refuse(dialog, missing);
         dialog.reject();
     }
     return alive ? dialog.result() : int(QDialog::Rejected);
 }
 
 namespace {
-const Ks::TextCommandFunction dialogStep{"Test", "Dialog",
-                                         "Click, fill or choose in the widget of this name in the open or "
-                                         "next dialog; with /double, open an entry.",
-                                         "%s %s", [](const Ks::TextCommandParameters& parameters) {
-                                             DialogScript::get()->add(parameters[0], parameters[1],
-                                                                      parameters.hasFlag("double"));
-                                             return Ks::TextCommandResult();
-                                         }};
+const Ks::TextCommandFunction dialogStep{
+    "Test", "Dialog",
+    "Click, fill or choose in the widget of this name in the open or "
+    "next dialog; with /double, open an entry.",
+    "Test.Dialog <widget> <click or value> [/double]", [](const Ks::TextCommandParameters& parameters) {
+        DialogScript::get()->add(parameters[0], parameters[1], parameters.hasFlag("double"));
+        return Ks::TextCommandResult();
+    }};
 }
 
 }  // namespace Ku

@@ -1,7 +1,9 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 
-#include "Platform/Base/Log.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -57,14 +59,30 @@ protected:
     }
 };
 
-FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter) {
-    if (ScriptedAnswers::get()->automated()) {
-        Ks::IString answer;
-        if (!ScriptedAnswers::get()->take(answer))
-            Ks::appLog(Ks::LogType::warning, L"Nobody is there to choose a file: " + question.title);
-        return answer.empty() ? FileDialog::Filenames() : FileDialog::Filenames{answer};
+/// The file that a script has given beforehand.
+FileDialog::Filenames scripted(const Question& question) {
+    const bool saving = question.mode == QFileDialog::AnyFile;
+    Ks::IString answer;
+    if (!ScriptedAnswers::get()->take(answer)) {
+        ScriptedAnswers::refuse(!question.title.empty() ? question.title
+                                : saving                ? L"Save a file"
+                                                        : L"Open a file",
+                                L"Test.Answer <file>");
+        return {};
     }
+    const auto file = Ks::FileUtil::fullPath(answer);
+    if (saving) {
+        if (const Ks::Status status = Ks::FileUtil::checkFolder(file); status.isError()) {
+            Ks::TextCommandMgr::get()->fail(status.toString());
+            return {};
+        }
+    }
+    return answer.empty() ? FileDialog::Filenames() : FileDialog::Filenames{Ks::ToIString(file)};
+}
 
+FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter) {
+    if (ScriptedAnswers::get()->automated())
+        return scripted(question);
     const bool saving = question.mode == QFileDialog::AnyFile;
     const auto text = [](const Ks::IString& wide) { return Ks::toQString(wide); };
     const auto folder =

@@ -14,6 +14,7 @@
 #include "UI/Client/Styles/Theme.h"
 
 #include <QtCore/QPointer>
+#include <QtGui/QTextDocumentFragment>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QGridLayout>
@@ -204,6 +205,16 @@ bool ScriptedAnswers::take(Ks::IString& answer) {
     return true;
 }
 
+/// A text of a message box as scripts read it, in one line.
+static Ks::IString plainText(const Ks::IString& rich) {
+    return QTextDocumentFragment::fromHtml(Ks::toQString(rich)).toPlainText().simplified().toStdWString();
+}
+
+void ScriptedAnswers::refuse(const Ks::IString& question, const Ks::IString& answer) {
+    Ks::TextCommandMgr::get()->fail(L"Nobody has answered \"" + plainText(question) +
+                                    L"\". A line before this one does: " + answer);
+}
+
 MessageBoxEventSource* MessageBoxEventSource::get() {
     static auto* instance = new MessageBoxEventSource;
     return instance;
@@ -235,15 +246,21 @@ int MessageBox::message(int icon, const Ks::IString& text) {
 
 int MessageBox::scripted() const {
     Ks::IString answer;
-    if (!ScriptedAnswers::get()->take(answer)) {
-        appLog(Ks::LogType::warning, L"Nobody is there to answer: " + text_);
-        return buttons_.size() == 1 && buttons_[0].standard == ok ? 0 : dismissed;
+    const bool isAnswered = ScriptedAnswers::get()->take(answer);
+    if (!isAnswered && buttons_.size() == 1 && buttons_[0].standard == ok) {
+        if (icon_ == errorIcon)
+            Ks::TextCommandMgr::get()->fail(plainText(text_));
+        else
+            appLog(Ks::LogType::information, L"Message: " + text_);
+        return 0;
     }
+    QStringList possible;
     for (std::size_t i = 0; i < buttons_.size(); ++i) {
-        if (Ks::Strings::equalIgnoringCase(buttons_[i].text, answer))
+        if (isAnswered && Ks::Strings::equalIgnoringCase(buttons_[i].text, answer))
             return int(i);
+        possible << Ks::toQString(Ks::Strings::quote(buttons_[i].text));
     }
-    appLog(Ks::LogType::warning, L"No button \"" + answer + L"\" in: " + text_);
+    ScriptedAnswers::refuse(text_, L"Test.Answer " + possible.join(" | ").toStdWString());
     return dismissed;
 }
 
@@ -298,8 +315,8 @@ int MessageBox::show() {
 
 namespace {
 const Ks::TextCommandFunction answer{"Test", "Answer",
-                                     "Answer the next message box with the button of this text.", "%s",
-                                     [](const Ks::TextCommandParameters& parameters) {
+                                     "Answer the next message box with the button of this text.",
+                                     "Test.Answer <button>", [](const Ks::TextCommandParameters& parameters) {
                                          ScriptedAnswers::get()->add(parameters[0]);
                                          return Ks::TextCommandResult();
                                      }};

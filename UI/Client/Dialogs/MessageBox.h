@@ -9,8 +9,8 @@
 
 namespace Ku {
 
-/// Answers given beforehand for everything modal. In an automated run a dialog without one is refused and
-/// logged, so that nothing ever waits for a person.
+/// Answers given beforehand for everything modal. In an automated run nothing ever waits for a person: what
+/// has no answer is refused, and the line that asked fails.
 class ScriptedAnswers {
 public:
     static ScriptedAnswers* get();
@@ -21,6 +21,8 @@ public:
     /// Takes the next answer; false when there is none.
     bool take(Ks::IString& answer);
     void clear() { answers_.clear(); }
+    /// Has the running line fail because of this question, and says what answers it beforehand.
+    static void refuse(const Ks::IString& question, const Ks::IString& answer);
 
 private:
     bool automated_ = false;

@@ -74,7 +74,7 @@ Ks::TextCommandResult TranscriptedCommandTextCommand::execute(
 namespace {
 
 const Ks::TextCommandFunction startCommand{
-    "Commands", "Start", "Run a command: ID [name type::value ...].", "%s",
+    "Commands", "Start", "Run a command.", "Commands.Start ID [name type::value ...]",
     [](const Ks::TextCommandParameters& parameters) {
         CommandContext context = CommandContext::activeContext(CommandContext::programCode);
         std::vector<Ks::IString> words;

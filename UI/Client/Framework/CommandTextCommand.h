@@ -15,6 +15,9 @@ public:
           commandId_(std::move(commandId)) {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override;
+    Ks::IString mistake(const Ks::TextCommandParameters& parameters) const override {
+        return parameters.hasFlag("o") ? Ks::IString() : TextCommand::mistake(parameters);
+    }
     /// A line that runs after the command, such as a wait for its page.
     void postTextCommand(const Ks::IString& line) { followUp_ = line; }
 

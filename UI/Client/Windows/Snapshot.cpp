@@ -40,17 +40,17 @@ void waitForPages(const QWidget* window) {
 }
 
 const Ks::TextCommandFunction snapshot{
-    "Window", "Snapshot", "Write a picture of the window to a file.", "%s",
+    "Window", "Snapshot", "<file> Write a picture of the window to a file.", "%s",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow();
         if (!window || parameters[0].empty())
             return {1, L"Name the file to write."};
+        const std::filesystem::path file = parameters.parameterAsTarget(0);
         const QPointer<QTMainWindow> frame = window->mainWindow1();
         waitForPages(frame);
         if (!frame)
             return {1, L"The window has been closed."};
-        return Ks::TextCommandResult(
-            Ks::Scene::writeImage(frame->grab().toImage(), Ks::toPath(parameters[0]), "png"));
+        return Ks::TextCommandResult(Ks::Scene::writeImage(frame->grab().toImage(), file, "png"));
     }};
 
 }  // namespace

@@ -106,7 +106,7 @@ const CDETextCommand commands[] = {
          return Result(0, L"Reset load status successfully.");
      }},
     {"config",
-     "[cdeId newPageUrl] or [cdeId configId configValue] Set/get CDE page URL and configs, cdeId: "
+     "[cdeId] [newPageUrl or configId] [configValue] [/default] Set/get CDE page URL and configs, cdeId: "
      "history/properties...",
      config},
     {"debuggingMode", "[/on/off] Switch to debugging mode for all CDE components.", debuggingMode},
@@ -123,7 +123,7 @@ const CDETextCommand commands[] = {
          return Result(0, L"CDE config has been reset to default.");
      }},
     {"saveConfig", "Save CDE Config to local file for testing purpose", saveConfig},
-    {"status", "Show CDE components status",
+    {"status", "[name] Show CDE components status",
      [](const auto& parameters) {
          const Ks::IString filter = parameters.parameters() == 1 ? parameters[0] : Ks::IString();
          return Result(0, L"List of CDE components as below.\n" + CDEMgr::get().toJsonString(filter));

@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -67,7 +68,18 @@ private:
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
     void documentSaved(Ks::DocumentEvent&) override { update(); }
     void documentLineageIdChanged(Ks::DocumentEvent&) override { update(); }
-    void documentClosed(Ks::DocumentEvent&) override { update(); }
+    /// Thousands of components may close with their assembly.
+    void documentClosed(Ks::DocumentEvent& event) override {
+        if (!event.document()->openedForReference())
+            update();
+        else if (!std::exchange(isUpdateQueued_, true))
+            Ks::Application::get()->tasks()->add(
+                [this] {
+                    isUpdateQueued_ = false;
+                    update();
+                },
+                "Subscriptions of closed designs");
+    }
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         if (event.to() != Ks::OnlineState::eOnline)
@@ -110,6 +122,7 @@ private:
     std::set<HString> channels_;
     /// Projects that stay subscribed without an open design.
     std::set<HString> visited_;
+    bool isUpdateQueued_ = false;
 };
 
 static ProjectNotificationController projectNotificationController;

@@ -199,7 +199,7 @@ public:
         : kind_(std::move(kind)),
           recordKey_(Ks::ToIString(kind_.type) + L"StartupSurveyShownOnce"),
           showCommand_("Survey", kind_.name + "StartupSurvey",
-                       "Show the " + kind_.name +
+                       "[seconds] Show the " + kind_.name +
                            " Startup Survey. Optionally specify number of seconds to delay showing survey.",
                        "",
                        [this](const Ks::TextCommandParameters& parameters) { return showAfter(parameters); }),

@@ -42,7 +42,7 @@ QString textCommandReference() {
     std::map<Ks::HString, QStringList> areas;
     for (const Ks::TextCommand* command : manager->commands())
         areas[command->area()] +=
-            entry(Ks::toQString(command->area() + '.' + command->name()), command->help());
+            entry(Ks::toQString(command->area() + '.' + command->name()), command->description());
     QString text;
     for (auto& [area, entries] : areas) {
         entries.sort(Qt::CaseInsensitive);

@@ -123,14 +123,17 @@ TextCommandResult enableInDataPanel(const TextCommandParameters& parameters) {
 const Ks::TextCommandFunction textCommands[] = {
     {"Dashboard", "EnableHomeTab", "[/on/off] Enable or disable the home tab feature.", "",
      enableInDataPanel},
-    {"CDE", "udahometab", "This is to start UDA home tab.", "", startHomeTab},
-    {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
-    {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},
-    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "",
+    {"CDE", "udahometab", "[reload|force] This is to start UDA home tab.", "", startHomeTab},
+    {"Diagnostics", "AppHomePerformanceLogs", "[/on|/off] AppHome performance logs on/off", "",
+     switchPerformanceLogs},
+    {"Diagnostics", "CdeLogLevel", "<level> CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "",
+     setLogLevel},
+    {"Diagnostics", "HomeTabExecuteCommand", "<command> <arguments> ExecuteCommand by HomeTab JS Object", "",
      [](const TextCommandParameters& parameters) {
          return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters);
      }},
-    {"Diagnostics", "RightPanelExecuteCommand", "ExecuteCommand by RightPanel JS Object", "",
+    {"Diagnostics", "RightPanelExecuteCommand",
+     "<command> <arguments> ExecuteCommand by RightPanel JS Object", "",
      [](const TextCommandParameters& parameters) {
          return executeInPage(&HomeTabController::get().rightPanel(), parameters);
      }},

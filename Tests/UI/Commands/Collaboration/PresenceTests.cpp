@@ -461,7 +461,7 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
                std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
     });
     EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
-    run(L"Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start CyclonSaveAsCommand").code, 1);
     EXPECT_THAT(notices(), HasSubstr("“Copy” in the Data Panel"));
     edit();
     EXPECT_TRUE(banner().item(3)->enabled()) << "a copy would not have the changes";

@@ -84,20 +84,21 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
 TEST_F(Validators, SeeAlertsAndMessageBoxes) {
     newDesign(L"Arm");
     run("Test.Mode testing on");
-    const TextCommandFunction complain("Probe", "Complain", "", "", [](const TextCommandParameters& given) {
-        StatusCode code = StatusCode::makeError(L"Not saved");
-        for (int i = 0; i < given.parameters(); ++i)
-            code.addChild(StatusCode::makeWarning(given[i]));
-        Ku::AlertMessage::pushAlert(Ku::ActiveAssetUtils::assetSession(), code);
-        Ku::AlertMessage::clearAllAlerts(Ku::ActiveAssetUtils::assetSession());
-        Ku::MessageBox box;
-        box.text(L"Again?");
-        box.icon(Ku::MessageBox::question);
-        box.addButton(L"Retry", true);
-        box.addButton(Ku::MessageBox::cancel);
-        box.show();
-        return TextCommandResult();
-    });
+    const TextCommandFunction complain(
+        "Probe", "Complain", "[text ...]", "", [](const TextCommandParameters& given) {
+            StatusCode code = StatusCode::makeError(L"Not saved");
+            for (int i = 0; i < given.parameters(); ++i)
+                code.addChild(StatusCode::makeWarning(given[i]));
+            Ku::AlertMessage::pushAlert(Ku::ActiveAssetUtils::assetSession(), code);
+            Ku::AlertMessage::clearAllAlerts(Ku::ActiveAssetUtils::assetSession());
+            Ku::MessageBox box;
+            box.text(L"Again?");
+            box.icon(Ku::MessageBox::question);
+            box.addButton(L"Retry", true);
+            box.addButton(Ku::MessageBox::cancel);
+            box.show();
+            return TextCommandResult();
+        });
     EXPECT_THAT(textOf(accept(R"(UserAlert a "Probe.Complain x y" /includeMsgBox)")),
                 AllOf(HasSubstr(R"(<AlertType AlertType="Error" tooltip="Not saved")"),
                       HasSubstr(R"(<Details AlertType="Warning" Message="y"/>)"),

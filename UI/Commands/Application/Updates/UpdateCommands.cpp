@@ -116,7 +116,8 @@ const Ks::TextCommandFunction debugCommands[] = {
      fires(&Site::updateDownloadCompleted)},
     {"DebugCommands", "UpdateNoaction", "Test for live update no acton event process", "",
      fires(&Site::updateNoAction)},
-    {"DebugCommands", "UpdateProgress", "Shows update progress for test purpose", "", fireProgress}};
+    {"DebugCommands", "UpdateProgress", "<progress> Shows update progress for test purpose", "",
+     fireProgress}};
 
 }  // namespace
 }  // namespace Ku::Commands

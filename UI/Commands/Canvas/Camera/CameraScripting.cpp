@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Types.h"
@@ -76,8 +77,10 @@ Result snapshot(const Parameters& parameters) {
             return {1, L"The picture can't be written."};
         return {0, Ks::ToIString("data:image/png;base64," + bytes.toBase64().toStdString())};
     }
-    const Ks::IString file = parameters[7] + parameters[6] + L".png";
-    const Ks::Status status = Ks::Scene::writeImage(picture, Ks::toPath(file));
+    const auto file = Ks::FileUtil::fullPath(parameters[7] + parameters[6] + L".png");
+    Ks::Status status = Ks::FileUtil::checkFolder(file);
+    if (status.isOk())
+        status = Ks::Scene::writeImage(picture, file);
     return status.isError() ? Ks::TextCommandResult(status) : Ks::TextCommandResult(0, L"Camera Snapshot");
 }
 
@@ -163,6 +166,7 @@ const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane
 
 const TextCommandFunction snapshotText{
     "Camera", "Snapshot",
+    "<position> <target> <up> <scale> <width> <height> <name> <folder> [asset id] "
     "[/TransparentBackground][/DisableAntiAliasing][/EncodedString]Set the camera properties and image size",
     "", snapshot};
 const PythonTextCommandInfo snapshotCall(

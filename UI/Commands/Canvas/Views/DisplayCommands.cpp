@@ -103,8 +103,8 @@ ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
     }
     if (setting_.textCommand.name.empty())
         return;
-    textCommand_ = std::make_unique<KuCommandsTextCommand>(setting_.textCommand.name,
-                                                           setting_.textCommand.help, id(), "", addChoice);
+    textCommand_ = std::make_unique<KuCommandsTextCommand>(
+        setting_.textCommand.name, "[choice] " + setting_.textCommand.help, id(), "", addChoice);
     pythonCall_ = std::make_unique<Ks::PythonTextCommandInfo>(
         *textCommand_, Ks::PythonTextCommandInfo::Form{.arguments = "s", .keywords = {"id"}});
 }

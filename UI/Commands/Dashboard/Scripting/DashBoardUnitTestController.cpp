@@ -290,10 +290,12 @@ Result waitForUnitTests(const Parameters&) {
 
 const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "RunUnitTests",
-     "execute javascript tests - do not wait for results - dashboard will be notified", "", runUnitTests},
+     "<result file> [suite] [delay] [start time] [parameter ...] execute javascript tests - do not wait for "
+     "results - dashboard will be notified",
+     "", runUnitTests},
     {"Dashboard", "WaitForUnitTests", "Wait for the end of the javascript tests, and list those that failed",
      "", waitForUnitTests},
-    {"Dashboard", "SampleTest", "example of test", "",
+    {"Dashboard", "SampleTest", "<word> example of test", "",
      [](const Parameters& parameters) {
          return Result(0, parameters.parameters() ? L"everything pass" : L"missing parameters");
      }},

@@ -256,10 +256,11 @@ const Ks::TextCommandFunction commands[] = {
      "", pageLoadTiming},
     {"Dashboard", "ShowInLocation",
      "<lineageUrn> Navigate to the file's location in the Data Panel and highlight it", "", showInLocation},
-    {"Dashboard", "ShowWaitCursor", "Show or hide wait cursor", "", showWaitCursor},
+    {"Dashboard", "ShowWaitCursor", "<0|1> Show or hide wait cursor", "", showWaitCursor},
     {"Dashboard", "SimulateUploadProgress", "Start simulation of sending upload progress events", "",
      simulateUploadProgress},
-    {"Dashboard", "SimulateUploadProgressTo", "Simulation upload progress", "", simulateUploadProgressTo},
+    {"Dashboard", "SimulateUploadProgressTo", "<progress> [error] [kind] Simulation upload progress", "",
+     simulateUploadProgressTo},
     {"Dashboard", "FlipUserName", "Toggle the appearance of the user button in the Right-hand QAT.", "",
      flipUserName},
     {"Dashboard", "NotifyMessage", "<Message>Notify a message to notification center, for test purpose.", "",
@@ -269,7 +270,7 @@ const Ks::TextCommandFunction commands[] = {
 };
 
 const Ks::TextCommandFunction toggleText{"Dashboard", "ToggleOfflineWorkflows",
-                                         "Enable/disable offline file interaction workflows", "",
+                                         "[state] Enable/disable offline file interaction workflows", "",
                                          toggleOfflineWorkflows};
 /// Scripts name the state that they expect. It is always the other one.
 const Ks::PythonTextCommandInfo toggleCall(toggleText, {.arguments = "s", .keywords = {"state"}});

@@ -269,10 +269,14 @@ Result checkUploadOfflineFile(const Parameters& parameters) {
 }
 
 const Ks::TextCommandFunction commands[] = {
-    {"CloudBrowser", "Workflow", "Execute cloud browser workflow", "", workflow},
-    {"Test", "CopyUI", "Trigger Copy UI for specified path", "", copyUI},
-    {"Dashboard", "checkAutoSaveFile", "<option1> Repeatations", "", checkAutoSaveFile},
-    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "",
+    {"CloudBrowser", "Workflow", "<workflow> <arguments> Execute cloud browser workflow", "", workflow},
+    {"Test", "CopyUI",
+     "<path> [/includeExternalComponents] [/includeDrawings] "
+     "[/includeDrawingsButton|/skipDrawingsButton|/okButton|/cancelButton] Trigger Copy UI for specified "
+     "path",
+     "", copyUI},
+    {"Dashboard", "checkAutoSaveFile", "[option1] Repeatations", "", checkAutoSaveFile},
+    {"Dashboard", "checkUploadOfflineFile", "[option1]OfflineMode, [option2] Repeatations", "",
      checkUploadOfflineFile},
 };
 

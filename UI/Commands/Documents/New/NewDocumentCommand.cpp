@@ -314,7 +314,8 @@ namespace {
 class NewDocumentText : public KuCommandsTextCommand {
 public:
     NewDocumentText()
-        : KuCommandsTextCommand("NewDocumentCmd", "<asset_type> Create a document with specified asset type.",
+        : KuCommandsTextCommand("NewDocumentCmd",
+                                "<asset_type> [id] [subtype] Create a document with specified asset type.",
                                 NewDocumentCmdDef::info()) {}
 
 protected:

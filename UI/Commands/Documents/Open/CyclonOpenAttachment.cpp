@@ -331,7 +331,7 @@ public:
     OpenTextCommand()
         : TranscriptedCommandTextCommand(
               "Dashboard", "OpenAttachmentCmd",
-              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s",
+              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename> [offline]", "%s",
               CyclonOpenAttachmentCmdDef::info()->key()) {}
 
 protected:

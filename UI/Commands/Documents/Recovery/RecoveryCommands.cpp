@@ -39,8 +39,9 @@ Result recoverByName(const Parameters& parameters) {
 }
 
 const Text texts[] = {
-    {"AutoSave", "RecoveryByName", "Do recovery process of auto-saved files by name", "", recoverByName},
-    {"AutoSave", "Recovery", "Do recovery process of auto-saved files", "", recover},
+    {"AutoSave", "RecoveryByName", "<name> Do recovery process of auto-saved files by name", "",
+     recoverByName},
+    {"AutoSave", "Recovery", "[count] Do recovery process of auto-saved files", "", recover},
 };
 
 }  // namespace

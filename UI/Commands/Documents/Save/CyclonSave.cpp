@@ -301,7 +301,8 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
         return explainCancel(status);
     if (saveAs_ && !canSaveAs(document, status))
         return;
-    if (!document->path().empty() && !document->isCloud())
+    const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
+    if (!document->path().empty() && !document->isCloud() && !getsItem)
         return saveLocally(document, status);
     if (!saveToProject(document, status) && status.isOk())
         explainCancel(status);
@@ -513,15 +514,20 @@ protected:
                 context.addArgument(names[i], parameters[i]);
             // With a name there is nothing to ask: new designs go to the project that was used last.
             context.runBatchMode(parameters.parameters() > 1);
+            fileInProject(parameters[1], context);
         }
         return {};
     }
-    /// Scripts have to notice that there is no new version.
-    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
-        const auto& codes = status.codes();
-        const bool cancelled = std::any_of(codes.begin(), codes.end(),
-                                           [](const auto& code) { return code.code() == "CANCELLED"; });
-        return {cancelled ? 1 : status.exitCode(), status.toString()};
+
+private:
+    /// A design that lies in an ordinary folder stays there as it is, and the project gets one of its own.
+    static void fileInProject(const Ks::IString& name, CommandContext& context) {
+        const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
+        if (!document || document->isCloud() || !document->isOnDisk())
+            return;
+        context.addArgument(Args::itemName(), name.empty() ? document->displayName() : name);
+        context.addArgument(Args::isSaveAs(), 1);
+        context.runBatchMode(true);
     }
 };
 const SaveTextCommand saveText;

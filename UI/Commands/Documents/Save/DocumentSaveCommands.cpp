@@ -1,6 +1,5 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Thread.h"
@@ -9,6 +8,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -31,14 +31,13 @@ struct Target {
         const int count = parameters.parameters();
         if (count > 0)
             document = Ks::Utility::getDocumentFromSessionWideId(parameters, std::min(count, 2) - 1, error);
-        if (count > 1 || (count == 1 && !document))
-            path = Ks::toPath(parameters[0]);
+        hasPath = count > 1 || (count == 1 && !document);
         if (count < 2 && !document)
             document = Ks::Utility::getDefaultDocument(error);
     }
 
     Ks::Document* document = nullptr;
-    fs::path path;
+    bool hasPath = false;
     Ks::IString error;
 };
 
@@ -47,21 +46,19 @@ void completeExtension(fs::path& path, const Ks::Document* document) {
         path.replace_extension(Ks::toPath(document->documentType()->extension()));
 }
 
-/// A bare name goes to the folder that was used last; another folder is remembered.
-void completeFolder(fs::path& path, bool remember = true) {
+/// The file that the first word names, with the design's extension unless it has one. A person who types a
+/// bare name in the window means the folder that was used last.
+fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
-    std::error_code ignored;
-    if (path.has_parent_path()) {
-        if (remember)
-            last(Ks::ToIString(path.parent_path()));
-    } else if (!last().empty() && fs::exists(Ks::toPath(last()), ignored)) {
-        path = Ks::toPath(last()) / path;
-    }
-}
-
-bool isOtherOpenDocument(const fs::path& path, const Ks::Document* document) {
-    const Ks::Document* other = Ks::DocumentMgr::get()->document(path);
-    return other && other != document;
+    const fs::path name = Ks::toPath(parameters[0]), inLast = Ks::toPath(last()) / name;
+    const bool isBare = !name.has_parent_path();
+    const bool goesToLast =
+        isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk();
+    fs::path file = goesToLast ? inLast : parameters.parameterAsTarget(0);
+    completeExtension(file, document);
+    if (!isBare)
+        last(Ks::ToIString(file.parent_path()));
+    return file;
 }
 
 /// Saving is done when the project has the new version. At most half a minute.
@@ -75,7 +72,7 @@ void waitForUpload(const Ks::Document* document) {
 }
 
 Result save(const Parameters& parameters, bool saveAs) {
-    Target target(parameters);
+    const Target target(parameters);
     Ks::Document* const document = target.document;
     if (!document)
         return {1, target.error};
@@ -84,17 +81,22 @@ Result save(const Parameters& parameters, bool saveAs) {
         return {1, saveAs ? L"There is no active document to save"
                           : L"No document session associated with the document"};
 
-    // A design that has its file stays there; Save As asks where when nothing is said.
-    const bool takesPath = saveAs || (!document->isCloud() && !document->isOnDisk());
-    fs::path path = takesPath ? target.path : fs::path();
-    if (!path.empty()) {
+    fs::path path;
+    if (target.hasPath) {
+        // As the name of a new design, it goes where the old one is.
+        const bool isName = saveAs && document->isCloud() && !Ks::toPath(parameters[0]).has_parent_path();
+        path = isName ? Ks::toPath(parameters[0]) : fileToWrite(parameters, document);
         completeExtension(path, document);
-        if (!document->isCloud())
-            completeFolder(path);
     }
-    if (!document->isCloud() &&
-        (isOtherOpenDocument(path, document) || isOtherOpenDocument(target.path, document)))
+    if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(path)))
+        return {1, L"Designs are saved as " + document->documentType()->extension() +
+                       L". KuCommands.ExportCmd writes files for other programs."};
+    const Ks::Document* const other = Ks::DocumentMgr::get()->document(path);
+    if (other && other != document)
         return {1, L"A document has the same path, you need to modify the path."};
+    // What has its file or its place in a project keeps that, and the path gets a design of its own.
+    const bool isElsewhere = !path.empty() && !other && (document->isCloud() || document->isOnDisk());
+    const bool toProject = document->isCloud() && !path.has_parent_path();
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     if (!path.empty() || !saveAs)
@@ -102,15 +104,15 @@ Result save(const Parameters& parameters, bool saveAs) {
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     if (saveAs)
         context.addArgument("isSaveAs", 1);
-    if (document->isCloud())
+    if (toProject)
         context.addArgument("CyclonSaveLabel", L"Save for internal tests");
     // With a name there is nothing to ask.
-    context.runBatchMode(saveAs && !path.empty() && !path.has_parent_path());
-    const CommandRun run(document->isCloud() ? L"CyclonSaveCommand"
-                         : saveAs            ? L"SaveDocumentAsCommand"
-                                             : L"SaveDocumentCommand",
+    context.runBatchMode(toProject && !path.empty());
+    const CommandRun run(toProject               ? L"CyclonSaveCommand"
+                         : saveAs || isElsewhere ? L"SaveDocumentAsCommand"
+                                                 : L"SaveDocumentCommand",
                          context);
-    if (document->isCloud() && parameters.hasFlag("waitForUpload") && run.status().isOk())
+    if (toProject && parameters.hasFlag("waitForUpload") && run.status().isOk())
         waitForUpload(document);
     return run.result();
 }
@@ -124,12 +126,9 @@ Result copyToDesktop(const Parameters& parameters) {
     const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CopyToDesktopCommand");
     if (!definition || !definition->isAvailable(context))
         return {1, L"Copy to Desktop command is not available"};
-    if (parameters.parameters()) {
-        fs::path path = Ks::toPath(parameters[0]);
-        completeExtension(path, document);
-        completeFolder(path);
-        context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
-    }
+    if (parameters.parameters())
+        context.addArgument(CommandContext::pathArgumentName(),
+                            Ks::ToIString(fileToWrite(parameters, document)));
     return CommandRun(L"CopyToDesktopCommand", context).result();
 }
 
@@ -141,25 +140,23 @@ bool saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
                          : Ks::FileUtil::writeFile(Ks::toPath(picture), saved).isOk();
 }
 
-bool isRecoveryCopy(const Ks::IString& path) {
-    const auto folder = Ks::ToIString(Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation());
-    return !folder.empty() && path.starts_with(folder);
-}
-
 Result saveThumbnail(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no saving path"};
     if (parameters.parameters() > 2)
         return {1, L"Parameters error, there are more than two parameters"};
-    const Ks::IString& file = parameters[1];
+    const Ks::IString picture = Ks::ToIString(parameters.parameterAsTarget(0)),
+                      file = Ks::ToIString(Ks::FileUtil::fullPath(parameters[1]));
     std::error_code ignored;
     Ks::StrongRef<Ks::Document> document;
     bool openedHere = false;
     if (file.empty()) {
         document = activeDocument() ? activeDocument() : Ks::DocumentMgr::get()->currentDocument();
+        if (!document)
+            return {1, L"There is no active document to generate thumbnail"};
     } else if (!fs::exists(Ks::toPath(file), ignored)) {
         return {1, L"The document file does not exist error"};
-    } else if (!isRecoveryCopy(file)) {
+    } else {
         document = Ks::DocumentMgr::get()->document(file);
         openedHere = !document;
         Ks::Status status;
@@ -168,12 +165,10 @@ Result saveThumbnail(const Parameters& parameters) {
         if (!document)
             return {1, L"Failed in opening the document"};
     }
-    if (!document || isRecoveryCopy(document->path()) || !document->isOnDisk())
-        return {};
     const Ks::Asset* asset = document->findAsset(Ks::veltraAssetType);
     if (!asset)
         asset = document->activeAsset();
-    const bool saved = asset && saveAssetThumbnail(asset, parameters[0]);
+    const bool saved = asset && saveAssetThumbnail(asset, picture);
     if (openedHere)
         document->close();
     return saved ? Result(0, L"Save thumbnail to specific file successfully")
@@ -190,16 +185,19 @@ Result uploadThumbnail(const Parameters& parameters) {
 }
 
 const Text saveText{"Document", "Save",
-                    "[path] [sessionWideId] Saves a document matching sessionWideId or the latest one", "",
-                    [](const Parameters& parameters) { return save(parameters, false); }};
+                    "[path] [sessionWideId] [/waitForUpload] Saves a document matching sessionWideId or the "
+                    "latest one",
+                    "", [](const Parameters& parameters) { return save(parameters, false); }};
 const Ks::PythonTextCommandInfo saveCall{saveText,
                                          {.arguments = "|si",
                                           .keywords = {"path", "sessionWideId"},
                                           .result = 's',
                                           .module = "kvn_server",
                                           .function = "save_document"}};
-const Text saveAsText{"Document", "SaveAs", "[<filename>] Saves the active document as a new document", "",
-                      [](const Parameters& parameters) { return save(parameters, true); }};
+const Text saveAsText{"Document", "SaveAs",
+                      "[<filename>] [sessionWideId] [/waitForUpload] Saves the active document as a new "
+                      "document",
+                      "", [](const Parameters& parameters) { return save(parameters, true); }};
 const Text copyText{"Document", "CopyToDesktop", "[<filename>] Copy the active document to desktop", "",
                     copyToDesktop};
 const Text thumbnailText{

@@ -190,7 +190,7 @@ struct ExportCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(ExportCmdDef);
 
-static const SaveText exportText{"ExportCmd", "Export the active document for other programs",
-                                 L"ExportCommand"};
+static const SaveText exportText{
+    "ExportCmd", "[session] [file] Export the active document for other programs", L"ExportCommand"};
 
 }  // namespace Ku::Commands

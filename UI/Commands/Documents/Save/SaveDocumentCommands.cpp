@@ -335,14 +335,16 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
         if (Ks::Object* const session = sessions->deserialize(parameters[0]))
             context.addArgument(CommandContext::documentSessionArgumentName(), session);
     }
-    context.addArgument(CommandContext::pathArgumentName(), parameters[parameters.parameters() - 1]);
+    context.addArgument(CommandContext::pathArgumentName(),
+                        Ks::ToIString(parameters.parameterAsTarget(parameters.parameters() - 1)));
     return {};
 }
 
 namespace {
 
-const SaveText saveText{"SaveDocumentCmd", "Save the active document.", SaveDocumentCmdDef::info()};
-const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.",
+const SaveText saveText{"SaveDocumentCmd", "[session] [file] Save the active document.",
+                        SaveDocumentCmdDef::info()};
+const SaveText saveAsText{"SaveDocumentAsCmd", "[session] [file] Save the active document as a new one.",
                           SaveDocumentAsCmdDef::info()};
 const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|ss", .keywords = {"name", "path"}});
 const Ks::PythonTextCommandInfo saveAsCall(saveAsText, {.arguments = "|ss", .keywords = {"name", "path"}});

@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -34,10 +35,11 @@ CommandContext withPath(const fs::path& path) {
     return context;
 }
 
-/// A bare name may also mean a file of the folder that was used last.
-fs::path findFile(const Ks::IString& name) {
-    const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(name);
-    return !isThere(Ks::toPath(name)) && isThere(inLast) ? inLast : Ks::toPath(name);
+/// A name that a person types in the window may also mean a file of the folder that was used last.
+fs::path findFile(const Parameters& parameters) {
+    const fs::path file = Ks::FileUtil::fullPath(parameters[0]);
+    const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(parameters[0]);
+    return parameters.viaUI() && !isThere(file) && isThere(inLast) ? inLast : file;
 }
 
 Result openFromProject(const Ks::HString& urn) {
@@ -85,7 +87,7 @@ Result openDocument(const Parameters& parameters) {
         return {1, L"No filename specific as parameter"};
     if (Ks::LinkUtility::isLineageURIOrVersionURI(parameters[0]))
         return openFromProject(Ks::ToHString(parameters[0]));
-    const fs::path file = findFile(parameters[0]);
+    const fs::path file = findFile(parameters);
     if (!isThere(file)) {
         appLog(Ks::LogType::error, L"rootPath: " + Ks::ToIString(file) + L" path: " + parameters[0] +
                                        L" lastDir: " + UIBaseOptionGroup::get()->lastDirectory());
@@ -127,10 +129,11 @@ Result createDocument(const Parameters& parameters) {
 Result newDesignFromLocal(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no input path"};
-    if (!isThere(Ks::toPath(parameters[0])))
+    const fs::path file = Ks::FileUtil::fullPath(parameters[0]);
+    if (!isThere(file))
         return {1, L"Filename not found"};
-    CommandContext context = withPath(Ks::toPath(parameters[0]));
-    context.addArgument("DisplayName", Ks::ToIString(Ks::toPath(parameters[0]).stem()));
+    CommandContext context = withPath(file);
+    context.addArgument("DisplayName", Ks::ToIString(file.stem()));
     const CommandRun run(L"NewFromLocalCommand", context);
     return run.document() ? Result() : run.documentResult(L"Failed to create the design.");
 }
@@ -249,9 +252,10 @@ const Text example{
     "regression test",
     "", exampleDocument};
 const Text associate{"Document", "AssociateCurDocWithKey",
-                     "Associate current document's session wide id with provided key", "", associateWithKey};
-const Text activateKey{"Document", "ActivateDocByKey", "Activate the document associated with provided key",
-                       "", activateByKey};
+                     "<key> Associate current document's session wide id with provided key", "",
+                     associateWithKey};
+const Text activateKey{"Document", "ActivateDocByKey",
+                       "<key> Activate the document associated with provided key", "", activateByKey};
 const Text fromLocal{"Document", "newDesignFromLocal", "<filepath> Create a new design from a local file", "",
                      newDesignFromLocal};
 

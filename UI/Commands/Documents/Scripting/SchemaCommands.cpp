@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
@@ -103,7 +104,7 @@ Ks::IString refusal(const Parameters& parameters) {
         return L"The dumping file path is empty error";
     if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing))
         return L"There is no active document as program in closing process";
-    return {};
+    return Ks::FileUtil::checkFolder(Ks::FileUtil::fullPath(parameters[0])).toString();
 }
 
 Result dumpActive(const Parameters& parameters) {

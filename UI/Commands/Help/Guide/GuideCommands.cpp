@@ -352,7 +352,7 @@ Result closeSurvey(const Parameters&) {
 using enum GuideTextCommand::Needs;
 
 const GuideTextCommand textCommands[] = {
-    {"DevMode", "Open Veltra Guide in dev mode", flag,
+    {"DevMode", "<0|1> Open Veltra Guide in dev mode", flag,
      [](const Parameters& parameters) {
          guide().setDevMode(isSwitchedOn(parameters));
          return Result(0,
@@ -363,17 +363,17 @@ const GuideTextCommand textCommands[] = {
          guide().saveJsEvent("expireAllInsights", "{}");
          return Result(0, L"Insights expired");
      }},
-    {"GuideDisabled", "Set the GuideDisabled flag (1 = enable | 0 = disable)", flag,
+    {"GuideDisabled", "<0|1> Set the GuideDisabled flag (1 = enable | 0 = disable)", flag,
      [](const Parameters& parameters) {
          InsightsManager::get()->guideDisabled(isSwitchedOn(parameters));
          return Result(
              0, isSwitchedOn(parameters) ? L"GuideDisabled set to true" : L"GuideDisabled set to false");
      }},
     {"Info", "[/log] Dump info to applog", nothing, info},
-    {"LoadUrl", "Load url in VG panel", flag, loadUrl},
+    {"LoadUrl", "[online|local|offline|error|loading|blank|address] Load url in VG panel", flag, loadUrl},
     {"MockInsight", "trigger mocked insight (use flag /many for multiple insights)", nothing, mockInsight},
     {"ResetUI", "Reset Guide UI to default state", flag, resetUI},
-    {"SetVDPIPMEnv", "Points VDP SDK and IPM to stg or prod env", flag, setEnvironment},
+    {"SetVDPIPMEnv", "<0|1> Points VDP SDK and IPM to stg or prod env", flag, setEnvironment},
     {"ShowDevTools", "Open Development tool on Debug build", nothing,
      [](const Parameters&) {
          guide().showDevTools();
@@ -393,7 +393,8 @@ const GuideTextCommand textCommands[] = {
      "[key] [/get/clear/stg/prd] Get or clear Unified User Profile (UUP). /stg/prd - force request", nothing,
      userProfile},
     {"WaitVeltraGuide", "<delay in seconds> Wait for Veltra Guide ready.", nothing, waitForGuide, "%d"},
-    {"clickOn", "Simulate click on element with given ID in Veltra Guide", flagAndTest, clickOn},
+    {"clickOn", "<insight> <element> Simulate click on element with given ID in Veltra Guide", flagAndTest,
+     clickOn},
     {"closeSurvey", "Close FeedbackSurvey", flagAndTest, closeSurvey},
 };
 

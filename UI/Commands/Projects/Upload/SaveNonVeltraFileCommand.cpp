@@ -89,7 +89,7 @@ struct CyclonSaveNonVeltraFileCmdDef : SimpleCommand {
               {.id = "CyclonSaveNonVeltraFileCommand",
                .name = localizedString("CyclonSaveNonVeltraFileCommand", "SaveNonVeltra"),
                .textCommand = {"CyclonSaveNonVeltraFileCmd",
-                               "Save non-Veltra file command",
+                               "<file> <kind> Save non-Veltra file command",
                                {},
                                [](const Ks::TextCommandParameters& parameters, CommandContext& context) {
                                    context.addArgument("FilePath", parameters[0]);

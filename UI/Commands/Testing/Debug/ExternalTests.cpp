@@ -122,7 +122,7 @@ Ks::TextCommandResult runLibraryTest() {
 }
 
 const Ks::TextCommandFunction libraryTestText{
-    "Debug", "RunCAMKestLibTest", "Run CAM specific Kest lib unit test", "",
+    "Debug", "RunCAMKestLibTest", "[/CloseAfterDone] Run CAM specific Kest lib unit test", "",
     [](const Ks::TextCommandParameters& parameters) {
         const Ks::TextCommandResult result = runLibraryTest();
         if (parameters.hasFlag("CloseAfterDone"))

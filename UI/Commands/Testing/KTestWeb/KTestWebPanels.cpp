@@ -4,12 +4,14 @@
 
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/Validation.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
+#include "UI/Commands/Testing/Debug/DebugCommand.h"
 
 namespace Ku {
 
@@ -200,11 +202,23 @@ struct KTestWebValidatorDef : ValidationDef {
 
 const std::list<KTestWebValidatorDef> validations(std::begin(panels), std::end(panels));
 
+/// It stands beside a design.
+void openDataPanel() {
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.AtLeastOne");
+    if (!UIBaseOptionGroup::get()->wantToShowDataPanel())
+        executeCommandById(L"DashboardModeOpenCommand");
+}
+
 const Ks::TextCommandFunction anyPage(
-    "Test", "Page", "<folder of the page> <steps> Waits for a page to open and runs Gherkin steps in it.",
+    "Test", "Page",
+    "<folder of the page> <steps> Waits for a page to open and runs Gherkin steps in it. Opens the data "
+    "panel "
+    "itself.",
     "%s %s", [](const Parameters& parameters) -> Ks::TextCommandResult {
         if (parameters.parameters() != 2)
             return {1, L"Name a page, such as history, and the steps in quotes."};
+        if (parameters[0] == L"data-panel" && !KTestWebPanels::find(parameters[0]))
+            openDataPanel();
         SingleTabBrowser* browser = nullptr;
         Ks::waitUnlessClosing([&] { return (browser = KTestWebPanels::find(parameters[0])) != nullptr; },
                               20'000);

@@ -141,7 +141,8 @@ struct MockLoginCmdDef : DebugCommand {
         : DebugCommand({.id = "MockLoginCommand",
                         .name = localizedString("MockLoginCommand", "auto login"),
                         .textCommand = {"MockLoginCmd",
-                                        "Enables or disables mocking login mode during testing [/on /off] ",
+                                        "[startup file] [data file] [/customized] Enables or disables "
+                                        "mocking login mode during testing [/on /off] ",
                                         "", chooseMode},
                         .readonly = false,
                         .visible = [] { return false; },

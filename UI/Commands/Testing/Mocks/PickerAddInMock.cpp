@@ -80,7 +80,7 @@ const Ks::TextCommandFunction addInText{
     "for a design of electronics (1) or mechanics (2); /folder for a file of this folder or of a project. "
     "/leave asks whether the active design may be left, /team for the address and region of the user's team.",
     "Store.PickerAddIn [button] | /kind <number> [extensions] | /category <number> | "
-    "/folder <path> | /insert|leave|team",
+    "/folder <path> | /insert|/leave|/team",
     play};
 
 }  // namespace

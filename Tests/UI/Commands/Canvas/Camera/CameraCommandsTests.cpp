@@ -128,7 +128,8 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     };
     run(L"Camera.Set 0,0,30 0,0,0 0,1,0 0.5 900 12 12 1");
     EXPECT_EQ(run(L"Camera.Dump"), "Camera: E0,0,30 P0,0,0 U0,1,0 Near0.5 Far900 Width12 Height12 1");
-    EXPECT_EQ(refused(L"Camera.Set 1 2 3"), "Not enough parameters specified on command line.");
+    EXPECT_THAT(refused(L"Camera.Set 1 2 3"),
+                testing::StartsWith("Not enough parameters specified on command line. Usage: Camera.Set <"));
     EXPECT_EQ(refused(L"Camera.Set 0,0,40 0,0,0 0,1,0 0.5 far 12 12 1"), "Parameter value is not qualified.");
     EXPECT_EQ(camera().position().z, 40);
     EXPECT_EQ(run(L"Camera.ZoomOut 0.5"), "Zoom Out.");

@@ -13,6 +13,11 @@ Ks::TextCommandResult tryRun(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
+/// As a person types it in the window.
+Ks::TextCommandResult typed(const std::wstring& line) {
+    return Ks::TextCommandMgr::get()->executeCommand(line, true);
+}
+
 class DocumentScripts : public Tests::OpenWindow {
 protected:
     DocumentScripts() { Ku::ScriptedAnswers::get()->automated(true); }
@@ -30,12 +35,13 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     run(L"Document.Create VeltraAssetType");
     const auto same = tryRun(L"Document.Save " + quoted("My lamp"));
     EXPECT_EQ(same.code, 1) << "two open designs never share a file";
-    run(L"Document.Save \"Second\"");
-    EXPECT_TRUE(std::filesystem::exists(folder / "Second.v3d")) << "a bare name goes to the last folder";
+    EXPECT_EQ(typed(L"Document.Save Second").code, 0);
+    EXPECT_TRUE(std::filesystem::exists(folder / "Second.v3d")) << "typed names go to the last folder";
 
     run(L"Document.Close " + Ks::ToIString(first));
     EXPECT_EQ(tryRun(L"Document.Close " + Ks::ToIString(first)).code, 1);
-    run(L"Document.Open \"My lamp.v3d\"");
+    EXPECT_EQ(tryRun(L"Document.Open \"My lamp.v3d\"").code, 1) << "those of scripts to the current one";
+    EXPECT_EQ(typed(L"Document.Open \"My lamp.v3d\"").code, 0);
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2);
     run(L"Document.Activate Second.v3d");
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("Second.v3d")));
@@ -81,6 +87,7 @@ TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
 
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Create VeltraAssetType");
+    std::filesystem::create_directory(folder / "parts");
     run(L"Document.Save " + quoted("parts/lamp"));
     run(L"Document.DumpAcitveDocSchema " + quoted("active.xml"));
     run(L"Document.CloseAll");
