@@ -153,6 +153,9 @@ int Program::run() {
     loadModules();
     dress();
     const Termination termination;
+    Script script(linesToExecute());
+    if (automated_)
+        script.listen();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
         [] {
@@ -163,7 +166,6 @@ int Program::run() {
         },
         "ApplicationReady");
 
-    Script script(linesToExecute());
     if (automated_)
         script.start();
     if (!Ks::Application::get()->isExiting()) {

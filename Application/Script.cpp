@@ -22,6 +22,10 @@ Script::~Script() {
     Ks::PythonManager::get()->listener({});
 }
 
+void Script::listen() {
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
+}
+
 void Script::start() {
     // A Python script runs after the line that asked for it has answered.
     Ks::PythonManager::get()->listener([this](const Ks::IString& printed, const Ks::Status& outcome) {
@@ -29,7 +33,6 @@ void Script::start() {
         if (outcome.isError())
             fail(outcome.toString());
     });
-    Ks::CloudFileStoreEventSource::get()->subscribe(this);
     nextWhenReady();
 }
 

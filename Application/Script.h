@@ -14,6 +14,8 @@ public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
     ~Script();
 
+    /// Prints notices from now on: the sign-in has some before the first line.
+    void listen();
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();
     bool failed() const { return failed_; }

@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
 #include "Tests/Application/Veltra.h"
 
+#include <QtCore/QRegularExpression>
+
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
@@ -46,6 +48,37 @@ TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy
     EXPECT_THAT(third.output, HasSubstr("\"description\": \"Second\""));
     EXPECT_EQ(third.status, 1);
     EXPECT_THAT(third.errors, HasSubstr("\"Other\" has not arrived in its project"));
+}
+
+TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_their_components) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    Tests::execute({"Store.Check"}, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    const auto tree = Tests::execute(
+        {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree"}, data);
+    const auto lineage = [](const std::string& output, const QString& name) {
+        return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"')
+            .match(QString::fromStdString(output))
+            .captured(1);
+    };
+    const QString pin = lineage(tree.output, "Pin");
+    const auto whole =
+        Tests::execute({"Document.Create VeltraAssetType",
+                        "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
+                        "Dashboard.SaveCmd First Holder", "Store.Tree"},
+                       data);
+    // The holder was saved with the first version of the pin, which is fetched beside the second one.
+    Tests::execute(
+        {"Dashboard.OpenAttachmentCmd " + pin, "Document.PartNumber Second", "Dashboard.SaveCmd Second"},
+        data);
+    Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage(whole.output, "Holder")}, data);
+
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    const auto recovered = Tests::execute({"AutoSave.Recovery", "Asset.List"}, data);
+    EXPECT_THAT(recovered.errors, HasSubstr("Pin v1"));
+    EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
 TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they_lack) {

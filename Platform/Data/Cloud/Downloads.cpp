@@ -224,6 +224,13 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
             "NOT_FOUND");
+    if (!fs::exists(content, error)) {
+        const IString advice = StringTable::getLocalizedString(
+            "KsData", "LostContent",
+            "The stored file of this version is missing. A backup of this folder brings it back:");
+        return StatusCode::makeError(advice + L" " + ToIString(content.parent_path().parent_path()),
+                                     "LOST_CONTENT");
+    }
     const bool isReplaced = working && working->localPath == file.localPath;
     std::unique_lock oneAtATime(replacing, std::defer_lock);
     if (isReplaced) {

@@ -50,6 +50,7 @@ void followService(FileCache& cache, const CloudFile& waiting) {
 AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
     AutoSavedFileInfo copy = recoveryOf(cached);
     copy.contextFolderName = context;
+    copy.isLostVersion = true;
     copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
     if (!hasItem || !isWorkingCopy(cached)) {
         copy.oriSourceFile.clear();
@@ -57,6 +58,7 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     }
     if (!isWorkingCopy(cached)) {
         copy.lineageID.clear();
+        copy.versionUrn = cached.versionUrn;
         copy.fileName = cached.displayName();
         copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
     }
@@ -106,7 +108,8 @@ void dropCopiesOfStored() {
         const fs::path file = toPath(copy.autoSavedFile);
         std::error_code ignored;
         const auto size = std::int64_t(fs::file_size(file, ignored));
-        auto versions = service().versions(copy.lineageID);
+        auto versions = service().versions(copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn)
+                                                                  : copy.lineageID);
         // Only what has the size of a version needs to be read.
         std::erase_if(versions, [size](const Store::Version& version) { return version.size != size; });
         HString content;

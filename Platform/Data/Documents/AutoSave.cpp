@@ -67,6 +67,7 @@ Status write(const Record& record) {
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
     node["offered"] = info.wasOffered;
+    node["lostVersion"] = info.isLostVersion;
     node["reference"] = record.isReference;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
@@ -95,7 +96,8 @@ Record read(const fs::path& copy) {
              .docFolderUrn = node["folder"].asHString(),
              .docHubId = node["hub"].asHString(),
              .docHubName = node["hubName"].asIString(),
-             .wasOffered = node["offered"].asBool()},
+             .wasOffered = node["offered"].asBool(),
+             .isLostVersion = node["lostVersion"].asBool()},
             node["reference"].asBool()};
 }
 

@@ -24,6 +24,8 @@ struct AutoSavedFileInfo {
     IString docHubName;
     /// The user has seen it in the list, and left it there.
     bool wasOffered = false;
+    /// It was saved, but its project lacks it, as after a backup was put back.
+    bool isLostVersion = false;
 };
 
 class AutoSaveEvent : public Event {

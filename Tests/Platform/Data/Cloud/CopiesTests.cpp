@@ -212,6 +212,20 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
 }
 
+TEST_F(Copies, OfEarlierVersionsGoWhenTheirProjectHasThemAgain) {
+    save("one");
+    const fs::path backup = backUp();
+    save("two");
+    save("three");
+    const fs::path newest = backUp();
+    auto downloaded = CloudFileStore::contentReady;
+    EXPECT_FALSE(store->downloadVersion(Ks::Store::versionId(lineage, 2), downloaded).empty());
+    restore(backup);
+    EXPECT_EQ(recoveryCopies().size(), 2u);
+    restore(newest);
+    EXPECT_TRUE(recoveryCopies().empty());
+}
+
 TEST_F(Copies, KnowVersionsByTheirContentAndNotByTheirNumber) {
     save("one");
     const fs::path backup = backUp();

@@ -51,6 +51,9 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     document->onDisk(!original.empty());
     document->setDocumentNameSilently(copy.fileName);
     document->parentFolderUrn(ToIString(copy.docFolderUrn));
+    // Its file still names the design that it was a version of, and links to that would lead here.
+    if (copy.lineageID.empty())
+        document->lineageId(ToIString(Store::newLineageId()));
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);

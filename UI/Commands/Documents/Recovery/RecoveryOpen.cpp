@@ -91,11 +91,17 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
 /// The position of "no" and a closed box are different things: only the first gives the copy up.
 enum class Answer { open, decline, later };
 Answer ask(const Ks::AutoSavedFileInfo& copy) {
-    const auto text = localizedString("OpenFileFromCrashRecoveryMsg",
-                                      "A recovery document exists for %1%, because Veltra closed "
-                                      "unexpectedly the last time it was open.\n%2%\nIf you "
-                                      "do not open the recovery document, it will be deleted.\nDo you want "
-                                      "to open the recovery file instead?");
+    const auto text =
+        copy.isLostVersion
+            ? localizedString("OpenLostVersionMsg",
+                              "This computer had saved a later version of %1% than its project has, as after "
+                              "a backup was put back.\n%2%\nIf you answer No, the later version will be "
+                              "deleted.\nDo you want to open it instead?")
+            : localizedString("OpenFileFromCrashRecoveryMsg",
+                              "A recovery document exists for %1%, because Veltra closed "
+                              "unexpectedly the last time it was open.\n%2%\nIf you "
+                              "do not open the recovery document, it will be deleted.\nDo you want "
+                              "to open the recovery file instead?");
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileNameWithExt);
     const Ks::IString saved = inScript()
                                   ? L"/<Dummy auto-save timestamp/>"
