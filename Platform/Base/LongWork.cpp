@@ -147,6 +147,10 @@ bool LongWork::InSteps::isCancelled() const {
 }
 
 void LongWork::InSteps::makeWay() const {
+    // A dialog that has opened above the window belongs to it, and would go with it.
+    const auto isDialog = [](const QObject* child) { return child->inherits("QDialog"); };
+    if (watch_->window && std::ranges::any_of(watch_->window->children(), isDialog))
+        return;
     watch_->window.reset();
     watch_->start = Time::now();
 }

@@ -3,6 +3,8 @@
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
 
 using namespace Ks;
 using namespace std::chrono_literals;
@@ -78,4 +80,20 @@ TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {
     }
     LongWork::showWith(nullptr);
     EXPECT_TRUE(piece());
+}
+
+TEST(LongWork, TheProgressOfAScriptStaysBelowTheDialogsOfItsCommands) {
+    const LongWork::InSteps script(L"Script");
+    QPointer<QWidget> progress;
+    Tests::waitUntil([&] {
+        script.goOn();
+        return (progress = QApplication::activeModalWidget());
+    });
+    auto* const question = new QDialog(progress);
+    question->open();
+    script.makeWay();
+    ASSERT_TRUE(progress);
+    delete question;
+    script.makeWay();
+    EXPECT_FALSE(progress);
 }

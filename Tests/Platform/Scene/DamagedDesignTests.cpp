@@ -30,12 +30,13 @@ struct Draft {
         }
         return *this;
     }
+    /// As programs may have written it that let everything through.
     fs::path save(const char* name) const {
         const fs::path file = Tests::newFolder() / name;
         Status status;
         const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
         EXPECT_TRUE(translator ? translator->save(asset, ToIString(file), status)
-                               : DesignFile::write(*document, ToIString(file), status));
+                               : DesignFile::save(*DesignFile::pack(*document, ToIString(file)), status));
         return file;
     }
 

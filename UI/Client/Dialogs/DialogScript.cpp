@@ -168,7 +168,8 @@ int DialogScript::run(QDialog& dialog) {
             },
             patience);
         if (!done && !closed()) {
-            steps_.pop_front();
+            // The others must not answer what nobody has thought of.
+            steps_.clear();
             missing = step.widget;
             break;
         }

@@ -81,6 +81,8 @@ void scrollAboveButtons(QLayout* layout) {
 /// A button beyond the edge could only be pressed by luck.
 void checkButtons(const QDialog& dialog) {
     for (const QAbstractButton* button : dialog.findChildren<QAbstractButton*>()) {
+        if (button->window() != &dialog)
+            continue;
         const QRect place(button->mapTo(&dialog, QPoint()), button->size());
         const QWidget* above = button->parentWidget();
         while (above != &dialog && !qobject_cast<const QAbstractScrollArea*>(above))

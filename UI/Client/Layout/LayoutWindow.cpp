@@ -468,7 +468,7 @@ void LayoutWindow::sizePanels() {
         resizeDocks({panel}, {width()}, Qt::Horizontal);
         resizeDocks({panel}, {int(heightsOf({panel}).front())}, Qt::Vertical);
     }
-    QCoreApplication::sendPostedEvents(this, QEvent::LayoutRequest);
+    layout()->activate();
     given_ = openSizes();
 }
 

@@ -1,6 +1,7 @@
 #include "UI/Commands/Help/ManualWindow.h"
 
 #include "Platform/Base/OS.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/Icons.h"
@@ -100,7 +101,7 @@ void ManualWindow::showPage(const QUrl& address) {
     static QPointer<ManualWindow> window;
     // While a dialog is modal, only its own windows can be used. One that stands in front of the manual would
     // end with it.
-    QWidget* const modal = QApplication::activeModalWidget();
+    QWidget* const modal = DialogScript::get()->current();
     if (window && window->findChildren<QWidget*>().contains(modal))
         window = nullptr;
     else if (window && modal && window->parentWidget() != modal)
@@ -174,8 +175,8 @@ ManualWindow::ManualWindow(QWidget* parent)
 
 /// On the start page people search, and all others they read.
 void ManualWindow::takeFocus() {
-    const bool isStart = manual_.topicAt(history_.back()) == manual_.contents().front();
-    isStart ? search_->setFocus() : page_->setFocus();
+    const Manual::Topic* const topic = manual_.topicAt(history_.back());
+    topic && topic->id == "index" ? search_->setFocus() : page_->setFocus();
 }
 
 void ManualWindow::go(const QUrl& address) {

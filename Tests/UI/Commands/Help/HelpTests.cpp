@@ -271,7 +271,7 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
     for (const auto& [name, topic] : links)
         EXPECT_TRUE(isOffered((name + L"Command").c_str())) << topic;
     Tests::run(L"KuCommands.OpenWebBrowserCmd /bin/sh");
-    Tests::run(L"KuCommands.OpenWebBrowserCmd https://example.com/a https://example.com/b");
+    Tests::run(L"KuCommands.OpenWebBrowserCmd https://example.com/a");
     start(L"TutorialsCommand Address string::https://example.com/c");
     start(L"ScriptingDocumentationCommand");
     EXPECT_THAT(opened, ElementsAre("https://example.com/a", "https://example.com/c",

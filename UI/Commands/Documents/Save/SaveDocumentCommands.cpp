@@ -322,9 +322,11 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
     if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
         return {};
     const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
-    if (parameters.parameters() == 2 && sessions) {
-        if (Ks::Object* const session = sessions->deserialize(parameters[0]))
-            context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    if (parameters.parameters() == 2 && sessions && !parameters[0].empty()) {
+        Ks::Object* const session = sessions->deserialize(parameters[0]);
+        if (!session)
+            return Ks::StatusCode::makeError(L"The design \"" + parameters[0] + L"\" is not open.");
+        context.addArgument(CommandContext::documentSessionArgumentName(), session);
     }
     context.addArgument(CommandContext::pathArgumentName(),
                         Ks::ToIString(parameters.parameterAsTarget(parameters.parameters() - 1)));

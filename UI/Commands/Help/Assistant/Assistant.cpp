@@ -105,7 +105,7 @@ private:
         question_->clear();
         if (question.isEmpty())
             return;
-        const QString found = Manual().results(question, 3);
+        const QString found = manual_.results(question, 3);
         say("## " + Manual::literal(question) + "\n\n" +
             (found.isEmpty() ? localizedQString("ManualNoResults", "No page mentions these words.") : found));
     }
@@ -152,6 +152,7 @@ private:
 
     Commands::ManualText* const conversation_;
     QLineEdit* const question_;
+    const Commands::Manual manual_;
     QString said_;
 };
 

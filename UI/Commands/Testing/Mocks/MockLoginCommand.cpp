@@ -126,7 +126,7 @@ Result mode(const Parameters&) {
 
 const Ks::TextCommandSubjectArea area("MockLogin", "Internal commands for MockLogin");
 const Ks::TextCommandFunction commands[] = {
-    {"MockLogin", "Logout", "Logout the application", "", logout},
+    {"MockLogin", "Logout", "[/force] Logout the application", "", logout},
     {"MockLogin", "UserSignIn", "User sign in", "", userSignIn},
     {"MockLogin", "WaitForGetOnline", "Check if Veltra is online", "", checkOnline},
     {"MockLogin", "WaitForLogout", "Wait for logout", "", waitForLogout},
