@@ -3,7 +3,6 @@
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QTimer>
-#include <QtWidgets/QApplication>
 #include <QtWidgets/QDialog>
 
 using namespace Ks;
@@ -83,17 +82,22 @@ TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {
 }
 
 TEST(LongWork, TheProgressOfAScriptStaysBelowTheDialogsOfItsCommands) {
+    static QPointer<QWidget> progress;
+    LongWork::showWith([](const IString&, Progress&) -> std::unique_ptr<QObject> {
+        auto window = std::make_unique<QWidget>();
+        progress = window.get();
+        return window;
+    });
     const LongWork::InSteps script(L"Script");
-    QPointer<QWidget> progress;
     Tests::waitUntil([&] {
         script.goOn();
-        return (progress = QApplication::activeModalWidget());
+        return !progress.isNull();
     });
-    auto* const question = new QDialog(progress);
-    question->open();
+    const auto question = std::make_unique<QDialog>(progress);
     script.makeWay();
-    ASSERT_TRUE(progress);
-    delete question;
+    EXPECT_TRUE(progress);
+    question->setParent(nullptr);
     script.makeWay();
     EXPECT_FALSE(progress);
+    LongWork::showWith(nullptr);
 }

@@ -31,8 +31,8 @@ struct Draft {
         return *this;
     }
     /// As programs may have written it that let everything through.
-    fs::path save(const char* name) const {
-        const fs::path file = Tests::newFolder() / name;
+    fs::path save(const char* name, const fs::path& folder = Tests::newFolder()) const {
+        const fs::path file = folder / name;
         Status status;
         const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
         EXPECT_TRUE(translator ? translator->save(asset, ToIString(file), status)
@@ -78,12 +78,13 @@ TEST(DesignLimits, RefuseWhatCouldNotBeShownAndNothingElse) {
 
 TEST(DesignLimits, CountWhatReferencedDesignsAdd) {
     Status status;
-    Document* const inner =
-        DocumentMgr::get()->open(ToIString(Draft().nest(12, 2).save("inner.v3d")), true, true, status);
+    const fs::path folder = Tests::newFolder();
+    Document* const inner = DocumentMgr::get()->open(ToIString(Draft().nest(12, 2).save("inner.v3d", folder)),
+                                                     true, true, status);
     ASSERT_TRUE(inner);
     Draft outer;
     outer.adapter->insert(inner, outer.part, {});
-    const fs::path file = outer.nest(12, 2).save("outer.v3d");
+    const fs::path file = outer.nest(12, 2).save("outer.v3d", folder);
     inner->close();
     EXPECT_THAT(refusalOf(file), HasSubstr("a million objects"));
 }
