@@ -272,6 +272,9 @@ fs::path PathInfo::userDataDirectory() {
 fs::path PathInfo::userDataDirectoryLocal() {
     return below(QStandardPaths::GenericDataLocation, "local");
 }
+fs::path PathInfo::uploadsDirectory() {
+    return userDataDirectoryLocal() / "uploads";
+}
 fs::path PathInfo::logDirectory() {
     return below(QStandardPaths::GenericCacheLocation, "logs");
 }

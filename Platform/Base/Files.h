@@ -76,6 +76,8 @@ public:
     static std::filesystem::path cloudCacheDirectory();
     static std::filesystem::path userDataDirectory();
     static std::filesystem::path userDataDirectoryLocal();
+    /// Has a folder for everybody who has signed in here, with what waits for its upload.
+    static std::filesystem::path uploadsDirectory();
     static std::filesystem::path logDirectory();
     static std::filesystem::path crashRecoveryDirectory();
     static std::filesystem::path testSampleDirectory();
