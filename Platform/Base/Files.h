@@ -30,6 +30,8 @@ Status flush(const std::filesystem::path& path);
 
 /// The file that a person or script names. A relative path starts at the current folder.
 std::filesystem::path fullPath(std::wstring_view name);
+/// The one path of a file, which need not exist yet, without links on the way. Empty for an empty one.
+std::filesystem::path realPath(const std::filesystem::path& path);
 /// An error when the folder of a file that is to be written doesn't exist.
 Status checkFolder(const std::filesystem::path& file);
 
