@@ -265,10 +265,10 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     TextCommandResult result = call(*command, std::move(words), viaUI);
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
-        // The command has taken that for done, or an unanswered question for one that somebody has cancelled.
-        if (result.code == 0 || (result.status.isOk() && result.status.exitCode() != 0))
-            result.message.clear();
         result.code = 1;
+        // Nobody has cancelled what nobody could answer.
+        if (result.status.isOk() && result.status.exitCode() != 0)
+            result.message.clear();
         if (!toQString(result.message).simplified().contains(toQString(reason)))
             result.message = Strings::trimmed(result.message + L" " + reason);
     }
