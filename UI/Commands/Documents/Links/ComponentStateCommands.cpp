@@ -29,9 +29,9 @@ std::shared_ptr<Ks::LinkInfo> selectedLink() {
     return instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
 }
 
-Remedy selectedRemedy() {
+bool isHelpedBy(Remedy remedy) {
     const auto link = selectedLink();
-    return link ? Ks::DesignStates::get()->of(*link).remedy() : Remedy::none;
+    return link && Ks::DesignStates::get()->of(*link).isHelpedBy(remedy);
 }
 
 Ks::HString selectedLineage() {
@@ -78,7 +78,7 @@ const Offer offers[] = {
 const SimpleCommands commands(
     offers, [](const Offer& offer) { return offer.className; },
     [](const Offer& offer) -> CommandDeclaration {
-        const auto fits = [remedy = offer.remedy] { return selectedRemedy() == remedy; };
+        const auto fits = [remedy = offer.remedy] { return isHelpedBy(remedy); };
         return {.id = offer.id,
                 .name = localizedString(offer.id, offer.name),
                 .requiresConnection = true,
