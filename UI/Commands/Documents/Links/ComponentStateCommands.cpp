@@ -84,7 +84,12 @@ const SimpleCommands commands(
                 .requiresConnection = true,
                 .inContextMenuIf = fits,
                 .applies = fits,
-                .run = offer.run};
+                .run = [run = offer.run](const CommandContext& context, Ks::Status& status) {
+                    if (context.asset() && selectedLink())
+                        run(context, status);
+                    else
+                        status.addError(localizedString("SelectComponentFirst", "Select a component first."));
+                }};
     });
 
 bool isInProject() {
@@ -99,7 +104,10 @@ const SimpleCommands viewCommand{
              .name = localizedString("ViewComponentInDataPanelCommand", "View in Data Panel"),
              .inContextMenuIf = isInProject,
              .applies = isInProject,
-             .run = [] { DataPanel::showInLocation(Ks::ToIString(selectedLineage())); }};
+             .run = [] {
+                 if (const Ks::HString lineage = selectedLineage(); !lineage.empty())
+                     DataPanel::showInLocation(Ks::ToIString(lineage));
+             }};
      }}};
 
 }  // namespace

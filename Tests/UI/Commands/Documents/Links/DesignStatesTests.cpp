@@ -1,5 +1,7 @@
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -202,6 +204,21 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
     EXPECT_TRUE(componentOf(rack)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
+    colleague("trash");
+    settle();
+    CloudBrowser::BlockedReferences blocked;
+    ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
+    EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
+    EXPECT_FALSE(blocked.any()) << "it is shown without";
+
+    selectComponent();
+    EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu"));
+    VersionPluginsService::createVersionAsync(lineage, "A");
+    Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
+    EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
