@@ -81,14 +81,27 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
+TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_are_offered_also_without_an_account) {
+    const fs::path data = Tests::newFolder();
+    EXPECT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"}, data).errors,
+              "");
+    fs::remove_all(data / "data/service");
+    const auto next = Tests::execute({"AutoSave.RecoveryByName Pin"}, data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.errors, HasSubstr("The folder with your projects and designs is missing"));
+    EXPECT_THAT(next.output, HasSubstr("successful"));
+}
+
 TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they_lack) {
     const fs::path half = Tests::newFolder() / "Hälfte.stl";
     Ks::FileUtil::writeFile(
         half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
     const QString open = "Document.Open " + QString::fromStdString(half);
-    const auto outcome = Tests::execute({open + " /NoUI", open});
-    EXPECT_EQ(outcome.status, 0);
-    EXPECT_EQ(QString::fromStdString(outcome.errors).count("The file ends too early"), 2) << outcome.errors;
+    // Whoever allows it works with what there is.
+    const auto outcome = Tests::execute({"-" + open + " /NoUI", "Asset.List", open});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("The file ends too early"), HasSubstr("Hälfte")));
+    EXPECT_THAT(outcome.errors, HasSubstr("The file ends too early"));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
@@ -73,6 +74,8 @@ std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
 Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
     for (const CloudService::CloudFile& file : CloudService::CloudFileStore::get()->files())
         cached_[file.lineageUrn] = std::max(cached_[file.lineageUrn], file.versionNumber);
+    const auto locked = LocalService::get()->lockedItems();
+    locked_.insert(locked.begin(), locked.end());
     for (const CloudService::QueueItem& item : queue_) {
         queued_.insert(item.lineageUrn);
         if (item.state == CloudService::QueueItem::State::failed)
@@ -160,6 +163,8 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
     if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
         row["reservedBy"] = holder.userName;
+    if (locked_.contains(item.id))
+        row["locked"] = DesignState(DesignState::locked).reason();
     for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
@@ -198,6 +203,8 @@ std::vector<Store::Recent> Rows::waiting(
         std::error_code error;
         if (const auto size = std::filesystem::file_size(CloudService::sourceOf(upload), error); !error)
             item.size = std::int64_t(size);
+        if (const HString subType = upload.arguments["subType"].asHString(); !subType.empty())
+            item.subType = subType;
         item.modifiedBy = service.currentUserId();
         item.modified = item.opened = upload.queuedTime;
         items.push_back(std::move(item));

@@ -45,7 +45,7 @@ private:
     std::vector<CloudService::QueueItem> queue_;
     /// The newest cached version of each item.
     std::map<HString, int> cached_;
-    std::set<HString> queued_, refused_;
+    std::set<HString> queued_, refused_, locked_;
 };
 
 /// Makes `place` a list with a row for each record.

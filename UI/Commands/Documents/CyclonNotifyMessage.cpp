@@ -20,10 +20,11 @@ void showError(const Ks::IString& text) {
     MessageBox box;
     box.text(text);
     box.icon(MessageBox::errorIcon);
-    box.addButton(MessageBox::ok, true);
+    box.addButton(localizedString("CloseDiagnosticsDialog", "Close"), true);
+    std::optional<int> request;
     if (support->isAvailable(context))
-        box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));
-    if (box.show() == 1)
+        request = box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));
+    if (box.show() == request)
         support->executeCommand(context);
 }
 

@@ -130,7 +130,9 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(run(L"Camera.Dump"), "Camera: E0,0,30 P0,0,0 U0,1,0 Near0.5 Far900 Width12 Height12 1");
     EXPECT_THAT(refused(L"Camera.Set 1 2 3"),
                 testing::StartsWith("Not enough parameters specified on command line. Usage: Camera.Set <"));
-    EXPECT_EQ(refused(L"Camera.Set 0,0,40 0,0,0 0,1,0 0.5 far 12 12 1"), "Parameter value is not qualified.");
+    for (const wchar_t* wrong : {L"0,1,0 0.5 far", L"0,1,0 0.5 2e15", L"0,nan,0 0.5 900"})
+        EXPECT_EQ(refused(L"Camera.Set 0,0,40 0,0,0 " + std::wstring(wrong) + L" 12 12 1"),
+                  "Parameter value is not qualified.");
     EXPECT_EQ(camera().position().z, 40);
     EXPECT_EQ(run(L"Camera.ZoomOut 0.5"), "Zoom Out.");
     EXPECT_EQ(camera().extentsWidth(), 6);
@@ -149,7 +151,8 @@ TEST_F(CameraCommands, ScriptsFollowACameraAndTakePictures) {
     Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnvNightCommand");
     const auto folder = Tests::newFolder();
     Ks::Status status;
-    const Ks::IString printed = Ks::PythonManager::get()->runScript(R"(
+    Ks::IString printed;
+    Ks::PythonManager::get()->runScript(R"(
 import kvn, kvn_grx, kvn_ui
 camera = kvn_grx.get_camera()
 seen = []
@@ -159,10 +162,11 @@ print(kvn_grx.unsubscribe_to_camera_post_change(camera, seen.append))
 kvn.Camera.ZoomIn(0.5)
 print([(change['event'], change['projection'], len(change['viewMatrix']['rows'])) for change in seen])
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" +
-                                                                        folder.string() + R"(/'))
+                                            folder.string() + R"(/'))
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', '-', flags='EncodedString')[:22])
 )",
-                                                                    status);
+                                        status, "<script>",
+                                        [&](const Ks::IString& news) { printed += news; });
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::ToHString(printed),
               "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");

@@ -1,0 +1,269 @@
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Milestones.h"
+#include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Windows/IAssetShell.h"
+
+using namespace Ks;
+using testing::HasSubstr;
+
+namespace {
+
+/// An assembly and its component, which lies in a folder of another project.
+class AssemblyWithComponent : public Tests::DesignsInProject {
+protected:
+    AssemblyWithComponent() {
+        const HString name = Tests::newFolder().filename().string();
+        EXPECT_TRUE(service.createProject(service.hubs().at(0).id, "Parts " + name, project).isOk());
+        EXPECT_TRUE(service.createFolder(project.rootFolderId, "Small", folder).isOk());
+        pinName = "Pin " + name;
+        pin = design(pinName);
+        lineage = ToHString(pin->lineageId());
+        EXPECT_TRUE(service.moveItem(lineage, folder.id).isOk());
+        rack = design("Rack " + name, {pin});
+        settle();
+    }
+
+    /// "role reader" and the like, about the component.
+    void colleague(const HString& what) const {
+        const auto blank = std::min(what.find(' '), what.size());
+        run("Store.Colleague " + what.substr(0, blank) + " \"" + pinName + '"' + what.substr(blank));
+    }
+    static void online(bool is) {
+        OfflineFileCache::get()->offlineStatus(is ? OfflineFileCache::online : OfflineFileCache::offline);
+        settle();
+    }
+    static void settle() {
+        waitFor([] { return false; }, 50);
+    }
+
+    static Comp::ComponentInstance* componentOf(const Document* assembly) {
+        return root(assembly)->instances().at(0);
+    }
+    HString treeSays() const {
+        Ku::BrowserModel tree(nullptr);
+        tree.asset(rack->activeAsset());
+        const QModelIndex row = tree.index(ObjectPath(componentOf(rack)));
+        return tree.data(row, Qt::ToolTipRole).toString().toStdString();
+    }
+    HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
+    /// The line above the component's design, and the notices beside it.
+    HString windowSays() const {
+        activate(pin);
+        settle();
+        IString all;
+        if (Ku::ToolbarManager::get()->visible("ReadOnlyBanner"))
+            all = Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner")->item(1)->text();
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            all += L"\n" + notice.message;
+        return ToHString(all);
+    }
+    /// Its row in the lists of home tab and data panel.
+    HString listSays() const {
+        JSONNode row("{}");
+        if (const auto item = service.item(lineage);
+            item && service.role(item->folderId) != Store::Role::none)
+            CloudBrowser::Rows().file(row, *item);
+        return row.stringify();
+    }
+    void selectComponent() const {
+        activate(rack);
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {LogicalSelection::make(ObjectPath(componentOf(rack)))});
+    }
+
+    Store::Project project;
+    Store::Folder folder;
+    Document *pin = nullptr, *rack = nullptr;
+    HString lineage, pinName;
+};
+
+std::optional<NotificationInfo> notice(std::wstring_view idStart) {
+    for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
+        if (each.id.starts_with(idStart))
+            return each;
+    }
+    return {};
+}
+
+struct Case {
+    const char* name;
+    /// What happens to the component: by the colleague, or as a text command.
+    HString step;
+    /// What tree and tab say about it.
+    const char* reason;
+    /// What the window says while its design is shown, and what its row in lists says. Lists don't show
+    /// everything.
+    const char *warning, *row;
+    /// What the component's menu offers.
+    const wchar_t* remedy;
+    /// Whether the assembly opens on a computer that has nothing of it yet.
+    bool opensElsewhere = true;
+};
+
+class DesignStateOf : public AssemblyWithComponent, public testing::WithParamInterface<Case> {
+protected:
+    void expectAgreement(const char* when) const {
+        const testing::ScopedTrace trace(__FILE__, __LINE__, when);
+        EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
+        EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
+        EXPECT_THAT(windowSays(), HasSubstr(GetParam().warning));
+        EXPECT_THAT(listSays(), HasSubstr(GetParam().row));
+    }
+};
+
+}  // namespace
+
+TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
+    const Case& each = GetParam();
+    online(false);
+    each.step.find('.') == HString::npos ? colleague(each.step)
+                                         : void(run(each.step + " \"" + project.name + "\""));
+    settle();
+    const char* const offline = "You are working offline";
+    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
+    EXPECT_THAT(tabSays(), HasSubstr(offline));
+    online(true);
+    expectAgreement("online");
+    selectComponent();
+    for (const wchar_t* const remedy : {L"RestoreComponentCommand", L"RequestComponentAccessCommand",
+                                        L"GetLatestComponentCommand", L"FindComponentCommand"})
+        EXPECT_EQ(isOffered(remedy), each.remedy && IString(remedy) == each.remedy) << ToHString(remedy);
+    online(false);
+    expectAgreement("offline");
+    online(true);
+
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    if (!each.opensElsewhere)
+        click({L"cancelBtn"});
+    rack = open(id);
+    ASSERT_EQ(rack != nullptr, each.opensElsewhere);
+    if (rack && each.name != HString("Newer"))
+        EXPECT_THAT(treeSays(), HasSubstr(each.reason)) << "with an empty cache";
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, DesignStateOf,
+    testing::Values(
+        Case{"Reserved", "reserve", "Robin Berg is editing it", "Robin Berg is editing",
+             R"("reservedBy":"Robin Berg")", nullptr},
+        Case{"Locked", "lock", "It is locked", "is locked", R"("locked":"It is locked)", nullptr},
+        Case{"Newer", "save", "There is a newer version", "saved a newer version", R"("version":2)",
+             L"GetLatestComponentCommand"},
+        Case{"OnlyReadable", "folderRole reader", "You can only read it", "Insufficient permission",
+             R"("permission":"READER")", L"RequestComponentAccessCommand"},
+        Case{"ClosedFolder", "folderRole none", "You have no access to its folder", "Insufficient permission",
+             "{}", L"RequestComponentAccessCommand", false},
+        Case{"ClosedProject", "role none", "You are not a member of its project", "Insufficient permission",
+             "{}", L"RequestComponentAccessCommand", false},
+        Case{"InTrash", "trash", "It is in the trash", "is in the trash", "", L"RestoreComponentCommand"},
+        Case{"FolderInTrash", "trashFolder", "Its folder is in the trash", "The folder was deleted", "{}",
+             L"RestoreComponentCommand"},
+        Case{"Archived", "Store.DeleteProject /archive", "Its project is archived", "The project is archived",
+             R"("permission":"READER")", L"RestoreComponentCommand", false},
+        Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", "The project was deleted",
+             "{}", nullptr, false}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    online(false);
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_THAT(treeSays(), HasSubstr("It is not on this computer"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
+                HasSubstr("It is not on this computer"));
+    online(true);
+    selectComponent();
+    EXPECT_TRUE(isOffered(L"FindComponentCommand"));
+    run("Commands.Start FindComponentCommand");
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+}
+
+TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    colleague("trashFolder");
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_FALSE(componentOf(rack)->targetComponent());
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr(pinName));
+    NotificationStore::get()->activate(notice(L"missingReferences")->id);
+    Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
+    colleague("trash");
+    settle();
+    CloudBrowser::BlockedReferences blocked;
+    ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
+    EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
+    EXPECT_FALSE(blocked.any()) << "it is shown without";
+
+    selectComponent();
+    EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu"));
+    VersionPluginsService::createVersionAsync(lineage, "A");
+    Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
+    EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
+}
+
+TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
+    const auto appears = [] {
+        Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+        return notice(L"outOfDate").has_value();
+    };
+    EXPECT_FALSE(notice(L"outOfDate"));
+    pin->close();
+    colleague("save");
+    ASSERT_TRUE(appears());
+    NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
+    settle();
+    EXPECT_FALSE(notice(L"outOfDate")) << "it was closed";
+    colleague("save");
+    ASSERT_TRUE(appears());
+    activate(rack);
+    run("Commands.Start XRefsBUComputeCmd");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate"));
+    EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
+              ToIString(Store::versionId(lineage, 3)));
+}
+
+TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
+    Document* const twin = design(pinName);
+    Document* const fresh = newDesign(ToIString(pinName));
+    const IString name = ToIString(pinName), dash = L" \u2013 ";
+    EXPECT_THAT(distinctNames({pin, twin, rack}),
+                testing::ElementsAre(name + dash + ToIString(project.name),
+                                     name + dash + ToIString(ownProject().name), rack->displayName()));
+    EXPECT_THAT(distinctNames({fresh, fresh}), testing::ElementsAre(name, name + L" (2)"));
+}
+
+TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {
+    activate(newDesign(L"Set"));
+    addBody(shown(), L"Block", 1);
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Block off");
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved \"Set " + pinName + '"');
+    const auto waiting = CloudBrowser::Rows().waiting([](const auto&) { return true; });
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    ASSERT_EQ(waiting.size(), 1u);
+    EXPECT_EQ(waiting[0].subType, "ConfiguredDesign");
+    waitForUploads();
+}
