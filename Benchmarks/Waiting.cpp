@@ -41,7 +41,7 @@ Status import(const std::string& sources, const char* type) {
 /// Queues so many files, and measures the first seconds of their import: how many arrive in a second, the
 /// share of the user-interface thread, and the processor time for each.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
-    constexpr int start = 1000, milliseconds = 5000;
+    constexpr int untilCalm = 3000, start = 1000, milliseconds = 5000;
     auto& store = *CloudFileStore::get();
     const QTemporaryDir folder;
     store.stopUploadThreads();
@@ -49,6 +49,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
         if (const Status status = import(file, CloudService::ImportType::part); status.isError())
             return TextCommandResult(status);
     }
+    waitFor([] { return false; }, untilCalm);
     store.startUploadThreads();
     waitFor([] { return false; }, start);
     const int before = store.numQueuedFiles();

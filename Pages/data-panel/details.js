@@ -28,6 +28,7 @@ const section = (title, rows) => (rows.length ? [make("h2", {}, text(title)), ma
 const twoLines = (first, second) => make("div", { className: "grow" }, make("div", {}, first), make("div", { className: "caption" }, second));
 
 function kindOf(file) {
+    if (file.subType === "ConfiguredDesign") return text("Veltra Configured Design");
     if (file.extension !== "v3d") return file.extension === "v2d" ? text("Drawing") : file.extension.toUpperCase();
     const kinds = { part: "Part Design", sheetMetal: "Sheet Metal Design", assembly: "Assembly Design" };
     return text((app.hasDesignKinds && kinds[file.designKind]) || "Veltra Design");

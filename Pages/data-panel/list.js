@@ -38,8 +38,9 @@ function avatars(id) {
     ];
 }
 
-function badges({ id, type }) {
+function badges({ id, type, locked }) {
     return [
+        locked && icon("lock", locked),
         ...avatars(id),
         app.busy.has(id) && make("span", { className: "spinner" }),
         app.queued.has(id) && icon("upload", text("Document is still uploading...")),

@@ -55,6 +55,7 @@ function overview(file) {
         ["Modified", exactly(file.lastModifiedTime)],
         ["Modified by", file.lastModifiedBy],
         ["Reserved by", file.reservedBy],
+        ["State", file.locked],
         ["In use by", file.inUseBy?.join(", ")],
     ];
     return [

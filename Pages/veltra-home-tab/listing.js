@@ -161,7 +161,7 @@ export class Listing {
         if (isUploading && app.online) return spinner("Uploading");
         return [
             this.list.view !== "table" && milestoneIcon(item),
-            item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : null,
+            item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : item.locked && icon("lock", item.locked),
             item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
             item.savedOffline
                 ? icon("upload", "Not uploaded yet")

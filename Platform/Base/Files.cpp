@@ -115,6 +115,14 @@ Status checkFolder(const fs::path& file) {
         StringTable::getLocalizedString("KsBase", "NoSuchFolder", "There is no folder ") + ToIString(folder));
 }
 
+fs::path realPath(const fs::path& path) {
+    if (path.empty())
+        return {};
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
+    return error ? path.lexically_normal() : real;
+}
+
 bool isBelow(const fs::path& path, const fs::path& folder) {
     return !folder.empty() && path.native().starts_with((folder / "").native());
 }
@@ -278,6 +286,9 @@ fs::path PathInfo::userDataDirectory() {
 }
 fs::path PathInfo::userDataDirectoryLocal() {
     return below(QStandardPaths::GenericDataLocation, "local");
+}
+fs::path PathInfo::uploadsDirectory() {
+    return userDataDirectoryLocal() / "uploads";
 }
 fs::path PathInfo::logDirectory() {
     return below(QStandardPaths::GenericCacheLocation, "logs");

@@ -30,6 +30,8 @@ Status flush(const std::filesystem::path& path);
 
 /// The file that a person or script names. A relative path starts at the current folder.
 std::filesystem::path fullPath(std::wstring_view name);
+/// The one path of a file, which need not exist yet, without links on the way. Empty for an empty one.
+std::filesystem::path realPath(const std::filesystem::path& path);
 /// An error when the folder of a file that is to be written doesn't exist.
 Status checkFolder(const std::filesystem::path& file);
 
@@ -79,6 +81,8 @@ public:
     static std::filesystem::path cloudCacheDirectory();
     static std::filesystem::path userDataDirectory();
     static std::filesystem::path userDataDirectoryLocal();
+    /// Has a folder for everybody who has signed in here, with what waits for its upload.
+    static std::filesystem::path uploadsDirectory();
     static std::filesystem::path logDirectory();
     static std::filesystem::path crashRecoveryDirectory();
     static std::filesystem::path testSampleDirectory();

@@ -58,11 +58,13 @@ void SharedFiles::run(const std::stop_token& stop) {
     constexpr std::chrono::seconds moment(5);
     std::unique_lock lock(mutex_);
     while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
-        // Who saves again at once has the disk for himself.
+        // Who saves again at once has the disk for himself, but not for ever.
+        const auto latest = std::chrono::steady_clock::now() + 12 * moment;
         std::size_t known = 0;
         do
             known = waiting_.size();
-        while (changed_.wait_for(lock, stop, moment, [&] { return waiting_.size() != known; }));
+        while (changed_.wait_for(lock, stop, moment, [&] { return waiting_.size() != known; }) &&
+               std::chrono::steady_clock::now() < latest);
 
         const auto files = std::exchange(waiting_, {});
         lock.unlock();

@@ -99,11 +99,15 @@ TEST(Execute, keeps_what_it_prints_out_of_its_files) {
         EXPECT_THAT(Ks::FileUtil::readTextFile(log).value_or(""), Not(HasSubstr("\"hubs\":")));
 }
 
-/// README's examples, as a reader copies them: from a folder of his own, before he has any data.
-TEST(Execute, runs_what_the_readme_shows) {
-    const QString text =
-        QString::fromStdString(*Ks::FileUtil::readTextFile(Tests::sourceFolder() / "README.md"));
-    const QString part = text.section("\n## Drive it by text commands\n", 1).section("\n## ", 0, 0);
+/// The examples of README and manual, as a reader copies them: from a folder of his own, before he has any
+/// data.
+TEST(Execute, runs_what_the_readme_and_the_manual_show) {
+    const auto contentsOf = [](const char* file) {
+        return QString::fromStdString(*Ks::FileUtil::readTextFile(Tests::sourceFolder() / file));
+    };
+    const QString part =
+        contentsOf("README.md").section("\n## Drive it by text commands\n", 1).section("\n## ", 0, 0) +
+        contentsOf("UI/Commands/Resources/Manual/scripting.md");
     const auto folder = Tests::newFolder();
     std::filesystem::current_path(folder);
     std::filesystem::create_symlink(QCoreApplication::applicationDirPath().toStdString() + "/veltra", "run");
@@ -123,9 +127,10 @@ TEST(Execute, runs_what_the_readme_shows) {
         return shell.readAllStandardOutput().toStdString();
     };
     int examples = 0;
-    for (const auto& match : QRegularExpression("(?<=\n    )\\./run execute .*").globalMatch(part))
-        examples += !outputOf(start(match.captured())).empty();
-    EXPECT_GE(examples, 3);
+    static const QRegularExpression example(R"((?<=\n    \./run|\n`veltra) execute (?!"LINE")[^`\n]*)");
+    for (const auto& match : example.globalMatch(part))
+        examples += !outputOf(start("./run" + match.captured())).empty();
+    EXPECT_GE(examples, 4);
 
     const std::string known = "\n" + outputOf(start("./run execute TextCommands.List"));
     shells.clear();

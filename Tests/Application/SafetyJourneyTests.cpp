@@ -81,6 +81,17 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
+TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_are_offered_also_without_an_account) {
+    const fs::path data = Tests::newFolder();
+    EXPECT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"}, data).errors,
+              "");
+    fs::remove_all(data / "data/service");
+    const auto next = Tests::execute({"AutoSave.RecoveryByName Pin"}, data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.errors, HasSubstr("The folder with your projects and designs is missing"));
+    EXPECT_THAT(next.output, HasSubstr("successful"));
+}
+
 TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they_lack) {
     const fs::path half = Tests::newFolder() / "Hälfte.stl";
     Ks::FileUtil::writeFile(

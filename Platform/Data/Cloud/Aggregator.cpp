@@ -1,6 +1,8 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DetailTickets.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -31,6 +33,20 @@ private:
     }
     void fileUploaded(CloudFileStoreEvent& event) override { documentQueued(event); }
     void uploadCanceled(CloudFileStoreEvent& event) override { documentQueued(event); }
+    /// A design that waits for its upload gets its picture, and is known as a configured one, after it was
+    /// listed.
+    void fileUploadProgress(CloudFileStoreEvent& event) override {
+        const JSONNode news(ToHString(event.JSONParams()));
+        const HString progress = news["itemProgress"].asHString();
+        if (progress != Browser::kThumbnail && progress != Browser::kIsConfigured)
+            return;
+        const HString entity = news["itemJson"]["entityId"].asHString();
+        const auto& store = *CloudService::CloudFileStore::get();
+        const auto file =
+            Store::isLineageId(entity) ? store.fileById(entity) : store.fileByPath(toPath(ToIString(entity)));
+        if (file && store.isLineageQueued(file->lineageUrn))
+            announceFile(file->lineageUrn, file->parentFolderUrn);
+    }
 
     void serviceChanged(LocalServiceEvent& event) override {
         Browser& browser = *Browser::get();
@@ -66,6 +82,8 @@ private:
                 if (!LocalService::get()->version(event.id).value_or(Store::Version()).milestone.empty())
                     tell("new_milestone_created");
                 return;
+            case LocalServiceEvent::lock:
+                return announceFile(event.id, event.placeId);
             case LocalServiceEvent::recent:
                 return tell("refreshRecentData");
             case LocalServiceEvent::hub:

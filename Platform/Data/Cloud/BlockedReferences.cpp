@@ -4,6 +4,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <set>
@@ -12,23 +13,28 @@ namespace Ks::CloudBrowser {
 
 namespace {
 
-/// The items that a design refers to, directly and through others.
+/// The items that a design refers to, directly and through others. Those that are closed to the user go by
+/// the names under which they are known there.
 std::vector<Store::Item> referencedItems(const HString& fileId) {
     const auto& service = *LocalService::get();
     std::vector<Store::Item> found;
     std::set<HString> seen{fileId};
-    std::vector<HString> waiting{fileId};
+    std::vector<std::pair<HString, HString>> waiting{{fileId, {}}};
     while (!waiting.empty()) {
-        const auto item = service.item(waiting.back());
+        const auto [id, name] = waiting.back();
         waiting.pop_back();
+        auto item = service.item(id);
         if (!item)
             continue;
-        if (item->id != fileId)
-            found.push_back(*item);
         for (const Store::Reference& reference : service.references(item->tipVersionId())) {
             if (seen.insert(reference.toItemId).second)
-                waiting.push_back(reference.toItemId);
+                waiting.emplace_back(reference.toItemId, reference.name);
         }
+        if (id == fileId)
+            continue;
+        if (const IString visible = DesignStates::get()->ask(id).name; visible.empty())
+            item->name = name;
+        found.push_back(*std::move(item));
     }
     return found;
 }
@@ -74,23 +80,26 @@ Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked
 }
 
 BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items) {
-    const auto& service = *LocalService::get();
     BlockedReferences blocked;
     std::set<HString> projects;
     bool allOpen = true;
     for (const Store::Item& item : items) {
-        const auto project = service.project(item.projectId);
+        const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());
         const bool isNew = projects.insert(item.projectId).second;
-        if (!project) {
+        const DesignState state = DesignStates::get()->ask(item.id);
+        if (state.isMissing())
+            blocked.missing +=
+                L"<br><b>" + Strings::sanitizeName(ToIString(item.name)) + L"</b>: " + state.reason();
+        if (state.main() == DesignState::deletedProject) {
             blocked.deletedProjects += isNew;
-        } else if (project->archived) {
+        } else if (state.main() == DesignState::archivedProject) {
             if (isNew)
-                blocked.archivedProjects.push_back(ToIString(project->name));
-        } else if (service.role(project->id) == Store::Role::none) {
+                blocked.archivedProjects.push_back(ToIString(project.name));
+        } else if (state.main() == DesignState::noProjectAccess) {
             if (isNew)
-                blocked.inaccessibleProjects.push_back(ToIString(project->name));
-            allOpen = allOpen && project->kind == "open";
-        } else if (service.role(item.folderId) == Store::Role::none) {
+                blocked.inaccessibleProjects.push_back(ToIString(project.name));
+            allOpen = allOpen && project.kind == "open";
+        } else if (state.main() == DesignState::noFolderAccess) {
             blocked.hasClosedFolder = true;
         }
     }
@@ -108,17 +117,14 @@ Status BlockedReferences::join(const HString& fileId) {
     return status;
 }
 
-IString BlockedReferences::accessRequest(const HString& fileId) {
-    const auto& service = *LocalService::get();
+/// A message to the owners of these projects.
+static IString messageToOwners(const std::vector<Store::Project>& projects) {
     std::set<HString> owners;
     IString names;
-    for (const Store::Item& item : referencedItems(fileId)) {
-        const auto project = service.project(item.projectId);
-        if (!project || service.role(project->id) != Store::Role::none)
-            continue;
-        const auto owner = service.user(project->ownerId);
+    for (const Store::Project& project : projects) {
+        const auto owner = LocalService::get()->user(project.ownerId);
         if (owner && !owner->email.empty() && owners.insert(Uri::urlencode(owner->email)).second)
-            names += (names.empty() ? L"" : L", ") + ToIString(project->name);
+            names += (names.empty() ? L"" : L", ") + ToIString(project.name);
     }
     if (owners.empty())
         return {};
@@ -128,6 +134,23 @@ IString BlockedReferences::accessRequest(const HString& fileId) {
     const IString subject =
         StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") + L" " + names;
     return ToIString(address + "?subject=" + Uri::urlencode(ToHString(subject)));
+}
+
+IString BlockedReferences::accessRequest(const HString& fileId) {
+    const auto& service = *LocalService::get();
+    std::vector<Store::Project> closed;
+    for (const Store::Item& item : referencedItems(fileId)) {
+        const auto project = service.project(item.projectId);
+        if (project && service.role(project->id) == Store::Role::none)
+            closed.push_back(*project);
+    }
+    return messageToOwners(closed);
+}
+
+IString BlockedReferences::accessRequestTo(const HString& itemId) {
+    const auto item = LocalService::get()->item(itemId);
+    const auto project = item ? LocalService::get()->project(item->projectId) : std::nullopt;
+    return project ? messageToOwners({*project}) : IString();
 }
 
 }  // namespace Ks::CloudBrowser

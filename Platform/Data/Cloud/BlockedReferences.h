@@ -14,7 +14,8 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// Why the signed-in user can't reach everything that a design refers to.
+/// Why the signed-in user can't reach everything that a design refers to. What lies in the trash blocks
+/// nothing: the design is shown without it.
 struct BlockedReferences {
     std::vector<IString> inaccessibleProjects;
     std::vector<IString> archivedProjects;
@@ -23,6 +24,9 @@ struct BlockedReferences {
     bool hasClosedFolder = false;
     /// Everybody may join the inaccessible projects.
     bool joinable = false;
+    /// The names of all designs that can't be had, also those in the trash, with the reasons: rich text, a
+    /// line for each.
+    IString missing;
 
     bool any() const {
         return hasClosedFolder || deletedProjects > 0 || !inaccessibleProjects.empty() ||
@@ -34,6 +38,8 @@ struct BlockedReferences {
     /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
     /// is nobody to ask.
     static IString accessRequest(const HString& fileId);
+    /// The same to the owner of an item's project.
+    static IString accessRequestTo(const HString& itemId);
     /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);
 

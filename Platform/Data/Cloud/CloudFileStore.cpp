@@ -153,7 +153,7 @@ bool CloudFileStore::authenticate() {
     const HString user = ToHString(userId);
     const Path files = PathInfo::cloudCacheDirectory() / user;
     // Not in the cache: whoever empties that must not lose what has not arrived yet.
-    const Path uploads = PathInfo::userDataDirectoryLocal() / "uploads" / user;
+    const Path uploads = PathInfo::uploadsDirectory() / user;
     std::error_code error;
     fs::create_directories(files, error);
     fs::create_directories(uploads, error);

@@ -7,6 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -107,6 +108,28 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document) 
         if (link->keepsGeometry() && LinkUtility::isSourceDocDirectlyOOD(link))
             found.push_back(link);
     }
+    return found;
+}
+
+std::map<HString, IString> overtakenSources(const Document& document) {
+    std::map<HString, IString> found;
+    std::set<const Document*> seen;
+    const std::function<void(const Document&)> visit = [&](const Document& holder) {
+        if (!seen.insert(&holder).second)
+            return;
+        for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+            // What components have taken over is their own business.
+            if (link->keepsGeometry() && (&holder != &document || document.isReadOnly()))
+                continue;
+            const DesignState state = DesignStates::get()->of(*link);
+            if (state.has(DesignState::newerVersion))
+                found.emplace(Store::versionId(ToHString(link->lineageId()), state.latestVersion),
+                              state.name);
+            if (const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument())
+                visit(*component);
+        }
+    };
+    visit(document);
     return found;
 }
 

@@ -12,6 +12,8 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
 
+#include <ranges>
+
 namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
@@ -80,15 +82,15 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
     return cache.save(file);
 }
 
-void tell(const std::vector<IString>& names) {
+void tell(const std::map<HString, IString>& names) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsData", key, english);
     };
-    constexpr std::size_t most = 5;
+    constexpr std::ptrdiff_t most = 5;
     IString list;
-    for (std::size_t i = 0; i < std::min(most, names.size()); ++i)
-        list += (i ? L", " : L"") + Strings::sanitizeName(names[i]);
-    if (names.size() > most)
+    for (const auto& [version, name] : names | std::views::take(most))
+        list += (list.empty() ? L"" : L", ") + Strings::sanitizeName(name);
+    if (std::ssize(names) > most)
         list += L", …";
     const IString message =
         text("VersionsLost",
@@ -101,6 +103,19 @@ void tell(const std::vector<IString>& names) {
         "Lost versions");
 }
 
+HString lineageOf(const AutoSavedFileInfo& copy) {
+    return copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn) : copy.lineageID;
+}
+
+/// A version can be cached twice, and the program may have been killed before it left the cache.
+bool hasCopy(const CloudFile& cached) {
+    HString content, other;
+    return std::ranges::any_of(AutoSaveController::get()->getAllRecoverFiles(), [&](const auto& copy) {
+        return lineageOf(copy) == cached.lineageUrn && Store::hashFile(cached.localPath, content).isOk() &&
+               Store::hashFile(toPath(copy.autoSavedFile), other).isOk() && content == other;
+    });
+}
+
 /// A newer backup can have taken the place of an older one.
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
@@ -108,8 +123,7 @@ void dropCopiesOfStored() {
         const fs::path file = toPath(copy.autoSavedFile);
         std::error_code ignored;
         const auto size = std::int64_t(fs::file_size(file, ignored));
-        auto versions = service().versions(copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn)
-                                                                  : copy.lineageID);
+        auto versions = service().versions(lineageOf(copy));
         // Only what has the size of a version needs to be read.
         std::erase_if(versions, [size](const Store::Version& version) { return version.size != size; });
         HString content;
@@ -140,21 +154,23 @@ void keepLostVersions(FileCache& cache, const fs::path& uploads) {
         waiting.insert(item.lineageUrn);
     // Recovered together, so that designs find their components.
     const IString context = ToIString(Store::newId());
-    std::vector<IString> names;
+    std::map<HString, IString> names;
     for (const CloudFile& cached : lost) {
         if (isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) {
             followService(cache, cached);
             continue;
         }
         const auto item = service().item(cached.lineageUrn);
-        const Status kept = keepForRecovery(cached.localPath, copyOf(cached, item.has_value(), context));
+        const Status kept =
+            hasCopy(cached) ? Status()
+                            : keepForRecovery(cached.localPath, copyOf(cached, item.has_value(), context));
         if (kept.isError()) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
             continue;
         }
         if (!item || !isWorkingCopy(cached) || replaceByNewest(cache, cached, *item).isError())
             cache.remove(cached.localPath);
-        names.push_back(cached.displayName());
+        names[cached.versionUrn] = cached.displayName();
     }
     if (!names.empty())
         tell(names);

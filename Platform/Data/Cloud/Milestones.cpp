@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -103,7 +104,9 @@ bool VersionPluginsService::isServiceAvailable() {
 void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const HString& name) {
     CloudBrowser::Browser::get()->laterOnline(
         serviceName,
-        [=] {
+        [=]() -> Status {
+            if (const auto missing = MissingXRefUtil::whyMissing(lineageUrn))
+                return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
             return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false);
         },
         std::bind_front(reportCreation, lineageUrn, name));

@@ -1,8 +1,8 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 
-#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Records.h"
 
 namespace Ks::MissingXRefUtil {
 
@@ -44,24 +44,9 @@ bool isInTrash(const Store::Item& item) {
 }
 
 std::optional<MissingLinkData> whyMissing(const HString& urn) {
-    using namespace LinkMgmtType;
     if (const auto mocked = MissingXRefMockHelper::find(urn))
         return mocked;
-    const LocalService& service = *LocalService::get();
-    const auto item = service.item(lineageOf(urn));
-    if (!item)
-        return MissingLinkData{unknown};
-    const auto project = service.project(item->projectId);
-    if (!project)
-        return MissingLinkData{deletedProject};
-    if (project->archived)
-        return MissingLinkData{archivedProject};
-    if (isInTrash(*item))
-        return MissingLinkData{softDeleted};
-    if (service.role(item->folderId) == Store::Role::none)
-        return MissingLinkData{service.role(project->id) == Store::Role::none ? projectPermission
-                                                                              : folderPermission};
-    return {};
+    return DesignStates::get()->ask(lineageOf(urn)).whyMissing();
 }
 
 std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document) {
@@ -75,31 +60,7 @@ std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document) {
 }
 
 IString missingReasonAndActionUIString(const MissingLinkData& link) {
-    struct Reason {
-        int reason;
-        const char* key;
-        const char* text;
-    };
-    static constexpr Reason reasons[] = {
-        {LinkMgmtType::archivedProject, "MissingArchived",
-         "Its project is archived. Restore the project, then try again."},
-        {LinkMgmtType::projectPermission, "MissingProjectAccess",
-         "You are not a member of its project. Request access to the project."},
-        {LinkMgmtType::softDeleted, "MissingInTrash", "It is in the trash. Restore it, then try again."},
-        {LinkMgmtType::accessRequested, "MissingRequested",
-         "You have requested access to it. Wait until the request is granted."},
-        {LinkMgmtType::deleted, "MissingDeleted", "It was deleted. Choose another source design."},
-        {LinkMgmtType::folderPermission, "MissingFolderAccess",
-         "You have no access to its folder. Ask an administrator of the project for it."},
-        {LinkMgmtType::deletedProject, "MissingDeletedProject",
-         "Its project was deleted. Choose another source design."},
-    };
-    for (const Reason& each : reasons) {
-        if (link.reason == each.reason)
-            return StringTable::getLocalizedString("KsData", each.key, each.text);
-    }
-    return StringTable::getLocalizedString("KsData", "MissingUnknown",
-                                           "It can't be loaded now. Try again later.");
+    return DesignState(link).reason();
 }
 
 bool buComputeNeeded(const Document* document) {

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
@@ -68,6 +69,11 @@ HString fileTypeOf(const HString& extension) {
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
     const auto milestones = LocalService::get()->milestones(lineageUrn);
     return milestones.empty() ? std::nullopt : std::optional(describeMilestone(milestones.front()));
+}
+
+Rows::Rows() {
+    const auto locked = LocalService::get()->lockedItems();
+    locked_.insert(locked.begin(), locked.end());
 }
 
 void Rows::project(const JSONRef& row, const Store::Project& project) {
@@ -150,6 +156,8 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
     if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
         row["reservedBy"] = holder.userName;
+    if (locked_.contains(item.id))
+        row["locked"] = DesignState(DesignState::locked).reason();
     for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
@@ -187,6 +195,8 @@ std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueIt
         std::error_code error;
         if (const auto size = std::filesystem::file_size(CloudService::sourceOf(upload), error); !error)
             item.size = std::int64_t(size);
+        if (const HString subType = upload.arguments["subType"].asHString(); !subType.empty())
+            item.subType = subType;
         item.modifiedBy = service.currentUserId();
         item.modified = item.opened = upload.queuedTime;
         items.push_back(std::move(item));

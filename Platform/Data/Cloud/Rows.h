@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/Records.h"
 
 #include <optional>
+#include <set>
 
 namespace Ks::CloudBrowser {
 
@@ -14,6 +15,8 @@ class File;
 /// To keep long lists short, a file's flags are only written when they are true.
 class Rows {
 public:
+    Rows();
+
     void project(const JSONRef& row, const Store::Project& project);
     void folder(const JSONRef& row, const Store::Folder& folder);
     void file(const JSONRef& row, const Store::Item& item);
@@ -31,6 +34,7 @@ private:
 
     std::map<HString, HString> people_, permissions_, locations_, projectKinds_;
     std::map<HString, Kind> kinds_;
+    std::set<HString> locked_;
 };
 
 /// The files that these uploads bring, the newest first, each as the item that it will be. One that is not in

@@ -341,18 +341,23 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
 
 /// Not each failure is news: the next backup may meet the same full disk.
 void AutoSaveController::noteOutcome(const Backup& backup) {
-    const bool failed = backup.status.isError();
-    if (!failed)
-        troubled_.erase(backup.document.get());
-    // Those in trouble may also have been closed.
-    const bool isNews = troubled_.empty() && (failed || trouble_.isError());
-    if (failed)
-        troubled_.insert(backup.document.get());
-    if (failed || isNews)
-        trouble_ = backup.status;
-    if (!isNews)
+    if (backup.status.isOk())
+        return endTrouble(backup.document.get(), backup.record.info.autoSavedFile);
+    const bool isNews = troubled_.empty();
+    troubled_.insert(backup.document.get());
+    trouble_ = backup.status;
+    if (isNews) {
+        AutoSaveEvent event({}, backup.document.get(), Event::after);
+        AutoSaveEventSource::get()->fireTroubleChanged(event);
+    }
+}
+
+/// `copy` is the one that the document has now; empty when it needs none any more.
+void AutoSaveController::endTrouble(const Document* document, const IString& copy) {
+    if (troubled_.erase(document) == 0 || !troubled_.empty())
         return;
-    AutoSaveEvent event(backup.record.info.autoSavedFile, backup.document.get(), Event::after);
+    trouble_ = {};
+    AutoSaveEvent event(copy, nullptr, Event::after);
     AutoSaveEventSource::get()->fireTroubleChanged(event);
 }
 
@@ -507,7 +512,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
 IString AutoSaveController::release(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
-    troubled_.erase(document);
+    endTrouble(document, {});
     cancelled_.erase(document);
     const IString file = getAutoSavedFile(document);
     own_.erase(document);

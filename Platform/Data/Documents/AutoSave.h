@@ -49,7 +49,8 @@ public:
     virtual void recoverySavesAvailable(AutoSaveEvent&) {}
     virtual void recoverySavesChanged(AutoSaveEvent&) {}
     virtual void crashRecoveryAnalytics(AutoSaveEvent&) {}
-    /// Backups begin to fail, or work again.
+    /// Backups begin to fail, or no longer do. The event names the copy that has ended the trouble; none for
+    /// a design that was saved or closed.
     virtual void autoSaveTroubleChanged(AutoSaveEvent&) {}
 };
 
@@ -103,7 +104,7 @@ public:
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
-    /// Why a backup failed, until all that failed have been made up for.
+    /// Why a backup failed, until no design lacks one for that.
     const Status& trouble() const { return trouble_; }
     /// The user has cancelled the document's last backup.
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
@@ -138,6 +139,7 @@ private:
     bool isCopyUpToDate(const Document* document) const;
 
     void noteOutcome(const Backup& backup);
+    void endTrouble(const Document* document, const IString& copy);
 
     std::set<Document*> failing_;
     Status trouble_;

@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -40,13 +41,8 @@ static Document* first(const std::vector<Document*>& documents) {
     return documents.empty() ? nullptr : documents.front();
 }
 
-/// The one path of a file, which need not exist yet, without links on the way.
 static IString realPath(const IString& path) {
-    if (path.empty())
-        return {};
-    std::error_code error;
-    const auto real = weakly_canonical(std::filesystem::absolute(toPath(path), error), error);
-    return ToIString(error ? toPath(path).lexically_normal() : real);
+    return ToIString(FileUtil::realPath(toPath(path)));
 }
 
 void DocumentMgr::noteFile(Document* document) {

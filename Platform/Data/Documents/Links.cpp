@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -14,7 +15,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
-#include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
 
@@ -426,11 +426,8 @@ bool isReferencedFilePath(const IString& path) {
 }
 
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link) {
-    if (link && link->keepsGeometry()) {
-        const int used = versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
-        const auto source = used ? LocalService::get()->item(ToHString(link->lineageId())) : std::nullopt;
-        return source && source->tipVersion > used;
-    }
+    if (link && link->keepsGeometry())
+        return DesignStates::get()->of(*link).has(DesignState::newerVersion);
     const Document* target = link ? link->toDocument() : nullptr;
     return target && !target->isCloudTipVersion();
 }

@@ -10,11 +10,20 @@
 #include <pwd.h>
 #include <unistd.h>
 
+namespace fs = std::filesystem;
+
 namespace Ks {
 
 using namespace Store;
 
 namespace {
+
+/// Automated runs make no account, but the folder with the only user's uploads has his id.
+HString formerUserId() {
+    std::error_code none;
+    const std::vector<fs::path> users(fs::directory_iterator(PathInfo::uploadsDirectory(), none), {});
+    return users.size() == 1 ? users.front().filename().string() : newId();
+}
 
 /// The person at this machine. When earlier data was lost, the account stays, and so do the options, waiting
 /// uploads and recovery copies.
@@ -23,7 +32,7 @@ User personHere() {
     if (owner && !owner->firstName.empty())
         return *owner;
     User user;
-    user.id = newId();
+    user.id = formerUserId();
     QString login = "me", name;
     if (const passwd* account = ::getpwuid(::getuid())) {
         login = QString::fromLocal8Bit(account->pw_name);

@@ -154,6 +154,7 @@ public:
     Status use(const HString& itemId, bool isOpen);
     /// A locked item gets no new version from anybody: these are refused with "RESERVED", too.
     bool isLocked(const HString& itemId) const;
+    std::vector<HString> lockedItems() const;
     Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
     /// Those of others into a hub or its projects, while nobody has answered them.

@@ -7,7 +7,6 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalServiceData.h"
-#include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/Notifications.h"
 
 #include <boost/format.hpp>
@@ -97,7 +96,7 @@ void LocalService::Data::startOver() {
                       "The list of your projects and designs is missing or empty, so "
                       "the application starts with a new one."),
                  howToRestore(folder));
-    } else if (Accounts::get()->owner()) {
+    } else if (fs::exists(PathInfo::uploadsDirectory())) {
         const IString advice = text(
             "DataMissing",
             "The folder with your projects and designs is missing or empty, so the application starts with "
@@ -142,6 +141,14 @@ void LocalService::Data::tidyContents() {
                       "The list of your projects and designs doesn't know all stored "
                       "files: the newest saves may be missing from it."),
                  howToRestore(folder));
+    }
+    // Their seal went with the folder. The new one keeps this from being told at each start.
+    if (!sealed && !allThere) {
+        const IString advice = text(
+            "ContentsMissing",
+            "Stored files of your designs are missing. To get them back, close the application and put the "
+            "folder \"contents\", or that of a backup, back into %1%.");
+        warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str());
     }
     if (!sealed)
         report(contents->seal(renewSeal()));

@@ -205,6 +205,10 @@ Status LocalService::use(const HString& itemId, bool isOpen) {
     });
 }
 
+std::vector<HString> LocalService::lockedItems() const {
+    return data_->read([](Database& db) { return db.values<HString>("SELECT item FROM locks"); });
+}
+
 bool LocalService::isLocked(const HString& itemId) const {
     return data_->read([&](Database& db) {
         return db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId).has_value();

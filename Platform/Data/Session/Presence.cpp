@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -158,16 +159,16 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     if (cached && cached->name != ToIString(item->name) &&
         !CloudFileStore::get()->isLineageQueued(design.lineage))
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
-    const auto project = service().project(item->projectId);
-    const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
+    const DesignState state = DesignStates::get()->ask(design.lineage);
+    const bool mayWrite = !state.has(DesignState::onlyReadable);
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
     // An earlier version of an assembly shows even a newest version from a copy, which nobody edits.
     const bool isCopy = EarlierVersions::isBesideWorkingCopy(toPath(document->path()));
     if (rightsChanged && mayWrite && document->isCloudTipVersion() && !isCopy)
         OS::platformRemoveReadOnly(toPath(document->path()));
-    document->readOnly(ROType::sample, project && project->isSample());
+    document->readOnly(ROType::sample, state.has(DesignState::sample));
     document->readOnly(ROType::noWritePermission, !mayWrite);
-    document->readOnly(ROType::locked, service().isLocked(design.lineage));
+    document->readOnly(ROType::locked, state.has(DesignState::locked));
     if (rightsChanged)
         tellAboutRights(design.lineage, mayWrite, wasKnown);
     if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
@@ -181,9 +182,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
 }
 
 void followReservation(const OpenDesign& design) {
-    CollaborationState holder;
-    const bool reserved = CollaborationDataStore::get()->getReservedUser(design.lineage, holder);
-    design.document->readOnly(ROType::reserved, reserved && holder.userId != service().currentUserId());
+    IString holder;
+    design.document->readOnly(ROType::reserved, DesignStates::isReservedByOther(design.lineage, holder));
 }
 
 class PresenceKeeper : public DocumentEventSite,

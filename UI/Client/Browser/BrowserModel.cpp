@@ -1,5 +1,6 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -170,6 +171,11 @@ struct BrowserModel::Node {
         const Ks::Comp::Component* const own = component();
         return own ? own : path.leaf();
     }
+    /// What is up with the design that the row stands for.
+    Ks::DesignState state() const {
+        const auto* const instance = folder ? nullptr : Ks::query<ComponentInstance>(path.leaf());
+        return instance ? Ks::DesignStates::get()->of(*instance) : Ks::DesignState();
+    }
     QString editableName() const { return named() ? Ks::toQString(named()->name()) : QString(); }
     QString text() const {
         if (folder)
@@ -299,8 +305,10 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     }
     if (role == Qt::DisplayRole)
         return at->text();
-    if (role == Qt::ToolTipRole)
-        return "<nobr>" + at->text().toHtmlEscaped() + "</nobr>";
+    if (role == Qt::ToolTipRole) {
+        const QString reason = Ks::toQString(at->state().reason()).toHtmlEscaped();
+        return "<nobr>" + at->text().toHtmlEscaped() + "</nobr>" + (reason.isEmpty() ? "" : "<br>" + reason);
+    }
     if (role == Qt::EditRole)
         return at->editableName();
     if (role == Qt::FontRole && asset_ && Ks::EIPMgr::get()->isEdited(asset_->document(), at->path)) {
@@ -317,10 +325,8 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     }
     if (role != Qt::DecorationRole)
         return {};
-    const auto* const component = at->folder ? nullptr : at->component();
-    const bool reserved = component && component->isRootComponent() &&
-                          component->asset()->document()->isReadOnly(Ks::ROType::reserved);
-    return Icons::named(reserved ? "Lock" : at->icon);
+    const Ks::HString mark = at->state().icon();
+    return Icons::named(mark.empty() ? at->icon : mark);
 }
 
 bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int role) {

@@ -1,5 +1,6 @@
 #include "UI/Client/Browser/ComponentBrowser.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -36,6 +37,7 @@ class ComponentBrowser : public QTreeView,
                          private SessionEventSite,
                          private Ks::AssetEventSite,
                          private Ks::DocumentEventSite,
+                         private Ks::DesignStateEventSite,
                          private Ks::SelectionSetEventSite {
 public:
     explicit ComponentBrowser(QWidget* parent) : QTreeView(parent), model_(this) {
@@ -72,6 +74,7 @@ public:
         SessionEventSource::get()->subscribe(this);
         Ks::AssetEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::DesignStateEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
         showDesign(SessionMgr::get()->activeAssetSession());
     }
@@ -288,6 +291,8 @@ private:
     }
     /// It may be the design of a component.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
+    /// Only the rows in sight ask again.
+    void designStatesChanged(Ks::DesignStateEvent&) override { viewport()->update(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
             takeSelection();

@@ -2,6 +2,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -330,6 +331,19 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
 }
 
+Ks::IString whyNothingIsNewer(const Ks::Document& document) {
+    // Without a connection nobody hears of what others have saved.
+    const CloudFileStore* const store = CloudFileStore::get();
+    if (store && store->isOffline())
+        return text("ReferencesOffline", "You are working offline. Go online to look for newer versions.");
+    Ks::CloudBrowser::BlockedReferences blocked;
+    Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
+    return blocked.missing.empty()
+               ? text("ReferencesUpToDate", "All references are up to date already.")
+               : text("ReferencesMissing", "Nothing newer can be had, since designs are missing:") +
+                     blocked.missing;
+}
+
 /// Brings components up to date, notes the versions that they have now, and has drawing views and derived
 /// components follow their sources.
 void computeReferences(const CommandContext& context, Ks::Status& status) {
@@ -357,15 +371,9 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         asset->markSmudge();
         anyNews = true;
     }
-    // Without a connection nobody hears of what others have saved.
-    const CloudFileStore* const store = CloudFileStore::get();
-    const bool isOffline = store && store->isOffline();
     if (!anyNews && context.commandAccessPoint() == CommandContext::click)
-        MessageManager::get()->addMessage(Message::make(
-            isOffline
-                ? text("ReferencesOffline", "You are working offline. Go online to look for newer versions.")
-                : text("ReferencesUpToDate", "All references are up to date already."),
-            L"references_uptodate", MessageBox::informationIcon));
+        MessageManager::get()->addMessage(
+            Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
     if (!asset->document()->isReadOnly())
         status += Ks::LinkedDesigns::update(*asset->document());
 }

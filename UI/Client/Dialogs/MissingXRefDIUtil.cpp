@@ -1,14 +1,15 @@
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
-#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
@@ -16,52 +17,41 @@
 
 namespace Ku::MissingXRefDIUtil {
 
-using Ks::MissingXRefUtil::missingLinks;
-using Ks::Strings::sanitizeName;
+using ClientCommands::text;
 
-static std::optional<Ks::MissingXRefUtil::MissingLinkData> whyMissing(const Ks::LinkInfo& link) {
-    const auto why = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link.lineageId()));
-    // The service knows nothing of files on this computer.
-    const bool isLocal = link.lineageUrn().empty() && why && why->getReason() == Ks::LinkMgmtType::unknown;
-    return isLocal ? std::nullopt : why;
-}
+namespace {
 
-/// Links keep the name that their design had at first.
-static Ks::IString presentName(const Ks::LinkInfo& link) {
-    const auto& service = *Ks::LocalService::get();
-    const auto item = service.item(Ks::ToHString(link.lineageId()));
-    const bool isVisible = item && service.role(item->folderId) != Ks::Store::Role::none;
-    return isVisible ? Ks::ToIString(item->name)
-                     : link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute);
-}
+struct Missing {
+    std::shared_ptr<Ks::LinkInfo> link;
+    Ks::DesignState state;
 
-void showMissingXRefDialogs(const Ks::Document* document) {
-    using namespace Ks::CloudBrowser;
-    if (Ks::Test::TestMgr::testing() || !Browser::get()->isOnline())
-        return;
-    constexpr int resolveMissingXRef = 6;
-    auto* const questions = Aggregator::get()->getUIHelperInterface();
-    std::vector<Ks::HString> unreachable;
-    bool inTrash = false;
-    for (const auto& link : missingLinks(*document)) {
-        const auto reason = whyMissing(*link).value_or(Ks::MissingXRefUtil::MissingLinkData()).getReason();
-        if (reason == Ks::LinkMgmtType::folderPermission) {
-            questions->showResolveComponentsDialog(resolveMissingXRef);
-            return;
-        }
-        inTrash = inTrash || reason == Ks::LinkMgmtType::softDeleted;
-        if (reason == Ks::LinkMgmtType::projectPermission || reason == Ks::LinkMgmtType::softDeleted)
-            unreachable.push_back(Ks::ToHString(link->lineageId()));
+    Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
+    /// Links keep the name that their design had at first.
+    Ks::IString name() const {
+        const Ks::IString name =
+            state.name.empty() ? link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute) : state.name;
+        return L"<b>" + Ks::Strings::sanitizeName(name) + L"</b>";
     }
-    const Ks::HString lineage = Ks::ToHString(document->lineageId());
-    if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
-                                   document->isOpen() && (blocked.any() || inTrash))
-        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
-                                           document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
+};
+
+std::vector<Missing> missingOf(const Ks::Document& document) {
+    std::vector<Missing> missing;
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document))
+        missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    return missing;
+}
+
+std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
+    std::vector<Ks::HString> lineages;
+    for (const Missing& each : missing) {
+        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+            lineages.push_back(each.lineage());
+    }
+    return lineages;
 }
 
 /// The user may have turned to another design since the notice came.
-static void findReferences(const Ks::Document* document) {
+void findReferences(const Ks::Document* document) {
     DocumentSession* const session = document ? SessionMgr::documentSession(document) : nullptr;
     if (!session)
         return;
@@ -70,28 +60,96 @@ static void findReferences(const Ks::Document* document) {
                                                 CommandContext::activeContext(CommandContext::menu));
 }
 
+}  // namespace
+
+Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+    const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
+    Ks::Status status;
+    if (!lineages.empty())
+        Ks::LongWork::run(text("RestoringReferences", "Restoring designs"), [&](Ks::Progress&) {
+            for (const Ks::HString& lineage : lineages)
+                status += Ks::DesignStates::restore(lineage);
+        });
+    findReferences(document);
+    return status;
+}
+
+static void restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+    if (const Ks::Status status = restore(document, lineages); status.isError())
+        MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));
+}
+
+/// What lies in the trash is missing for everybody, until somebody brings it back.
+static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
+    Ks::IString names;
+    for (const Missing& each : missing) {
+        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+            names += (names.empty() ? L"" : L", ") + each.name();
+    }
+    MessageBox box;
+    box.icon(MessageBox::question);
+    box.title(text("ReferencesInTrashTitle", "Designs in the Trash"));
+    box.text(
+        (boost::wformat(text("ReferencesInTrash",
+                             "<b>%1%</b> shows designs that are in the trash: %2%.<br><br>Do you want to "
+                             "restore them, or to work without them?")) %
+         Ks::Strings::sanitizeName(document->displayName()) % names)
+            .str());
+    const int restored = box.addButton(text("Restore", "Restore"), true);
+    box.addButton(text("OpenWithoutThem", "Open Without Them"));
+    if (box.show() == restored && document->isOpen())
+        restoreAndTell(document, restorable(missing));
+}
+
+void showMissingXRefDialogs(const Ks::Document* document) {
+    using namespace Ks::CloudBrowser;
+    if (Ks::Test::TestMgr::testing() || !Browser::get()->isOnline())
+        return;
+    constexpr int resolveMissingXRef = 6;
+    auto* const questions = Aggregator::get()->getUIHelperInterface();
+    const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
+    const auto missing = missingOf(*document);
+    std::vector<Ks::HString> unreachable;
+    for (const Missing& each : missing) {
+        if (each.state.main() == Ks::DesignState::noFolderAccess) {
+            questions->showResolveComponentsDialog(resolveMissingXRef);
+            return;
+        }
+        if (each.state.main() == Ks::DesignState::noProjectAccess)
+            unreachable.push_back(each.lineage());
+    }
+    const Ks::HString lineage = Ks::ToHString(document->lineageId());
+    if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
+                                   document->isOpen() && blocked.any())
+        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
+                                           document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
+    else if (!restorable(missing).empty())
+        offerToRestore(document, missing);
+}
+
 void showWarningForMissingXRefs(const Ks::Document* document) {
-    const auto missing = missingLinks(*document);
+    const auto missing = missingOf(*document);
     Ks::NotificationInfo notice;
     notice.id = L"missingReferences" + document->lineageId();
     if (missing.empty()) {
         Ks::NotificationStore::get()->deleteNotification(notice.id);
         return;
     }
-    const auto text =
-        ClientCommands::text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    const auto message = text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
-    notice.message = (boost::wformat(text) % missing.size() % sanitizeName(document->displayName())).str();
-    for (const auto& link : missing) {
-        if (const auto reason = whyMissing(*link))
-            notice.message += L"<br><b>" + sanitizeName(presentName(*link)) + L"</b>: " +
-                              Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
-    }
-    notice.linkText = ClientCommands::text("VeltraComputeUnresolvedCommand", "Find References");
-    notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+    notice.message =
+        (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(document->displayName())).str();
+    for (const Missing& each : missing)
+        notice.message += L"<br>" + each.name() + L": " + each.state.reason();
+    const auto inTrash = restorable(missing);
+    notice.linkText = inTrash.empty() ? text("VeltraComputeUnresolvedCommand", "Find References")
+                                      : text("Restore", "Restore");
+    notice.linkAction = [inTrash,
+                         design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
         // The search may take away the notice whose button is being clicked.
-        Ks::Application::get()->tasks()->add([design] { findReferences(design.get()); }, "Find References");
+        Ks::Application::get()->tasks()->add([inTrash, design] { restoreAndTell(design.get(), inTrash); },
+                                             "Find References");
     };
     Ks::NotificationStore::get()->createNotification(notice);
 }

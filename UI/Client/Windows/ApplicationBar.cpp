@@ -1,6 +1,7 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 
 #include "Platform/Base/Resource.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
@@ -41,11 +42,17 @@ void TabStrip::refresh(int index) {
 }
 
 QString TabStrip::shownText(int index) const {
-    int number = 1;
-    for (int i = 0; i < index; ++i)
-        number += tabText(i) == tabText(index);
-    return number == 1 || tabText(index).isEmpty() ? tabText(index)
-                                                   : tabText(index) + " (" + QString::number(number) + ')';
+    std::vector<const Ks::Document*> alike;
+    std::size_t own = 0;
+    for (int i = 0; i < count(); ++i) {
+        const Ks::Document* const document = tabs[std::size_t(i)].handler->document();
+        if (!document || tabText(i) != tabText(index))
+            continue;
+        if (i == index)
+            own = alike.size();
+        alike.push_back(document);
+    }
+    return alike.size() < 2 ? tabText(index) : Ks::toQString(Ks::distinctNames(alike)[own]);
 }
 
 QSize TabStrip::sizeFor(int index, int longestText) const {

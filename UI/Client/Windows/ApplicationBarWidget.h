@@ -32,7 +32,7 @@ Q_SIGNALS:
     void toolTipAsked(int index, bool show);
 
 private:
-    /// Designs of the same name, as untitled ones are, get numbers.
+    /// Designs of the same name are told apart.
     QString shownText(int index) const;
     QSize sizeFor(int index, int longestText) const;
     QSize tabSizeHint(int index) const override { return sizeFor(index, 180); }

@@ -1,9 +1,9 @@
 #include "UI/Client/Windows/IAssetShell.h"
-#include "Platform/Data/Documents/ReadOnlyState.h"
-#include "UI/Client/Commands/ClientCommands.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -54,7 +54,9 @@ Ks::IString IAssetShell::documentName(const Ks::Document* document) const {
 }
 
 Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool readOnly) {
-    return document->displayName() + (readOnly ? L" (read-only)" : L"");
+    const Ks::IString reason = Ks::DesignStates::get()->of(*document).reason();
+    return document->displayName() + (readOnly ? L" (read-only)" : L"") +
+           (reason.empty() ? reason : L"\n" + reason);
 }
 
 void IAssetShell::updateTab(const Ks::Document* document) {
@@ -68,8 +70,10 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
     // A design that was saved under another name has a new one.
     tabs->eventHandlerAt(tab)->updateDocIdentifier();
-    tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock")
-                                                     : documentIcon(document));
+    Ks::IString mark = Ks::ToIString(Ks::DesignStates::get()->of(*document).icon());
+    if (mark.empty() && handler->documentIsReadOnly())
+        mark = L"Lock";
+    tabs->tabIcon(tab, mark.empty() ? documentIcon(document) : ClientCommands::Resources::picture(mark));
     tabs->tabDirty(tab, Ks::Utility::wouldLoseChanges(open));
     if (tab == tabs->currentIndex())
         window->updateTitle(document->displayName());
@@ -86,11 +90,11 @@ void IAssetShell::removeTab(const Ks::Document* document) {
 namespace {
 
 /// Tabs follow the names of designs, whether they are saved and can be, and which one is shown.
-class TabWatch : public Ks::DocumentEventSite, public Ks::DRSEventSite, public SessionEventSite {
+class TabWatch : public Ks::DocumentEventSite, public Ks::DesignStateEventSite, public SessionEventSite {
 public:
     TabWatch() {
         Ks::DocumentEventSource::get()->subscribe(this);
-        Ks::DRSEventSource::get()->subscribe(this);
+        Ks::DesignStateEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
     }
 
@@ -139,8 +143,13 @@ private:
     void sessionDeactivateForAsset(SessionEvent& event) override {
         showCurrent(event.assetSession()->workspaceIndex(), nullptr);
     }
-    void readOnlyStateChanged(Ks::DRSEvent& event) override { update(event.document()); }
-    void newerVersionSaved(Ks::DRSEvent& event) override { update(event.document()); }
+    void designStatesChanged(Ks::DesignStateEvent& event) override {
+        for (const auto& session : SessionMgr::documentSessions()) {
+            Ks::Document* const open = session->document();
+            if (open && event.concerns(Ks::ToHString(open->lineageId())))
+                update(open);
+        }
+    }
     void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override {

@@ -21,9 +21,10 @@ void showError(const Ks::IString& text) {
     box.text(text);
     box.icon(MessageBox::errorIcon);
     box.addButton(MessageBox::ok, true);
+    std::optional<int> request;
     if (support->isAvailable(context))
-        box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));
-    if (box.show() == 1)
+        request = box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));
+    if (box.show() == request)
         support->executeCommand(context);
 }
 

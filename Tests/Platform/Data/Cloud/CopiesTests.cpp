@@ -3,6 +3,7 @@
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -210,6 +211,21 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     restore(newest);
     EXPECT_EQ(open(), "three");
     EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
+}
+
+TEST_F(Copies, OfOneVersionAreOfferedOnce) {
+    save("one");
+    const fs::path backup = backUp();
+    save("two");
+    waitForUploads();
+    EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, true).empty());
+    // As if the program had been killed before the version left the cache.
+    ASSERT_TRUE(
+        Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached), .lineageID = lineage}).isOk());
+    restore(backup);
+    EXPECT_EQ(recoveryCopies().size(), 1u);
+    Tests::waitUntil([&] { return !told.empty(); });
+    EXPECT_THAT(told, testing::HasSubstr(": Bracket v2."));
 }
 
 TEST_F(Copies, OfEarlierVersionsGoWhenTheirProjectHasThemAgain) {

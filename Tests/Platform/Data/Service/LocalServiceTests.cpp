@@ -516,6 +516,21 @@ TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     }
 }
 
+TEST_F(LocalServiceTest, MissingContentsAreToldOnceAndCanBePutBack) {
+    const Store::Version version = add("Hinge", "design");
+    service.close();
+    const auto contents = folder / "contents", elsewhere = folder / "elsewhere";
+    std::filesystem::rename(contents, elsewhere);
+    EXPECT_THAT(ToHString(service.open(folder).toString()),
+                testing::HasSubstr("back into " + folder.string()));
+    EXPECT_TRUE(service.open(folder).codes().empty());
+    service.close();
+    std::filesystem::remove_all(contents);
+    std::filesystem::rename(elsewhere, contents);
+    EXPECT_TRUE(service.open(folder).codes().empty());
+    EXPECT_EQ(read(service.content(version.id)), "design");
+}
+
 TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     const Store::Version version = add("Hinge", "design");
     ASSERT_TRUE(service.setThumbnail(version.id, fileWith("old picture")).isOk());

@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Types.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -30,6 +31,22 @@ void redraw() {
         window->invalidate();
 }
 
+/// A view is stored with its design, which takes no greater numbers.
+double storable(double number) {
+    if (!(std::abs(number) <= Ks::DesignLimits::largestNumber))
+        throw std::invalid_argument("number");
+    return number;
+}
+
+double number(const Ks::IString& text) {
+    return storable(Ks::Types::StringToDouble(text));
+}
+
+DrGeVector3d vector(const Ks::IString& text) {
+    const DrGeVector3d value = Ks::Types::StringToVector3d(text);
+    return {storable(value.x), storable(value.y), storable(value.z)};
+}
+
 Result set(const Parameters& parameters) {
     if (parameters.parameters() < 8)
         return {1, L"Not enough parameters specified on command line."};
@@ -37,17 +54,17 @@ Result set(const Parameters& parameters) {
     using namespace Ks::Types;
     using Set = void (*)(Camera&, const Ks::IString&);
     static constexpr Set steps[] = {
-        [](Camera& c, const Ks::IString& text) { c.position(StringToPoint3d(text)); },
-        [](Camera& c, const Ks::IString& text) { c.target(StringToPoint3d(text)); },
-        [](Camera& c, const Ks::IString& text) { c.up(StringToVector3d(text)); },
-        [](Camera& c, const Ks::IString& text) { c.clipNear(StringToDouble(text)); },
-        [](Camera& c, const Ks::IString& text) { c.clipFar(StringToDouble(text)); },
-        [](Camera& c, const Ks::IString& text) { c.extentsWidth(StringToDouble(text)); },
-        [](Camera& c, const Ks::IString& text) { c.extentsHeight(StringToDouble(text)); },
+        [](Camera& c, const Ks::IString& text) { c.position(DrGePoint3d::kOrigin + vector(text)); },
+        [](Camera& c, const Ks::IString& text) { c.target(DrGePoint3d::kOrigin + vector(text)); },
+        [](Camera& c, const Ks::IString& text) { c.up(vector(text)); },
+        [](Camera& c, const Ks::IString& text) { c.clipNear(number(text)); },
+        [](Camera& c, const Ks::IString& text) { c.clipFar(number(text)); },
+        [](Camera& c, const Ks::IString& text) { c.extentsWidth(number(text)); },
+        [](Camera& c, const Ks::IString& text) { c.extentsHeight(number(text)); },
         [](Camera& c, const Ks::IString& text) { c.projection(Ks::Scene::EProjection(StringToInt(text))); },
-        [](Camera& c, const Ks::IString& text) { c.perspectiveAngle(StringToDouble(text), true); },
-        [](Camera& c, const Ks::IString& text) { c.focalDistance(float(StringToDouble(text))); },
-        [](Camera& c, const Ks::IString& text) { c.lensRadius(float(StringToDouble(text))); },
+        [](Camera& c, const Ks::IString& text) { c.perspectiveAngle(number(text), true); },
+        [](Camera& c, const Ks::IString& text) { c.focalDistance(float(number(text))); },
+        [](Camera& c, const Ks::IString& text) { c.lensRadius(float(number(text))); },
         [](Camera& c, const Ks::IString& text) { c.aspectRatioWidth(StringToInt(text)); },
         [](Camera& c, const Ks::IString& text) { c.aspectRatioHeight(StringToInt(text)); },
         [](Camera& c, const Ks::IString& text) {

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -295,6 +296,9 @@ IString whyNoVersion(bool fromSelection) {
         return outOfDate();
     if (!document->isCloud())
         return unavailable("CreateVersionLocalTooltip", "Cannot create a version for locally-saved designs.");
+    if (const Ks::DesignState state = Ks::DesignStates::get()->of(*document); state.isMissing())
+        return localizedString("CreateVersionMissingTooltip", "Create Version (unavailable) \n") +
+               state.reason();
     if (document->isReadOnly() && !document->isConfigMember())
         return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
     if (document->isConfiguredDesign())

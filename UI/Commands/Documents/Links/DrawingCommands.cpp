@@ -8,7 +8,6 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
-#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/DocumentSession.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Resources.h"
@@ -17,7 +16,7 @@
 #include <QtCore/QCoreApplication>
 #include <QtCore/QTimer>
 
-/// Drawings of designs: made of one version, and told when there is a newer one.
+/// Drawings of designs, each made of one version.
 namespace Ku::Commands {
 
 namespace {
@@ -88,6 +87,15 @@ private:
     std::shared_ptr<Job> job_;
     int shown_ = 0;
 };
+
+/// A file that was written while its job ran has no job any more.
+struct EndedAutomations : Ks::DocumentEventSite {
+    EndedAutomations() { Ks::DocumentEventSource::get()->subscribe(this); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override {
+        event.document()->setCustomFlag(automatedFlag, {});
+    }
+};
+const EndedAutomations endedAutomations;
 
 /// The version that was named, else the one that the active design is, once it has arrived in its project
 /// with its components.
@@ -173,85 +181,6 @@ const SimpleCommands commands{
     {"AutomatedDrawingCmdDef", [] {
          return drawingCommand("AutomatedDrawingCommand", "Automated Drawing", "AutomatedDrawingCmd", true);
      }}};
-
-/// Tells the user of an open drawing or derived component that its source has moved on.
-class OutOfDateNotices : public Ks::DocumentEventSite,
-                         public Ks::LocalServiceEventSite,
-                         public Ks::AssetEventSite {
-public:
-    OutOfDateNotices() {
-        Ks::DocumentEventSource::get()->subscribe(this);
-        Ks::LocalServiceEventSource::get()->subscribe(this);
-        Ks::AssetEventSource::get()->subscribe(this);
-    }
-
-private:
-    void documentFullyOpened(Ks::DocumentEvent& event) override {
-        // A file that was written while its job ran has no job any more.
-        event.document()->setCustomFlag(automatedFlag, {});
-        check(event.document());
-    }
-    void documentClosing(Ks::DocumentEvent& event) override {
-        withdraw(event.document());
-        isShown_.erase(idOf(event.document()));
-    }
-    /// An update can be undone.
-    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        if (isShown_.contains(idOf(event.asset()->document())))
-            check(event.asset()->document());
-    }
-    /// Whoever has saved the new version.
-    void serviceChanged(Ks::LocalServiceEvent& event) override {
-        if (event.kind != Ks::LocalServiceEvent::version || event.action != Ks::LocalServiceEvent::added)
-            return;
-        for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
-            check(Ks::DocumentMgr::get()->document(i));
-    }
-
-    static Ks::IString idOf(const Ks::Document* document) {
-        return L"outOfDate" + std::to_wstring(document->sessionWideID());
-    }
-
-    void withdraw(const Ks::Document* document) {
-        const auto found = isShown_.find(idOf(document));
-        if (found != isShown_.end() && std::exchange(found->second, false))
-            Ks::NotificationStore::get()->deleteNotification(idOf(document));
-    }
-
-    void check(Ks::Document* document) {
-        if (document->openedForReference() || document->isReadOnly())
-            return;
-        const auto links = Ks::LinkedDesigns::outOfDateLinks(*document);
-        if (links.empty())
-            return withdraw(document);
-        if (std::exchange(isShown_[idOf(document)], true))
-            return;
-        // The link keeps the name that its design had at first.
-        const auto source = Ks::LocalService::get()->item(Ks::ToHString(links.front()->lineageId()));
-        Ks::NotificationInfo notice;
-        notice.type = Ks::NotificationInfo::warning;
-        notice.presentation = Ks::NotificationInfo::stickyToast;
-        notice.id = idOf(document);
-        notice.message = localizedString(
-            "LinkOutOfDate", "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
-            Ks::Strings::sanitizeName(document->displayName()),
-            Ks::Strings::sanitizeName(source ? Ks::ToIString(source->name) : Ks::IString()));
-        notice.linkText = localizedString("UpdateLinks", "Update");
-        notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
-            if (DocumentSession* const session =
-                    document ? SessionMgr::documentSession(document.get()) : nullptr) {
-                session->activateDocument();
-                CommandDefinitionMgr::get()->executeCommand(
-                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::menu));
-            }
-        };
-        Ks::NotificationStore::get()->createNotification(notice);
-    }
-
-    /// The notices of all designs that have been out of date.
-    std::map<Ks::IString, bool> isShown_;
-};
-OutOfDateNotices notices;
 
 }  // namespace
 }  // namespace Ku::Commands

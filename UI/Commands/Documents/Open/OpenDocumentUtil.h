@@ -76,7 +76,7 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
 /// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
 /// The same one after the other, until the user would rather keep what is open. Returns how many were opened.
-std::size_t openRecoveryFiles(const std::vector<Ks::AutoSavedFileInfo>& copies, Ks::Status* status = nullptr);
+std::size_t openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
 
 /// Whether the command makes a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);

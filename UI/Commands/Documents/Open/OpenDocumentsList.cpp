@@ -1,4 +1,5 @@
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/CurrentlyOpenDocumentsCommand.h"
@@ -38,11 +39,6 @@ private:
 
 namespace {
 
-Ks::IString nameOf(const Ks::Document* document) {
-    const Ks::IString name = document->displayName();
-    return name.empty() && document->activeAsset() ? document->activeAsset()->assetTypeName() : name;
-}
-
 /// Two designs may have the same name, and two versions of one have the same identifier too.
 Ks::IString keyOf(const Ks::Document* document) {
     return std::to_wstring(document->sessionWideID());
@@ -68,18 +64,20 @@ void CurrentlyOpenDocumentsCmdDefUI::updateListControl() {
     if (documents->documents() == 0)
         items.push_back(
             std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
-    std::map<Ks::IString, int> alike;
+    std::vector<const Ks::Document*> listed;
     for (int i = 0; i < documents->documents(); ++i) {
         const Ks::Document* const document = documents->document(i);
-        if (document->openedForReference() || document->isNoUI() || !SessionMgr::documentSession(document))
-            continue;
-        Ks::IString name = nameOf(document);
-        // As the tabs tell them apart.
-        if (const int number = ++alike[name]; number > 1)
-            name += L" (" + std::to_wstring(number) + L")";
-        if (current && current->document() == document)
-            name += L" " + localizedString("CurrentDocInBracket", "[Current]");
-        items.push_back(std::make_unique<Info>(keyOf(document), name, document->documentType()->icon()));
+        if (!document->openedForReference() && !document->isNoUI() && SessionMgr::documentSession(document))
+            listed.push_back(document);
+    }
+    const auto names = Ks::distinctNames(listed);
+    for (std::size_t i = 0; i < listed.size(); ++i) {
+        const Ks::Document* const document = listed[i];
+        const Ks::IString mark = current && current->document() == document
+                                     ? L" " + localizedString("CurrentDocInBracket", "[Current]")
+                                     : Ks::IString();
+        items.push_back(
+            std::make_unique<Info>(keyOf(document), names[i] + mark, document->documentType()->icon()));
     }
     std::ranges::reverse(items);
     show(std::move(items));

@@ -39,10 +39,12 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     return files;
 }
 
+constexpr const wchar_t* troubleNotice = L"autoSaveTrouble";
+
 /// Says whether unsaved work is safe from a crash. One notice takes the place of the other.
 void tellWhetherBackupsWork() {
     const Ks::Status& trouble = Ks::AutoSaveController::get()->trouble();
-    Ks::NotificationInfo notice{.id = L"autoSaveTrouble"};
+    Ks::NotificationInfo notice{.id = troubleNotice};
     if (trouble.isError()) {
         notice.type = Ks::NotificationInfo::error;
         notice.presentation = Ks::NotificationInfo::stickyToast;
@@ -205,7 +207,12 @@ private:
         if (Ks::AutoSaveController::get()->getAllRecoverFiles().empty())
             QTFileRecovery::clearRecoverySaveAvailableNotifications();
     }
-    void autoSaveTroubleChanged(Ks::AutoSaveEvent&) override { tellWhetherBackupsWork(); }
+    void autoSaveTroubleChanged(Ks::AutoSaveEvent& event) override {
+        if (Ks::AutoSaveController::get()->trouble().isError() || !event.file.empty())
+            tellWhetherBackupsWork();
+        else
+            Ks::NotificationStore::get()->deleteNotification(troubleNotice);
+    }
     void autoSaveCancelStarted(Ks::AutoSaveEvent& event) override { autoSaveStarted(event); }
     void autoSaveCancelFinished(Ks::AutoSaveEvent& event) override { autoSaveFinished(event); }
     void autoSaveStarted(Ks::AutoSaveEvent&) override { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }

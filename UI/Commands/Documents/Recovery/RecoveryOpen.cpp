@@ -79,7 +79,9 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
         const auto found = std::find_if(copies.begin(), copies.end(), matches);
         return found != copies.end() ? std::optional(*found) : std::nullopt;
     };
-    const auto exact = find([&](const auto& copy) { return copy.oriSourceFile == path; });
+    const auto wanted = Ks::FileUtil::realPath(Ks::toPath(path));
+    const auto exact = find(
+        [&](const auto& copy) { return Ks::FileUtil::realPath(Ks::toPath(copy.oriSourceFile)) == wanted; });
     if (exact || !file || file->lineageUrn.empty())
         return exact;
     return find([&](const auto& copy) {
@@ -291,12 +293,20 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     return recover(copy, params, status);
 }
 
-std::size_t openRecoveryFiles(const std::vector<Ks::AutoSavedFileInfo>& copies, Ks::Status* status) {
+std::size_t openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status) {
     auto& isRecovering = Ks::AutoSaveController::get()->inFileRecoveryProcess;
     isRecovering(true);
     const auto guard = qScopeGuard([&] { isRecovering(false); });
     std::size_t opened = 0;
-    for (const Ks::AutoSavedFileInfo& copy : copies) {
+    // The latest copy of a design takes its place. Earlier ones open beside it, as new designs.
+    std::ranges::stable_sort(copies, std::greater(), &Ks::AutoSavedFileInfo::fileSavedTime);
+    std::set<std::pair<Ks::IString, Ks::HString>> taken;
+    for (Ks::AutoSavedFileInfo& copy : copies) {
+        if (!taken.emplace(copy.oriSourceFile, copy.lineageID).second) {
+            copy.oriSourceFile.clear();
+            copy.lineageID.clear();
+            copy.versionUrn.clear();
+        }
         Ks::Status outcome;
         opened += openRecoveryFile(copy, outcome) != nullptr;
         if (status)

@@ -3,10 +3,10 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -61,10 +61,9 @@ bool passesNewerVersion(const Ks::Document* document) {
 }  // namespace
 
 Ks::IString reservationHolder(const Ks::Document* document) {
-    Ks::CollaborationState holder;
-    Ks::CollaborationDataStore::get()->getReservedUser(Ks::ToHString(document->lineageUrl()), holder);
-    return holder.userName.empty() ? localizedString("DocUtilsDefaultReservationUserName", "Another person")
-                                   : Ks::Strings::sanitizeName(holder.userName);
+    const Ks::IString holder = Ks::DesignStates::get()->of(*document).holder;
+    return holder.empty() ? localizedString("DocUtilsDefaultReservationUserName", "Another person")
+                          : Ks::Strings::sanitizeName(holder);
 }
 
 Ks::IString lockedText(const Ks::Document* document) {

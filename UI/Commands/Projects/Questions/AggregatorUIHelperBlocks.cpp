@@ -105,6 +105,10 @@ void openOverview(const Ks::HString& fileId) {
         MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
 }
 
+Ks::HString lineageOf(const Ks::HString& urn) {
+    return Ks::Store::isVersionId(urn) ? Ks::Store::lineageOfVersion(urn) : urn;
+}
+
 }  // namespace
 
 bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, const Ks::HString& fileId,
@@ -213,13 +217,17 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                                                    const Ks::HString& sourceDesignId) {
     const int reason = missingLink.getReason();
     const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
+    Ks::CloudBrowser::BlockedReferences blocked;
+    if (reason == Ks::LinkMgmtType::unresolvedReferences)
+        Ks::CloudBrowser::BlockedReferences::find(lineageOf(sourceDesignId), blocked);
     const Ks::IString message =
         reason == Ks::LinkMgmtType::unresolvedReferences
             ? localizedString(
                   "IndirectMissingSourceDesignBlockMsg",
                   "The source design for this drawing contains references to the external components that "
                   "are unresolved.</b> Open source design <b>%1%</b> to resolve those components.",
-                  sanitizeName(sourceDesignName))
+                  sanitizeName(sourceDesignName)) +
+                  (blocked.missing.empty() ? L"" : L"<br>" + blocked.missing)
             : localizedString(
                   "DirectMissingSourceDesignBlockMsg",
                   "The source design for this drawing is unavailable at this time due to following reason: "

@@ -130,7 +130,9 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(run(L"Camera.Dump"), "Camera: E0,0,30 P0,0,0 U0,1,0 Near0.5 Far900 Width12 Height12 1");
     EXPECT_THAT(refused(L"Camera.Set 1 2 3"),
                 testing::StartsWith("Not enough parameters specified on command line. Usage: Camera.Set <"));
-    EXPECT_EQ(refused(L"Camera.Set 0,0,40 0,0,0 0,1,0 0.5 far 12 12 1"), "Parameter value is not qualified.");
+    for (const wchar_t* wrong : {L"0,1,0 0.5 far", L"0,1,0 0.5 2e15", L"0,nan,0 0.5 900"})
+        EXPECT_EQ(refused(L"Camera.Set 0,0,40 0,0,0 " + std::wstring(wrong) + L" 12 12 1"),
+                  "Parameter value is not qualified.");
     EXPECT_EQ(camera().position().z, 40);
     EXPECT_EQ(run(L"Camera.ZoomOut 0.5"), "Zoom Out.");
     EXPECT_EQ(camera().extentsWidth(), 6);

@@ -592,13 +592,10 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
                 testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
-    // Where somebody sits at the window, a page is offered that restores it.
-    int opened = 0;
-    OS::opener([&](const HString&) { return ++opened; });
-    click({L"detailsBtn"});
+    // Whoever sits at the window is asked.
+    Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
-    OS::opener({});
-    EXPECT_EQ(opened, 1);
+    EXPECT_TRUE(service.item(part)->trashed);
 
     ASSERT_TRUE(service.trashItem(part, false).isOk());
     newDesign(L"Other");

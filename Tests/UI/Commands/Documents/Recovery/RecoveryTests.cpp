@@ -430,6 +430,35 @@ TEST_F(Recovery, EndsWhenTheUserKeepsAnOpenDesign) {
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 2u);
 }
 
+TEST_F(Recovery, OpensAllCopiesOfADesignTheLatestInItsPlace) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    const IString original = shown()->path();
+    for (const char* number : {"L-2", "L-3"}) {
+        edit(open(id), number);
+        crash(shown());
+        waitFor([] { return false; }, 1100);  // their times are full seconds
+    }
+    run("AutoSave.Recovery");
+    ASSERT_EQ(documents->documents(), 2);
+    EXPECT_EQ(PartNumbers::of(*documents->document(original)), L"L-3");
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+    EXPECT_TRUE(shown()->path().empty());
+    EXPECT_NE(shown()->lineageId(), ToIString(id));
+}
+
+TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {
+    const fs::path real = Tests::newFolder(), link = Tests::newFolder() / "link";
+    fs::create_directory_symlink(real, link);
+    newDesign(L"Lever");
+    run("Document.Save " + (real / "Lever.v3d").string());
+    edit(shown(), "L-2");
+    crash(shown());
+    autoSave->recoveryDialogShown();
+    Ku::ScriptedAnswers::get()->add(L"Yes");
+    run("KuCommands.OpenDocCmd " + (link / "Lever.v3d").string());
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+}
+
 TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     Document* const loose = newDesign(L"Loose");
     edit(loose, "1");
@@ -469,6 +498,15 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
     run("Commands.Start FitCommand");
     Tests::waitUntil([&] { return !loose->needsAutoSave(); });
     EXPECT_EQ(notice(), L"Your changes are backed up again");
+
+    edit(loose, "2");
+    fs::remove_all(folder);
+    FileUtil::writeFile(folder, "in the way");
+    EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
+    EXPECT_EQ(notice(), L"Your changes can't be backed up");
+    closeAll();
+    EXPECT_EQ(notice(), L"") << "there are no changes any more";
+    fs::remove(folder);
 }
 
 TEST_F(Recovery, ASignOutKeepsTheWorkThatADialogAsksAbout) {

@@ -1,0 +1,417 @@
+#include "Platform/Data/Cloud/DesignStates.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LocalCacheMonitor.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+
+#include <boost/format.hpp>
+
+#include <unordered_map>
+
+namespace Ks {
+
+namespace {
+
+using Remedy = DesignState::Remedy;
+using CloudService::CloudFileStore;
+
+struct About {
+    /// As the dialogs about missing references number it; 0 for a design that can be had.
+    int missing;
+    Remedy remedy;
+    const char* icon;
+    const char* key;
+    const char* text;
+};
+
+constexpr const char *missingIcon = "Missing", *lockIcon = "Lock";
+
+/// By condition. %1% is whoever has reserved the design.
+constexpr About table[] = {
+    {LinkMgmtType::unknown, Remedy::none, missingIcon, "MissingUnknown",
+     "It can't be loaded now. Try again later."},
+    {LinkMgmtType::deleted, Remedy::none, missingIcon, "MissingDeleted",
+     "It was deleted. Choose another source design."},
+    {LinkMgmtType::deletedProject, Remedy::none, missingIcon, "MissingDeletedProject",
+     "Its project was deleted. Choose another source design."},
+    {LinkMgmtType::archivedProject, Remedy::restore, missingIcon, "MissingArchived",
+     "Its project is archived. Restore the project, then try again."},
+    {LinkMgmtType::inactiveFolder, Remedy::restore, missingIcon, "MissingFolderInTrash",
+     "Its folder is in the trash. Restore the folder, then try again."},
+    {LinkMgmtType::softDeleted, Remedy::restore, missingIcon, "MissingInTrash",
+     "It is in the trash. Restore it, then try again."},
+    {LinkMgmtType::projectPermission, Remedy::requestAccess, missingIcon, "MissingProjectAccess",
+     "You are not a member of its project. Request access to the project."},
+    {LinkMgmtType::folderPermission, Remedy::requestAccess, missingIcon, "MissingFolderAccess",
+     "You have no access to its folder. Ask an administrator of the project for it."},
+    {LinkMgmtType::accessRequested, Remedy::none, missingIcon, "MissingRequested",
+     "You have requested access to it. Wait until the request is granted."},
+    {LinkMgmtType::contentNotAvailable, Remedy::none, missingIcon, "MissingNotHere",
+     "It is not on this computer. Go online, then try again."},
+    {0, Remedy::findReferences, missingIcon, "NotLoaded",
+     "It was not found when the design was opened. Look for it again."},
+    {0, Remedy::none, lockIcon, "StateSample", "It is a sample. Save a copy to keep changes."},
+    {0, Remedy::none, lockIcon, "StateConfiguration", "It is a configuration, and changes with its design."},
+    {0, Remedy::requestAccess, lockIcon, "StateOnlyReadable",
+     "You can only read it. Ask an administrator of its project for the right to save it."},
+    {0, Remedy::none, lockIcon, "StateLocked",
+     "It is locked. Until it is unlocked, keep changes with Save As."},
+    {0, Remedy::none, lockIcon, "StateReserved",
+     "%1% is editing it. Until it is released, keep changes with Save As."},
+    {0, Remedy::none, lockIcon, "StateMarkedReadOnly", "You have made it read-only for yourself."},
+    {0, Remedy::getLatest, "Newer", "StateNewerVersion", "There is a newer version of it."},
+    {0, Remedy::none, "", "StateWaiting", "It waits for its upload."},
+    {0, Remedy::none, "", "StateOnlyCached", "You are working offline, and see the copy on this computer."},
+    {0, Remedy::none, "", "", ""},
+};
+static_assert(std::size(table) == DesignState::fine + 1);
+
+const LocalService& service() {
+    return *LocalService::get();
+}
+
+/// What the service says of a design.
+DesignState lookUp(const HString& lineage) {
+    DesignState state;
+    const auto item = service().item(lineage);
+    if (!item) {
+        state.set(DesignState::unknown);
+        return state;
+    }
+    state.latestVersion = item->tipVersion;
+    const auto project = service().project(item->projectId);
+    const auto folder = service().folder(item->folderId);
+    const Store::Role role = service().role(item->folderId);
+    const bool isClosed = project && service().role(project->id) == Store::Role::none;
+    const bool isFolderGone = folder && folder->trashed;
+    if (!isClosed && (isFolderGone || role != Store::Role::none))
+        state.name = ToIString(item->name);
+    state.set(DesignState::deletedProject, !project);
+    state.set(DesignState::archivedProject, project && project->archived);
+    state.set(DesignState::noProjectAccess, isClosed);
+    // Whoever has no access to the project can't restore anything there.
+    state.set(DesignState::inTrashedFolder, !isClosed && isFolderGone);
+    state.set(DesignState::inTrash, !isClosed && !isFolderGone && MissingXRefUtil::isInTrash(*item));
+    state.set(DesignState::noFolderAccess,
+              project && !isClosed && !isFolderGone && role == Store::Role::none);
+    state.set(DesignState::sample, project && project->isSample());
+    state.set(DesignState::configuration, Store::isConfigurationFolder(item->folderId));
+    state.set(DesignState::onlyReadable, role < Store::Role::editor);
+    state.set(DesignState::locked, service().isLocked(lineage));
+    return state;
+}
+
+/// Adds what this computer knows by itself.
+DesignState withLocalFacts(DesignState state, const HString& lineage) {
+    if (const auto mocked = MissingXRefUtil::MissingXRefMockHelper::find(lineage))
+        return DesignState(*mocked);
+    state.set(DesignState::reserved, DesignStates::isReservedByOther(lineage, state.holder));
+    const auto* const store = CloudFileStore::get();
+    if (store && store->isLineageQueued(lineage)) {
+        state.set(DesignState::waitingForUpload);
+        // Its project gets it with the upload.
+        state.set(DesignState::unknown, false);
+    } else if (store && store->isOffline()) {
+        state.set(store->fileById(lineage) ? DesignState::onlyCached : DesignState::notHere);
+    }
+    return state;
+}
+
+}  // namespace
+
+DesignState::DesignState(const MissingXRefUtil::MissingLinkData& missing) {
+    const auto* const found = std::ranges::find(table, int(missing.getReason()), &About::missing);
+    set(found == std::end(table) ? unknown : Condition(found - table));
+}
+
+DesignState::Condition DesignState::main() const {
+    int condition = 0;
+    while (condition < fine && !conditions_[std::size_t(condition)])
+        ++condition;
+    return Condition(condition);
+}
+
+std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const {
+    if (!isMissing())
+        return {};
+    return MissingXRefUtil::MissingLinkData{LinkMgmtType::EMissingLinkReason(table[main()].missing)};
+}
+
+IString DesignState::reason() const {
+    const About& about = table[main()];
+    const IString text = StringTable::getLocalizedString("KsData", about.key, about.text);
+    return main() == reserved ? (boost::wformat(text) % holder).str() : text;
+}
+
+DesignState::Remedy DesignState::remedy() const {
+    return table[main()].remedy;
+}
+
+HString DesignState::icon() const {
+    return table[main()].icon;
+}
+
+struct DesignStates::Data : LocalServiceEventSite,
+                            ReservationEventSite,
+                            DRSEventSite,
+                            OnlineStatusEventSite,
+                            CloudFileStoreEventSite,
+                            CloudBrowser::LocalCacheMonitorEventSite {
+    struct Known {
+        DesignState state;
+        bool isFresh = false;
+    };
+
+    Data() {
+        LocalServiceEventSite::listenOnAnyThread();
+        LocalServiceEventSource::get()->subscribe(this);
+        ReservationEventSource::get()->subscribe(this);
+        DRSEventSource::get()->subscribe(this);
+        OnlineStatusEventSource::get()->subscribe(this);
+        CloudFileStoreEventSource::get()->subscribe(this);
+        CloudBrowser::LocalCacheMonitorEventSource::get()->subscribe(this);
+    }
+
+    /// What is known now, and whether the service has to be asked.
+    std::pair<DesignState, bool> find(const HString& lineage) {
+        const std::lock_guard lock(mutex);
+        const auto found = known.find(lineage);
+        if (found == known.end())
+            return {{}, true};
+        return {found->second.state, !found->second.isFresh && ICollaborationService::isConnected()};
+    }
+
+    DesignState renew(const HString& lineage) {
+        // Whoever asks, this is about the signed-in user.
+        const LocalServiceActor user{HString()};
+        const int before = changes;
+        const DesignState state = lookUp(lineage);
+        const std::lock_guard lock(mutex);
+        // What has changed meanwhile is looked up again by whoever asks next.
+        known[lineage] = {state, before == changes};
+        return state;
+    }
+
+    void renewLater(const HString& lineage) {
+        {
+            const std::lock_guard lock(mutex);
+            if (wanted.insert(lineage).second && wanted.size() > 1)
+                return;
+        }
+        CloudBrowser::Browser::get()->later(
+            "collaboration",
+            [this] {
+                std::set<HString> lineages;
+                {
+                    const std::lock_guard lock(mutex);
+                    lineages = wanted;
+                }
+                for (const HString& each : lineages)
+                    renew(each);
+                return Status();
+            },
+            [this](const Status& status) {
+                std::set<HString> asked;
+                {
+                    const std::lock_guard lock(mutex);
+                    asked.swap(wanted);
+                }
+                if (status.isOk())
+                    tell(asked);
+            });
+    }
+
+    /// On the user-interface thread. Much can happen at once: listeners hear of it together.
+    void tell(const std::set<HString>& lineages) {
+        concernsAll |= lineages.empty();
+        changed.insert(lineages.begin(), lineages.end());
+        if (std::exchange(isTelling, true))
+            return;
+        Application::get()->tasks()->add(
+            [this] {
+                isTelling = false;
+                auto news = std::exchange(changed, {});
+                DesignStateEvent event(std::exchange(concernsAll, false) ? std::set<HString>()
+                                                                         : std::move(news));
+                DesignStateEventSource::get()->fireDesignStatesChanged(event);
+            },
+            "Design states");
+    }
+
+    /// The design that an event of the service is about; empty when it can concern many.
+    static std::optional<HString> concerned(const LocalServiceEvent& event) {
+        switch (event.kind) {
+            case LocalServiceEvent::item:
+            case LocalServiceEvent::lock:
+                return event.id;
+            case LocalServiceEvent::version:
+                return event.placeId;
+            case LocalServiceEvent::hub:
+            case LocalServiceEvent::member:
+            case LocalServiceEvent::project:
+            case LocalServiceEvent::folder:
+                return HString();
+            default:
+                return {};
+        }
+    }
+    /// Before anybody else hears of the change and asks.
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
+        const auto lineage = concerned(event);
+        if (!lineage)
+            return;
+        const std::lock_guard lock(mutex);
+        ++changes;
+        for (auto& [id, each] : known) {
+            if (lineage->empty() || id == *lineage)
+                each.isFresh = false;
+        }
+    }
+    void serviceChanged(LocalServiceEvent& event) override {
+        const auto lineage = concerned(event);
+        if (lineage && ICollaborationService::isConnected())
+            tell(lineage->empty() ? std::set<HString>() : std::set{*lineage});
+    }
+    void tellOf(const ReservationEvent& event) {
+        std::set<HString> lineages;
+        for (const auto& [lineage, user] : event.reservations)
+            lineages.insert(lineage);
+        tell(lineages);
+    }
+    void onReserved(ReservationEvent& event) override { tellOf(event); }
+    void onUnreserved(ReservationEvent& event) override { tellOf(event); }
+    void readOnlyStateChanged(DRSEvent& event) override { tellOf(event); }
+    void newerVersionSaved(DRSEvent& event) override { tellOf(event); }
+    void tellOf(const DRSEvent& event) { tell({ToHString(event.document()->lineageId())}); }
+    void onlineStatusChanged(OnlineStatusChangeEvent&) override { tell({}); }
+    void documentQueued(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
+    void fileUploaded(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
+    void uploadCanceled(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
+    void cacheFileRemoved(CloudBrowser::LocalCacheMonitorEvent& event) override { tell({event.lineageUrn}); }
+    /// The next user may not have the right to see what the former one saw.
+    void forget() {
+        const std::lock_guard lock(mutex);
+        ++changes;
+        known.clear();
+    }
+    void onSignOut(CloudFileStoreEvent&) override { forget(); }
+    void userAuthenticated(CloudFileStoreEvent&) override { forget(); }
+
+    std::mutex mutex;
+    std::unordered_map<HString, Known> known;
+    std::set<HString> wanted;
+    std::atomic<int> changes{0};
+    // On the user-interface thread.
+    std::set<HString> changed;
+    bool concernsAll = false, isTelling = false;
+};
+
+DesignStates::DesignStates() : data_(new Data) {}
+
+DesignStates* DesignStates::get() {
+    static auto* const instance = new DesignStates;
+    return instance;
+}
+
+DesignState DesignStates::of(const HString& lineageUrn) {
+    auto [state, isOld] = data_->find(lineageUrn);
+    if (isOld && !service().answersAtOnce("collaboration") && ICollaborationService::isConnected())
+        data_->renewLater(lineageUrn);
+    else if (isOld)
+        state = data_->renew(lineageUrn);
+    return withLocalFacts(state, lineageUrn);
+}
+
+DesignState DesignStates::ask(const HString& lineageUrn) {
+    const auto [state, isOld] = data_->find(lineageUrn);
+    return withLocalFacts(isOld ? data_->renew(lineageUrn) : state, lineageUrn);
+}
+
+DesignState DesignStates::of(const Document& open) {
+    DesignState state = open.isCloud() ? of(ToHString(open.lineageId())) : DesignState();
+    state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
+    state.set(DesignState::newerVersion, !open.isCloudTipVersion());
+    return state;
+}
+
+DesignState DesignStates::of(const LinkInfo& link) {
+    if (const Document* const component = link.keepsGeometry() ? nullptr : link.toDocument()) {
+        DesignState state = of(*component);
+        // The user chose that version, or opened an earlier one that shows its components as they were.
+        if (state.has(DesignState::newerVersion) &&
+            (EarlierVersions::isPinned(link) ||
+             EarlierVersions::isBesideWorkingCopy(toPath(component->path()))))
+            state.set(DesignState::newerVersion, false);
+        return state;
+    }
+    DesignState state = of(ToHString(link.lineageId()));
+    // Nobody but this computer knows the files on it.
+    if (link.lineageUrn().empty() && state.has(DesignState::unknown))
+        state = {};
+    const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
+    if (link.keepsGeometry())
+        state.set(DesignState::newerVersion, used && state.latestVersion > used);
+    else
+        state.set(DesignState::notLoaded);
+    return state;
+}
+
+DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
+    const Document& holder = *instance.asset()->document();
+    if (instance.isRootComponentInstance())
+        return of(holder);
+    const auto link = instance.isXDocumentRef()
+                          ? instance.linkInfo()
+                          : holder.linkMgr()->linkInfo(ToIString(instance.get<HString>("derivedFrom")));
+    return link ? of(*link) : DesignState();
+}
+
+bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder) {
+    CollaborationState user;
+    if (!CollaborationDataStore::get()->getReservedUser(lineageUrn, user) ||
+        user.userId == service().currentUserId())
+        return false;
+    holder = user.userName;
+    return true;
+}
+
+Status DesignStates::restore(const HString& lineageUrn) {
+    LocalService& store = *LocalService::get();
+    Status status = store.answer("restore");
+    const auto item = store.item(lineageUrn);
+    if (status.isError() || !item)
+        return status;
+    if (const auto project = store.project(item->projectId); project && project->archived)
+        status += store.archiveProject(project->id, false);
+    // The outermost folder takes along what went away with it.
+    for (auto folder = store.folder(item->folderId); status.isOk() && folder && folder->trashed;
+         folder = store.folder(item->folderId)) {
+        for (auto outer = store.folder(folder->parentId); outer && outer->trashed;
+             outer = store.folder(folder->parentId))
+            folder = outer;
+        status += store.trashFolder(folder->id, false);
+    }
+    if (const auto again = store.item(lineageUrn); status.isOk() && again && again->trashed)
+        status += store.trashItem(lineageUrn, false);
+    return status;
+}
+
+/// Listeners may come before anybody asks.
+[[maybe_unused]] static const auto* const states = DesignStates::get();
+
+DesignStateEventSource* DesignStateEventSource::get() {
+    static auto* const instance = new DesignStateEventSource;
+    return instance;
+}
+
+}  // namespace Ks

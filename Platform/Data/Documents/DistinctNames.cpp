@@ -1,0 +1,57 @@
+#include "Platform/Data/Documents/DistinctNames.h"
+
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks {
+
+/// What can tell a design from others of its name, the shortest first.
+static std::vector<IString> marksOf(const Document& document) {
+    const LocalService& service = *LocalService::get();
+    const auto project = service.project(ToHString(document.projectId()));
+    const auto folder = service.folder(ToHString(document.parentFolderUrn()));
+    std::vector<IString> marks;
+    if (project && folder)
+        marks = {ToIString(project->name), ToIString(folder->name),
+                 ToIString(project->name + " > " + folder->name)};
+    else if (document.isOnDisk())
+        marks = {ToIString(toPath(document.path()).parent_path().filename())};
+    marks.resize(3);
+    marks.push_back(document.documentType() ? document.documentType()->name() : IString());
+    return marks;
+}
+
+std::vector<IString> distinctNames(const std::vector<const Document*>& documents) {
+    std::vector<IString> names;
+    for (const Document* const document : documents)
+        names.push_back(document->displayName());
+    std::vector<IString> distinct = names;
+    for (std::size_t i = 0; i < documents.size(); ++i) {
+        std::vector<std::vector<IString>> others;
+        int number = 1;
+        for (std::size_t other = 0; other < documents.size(); ++other) {
+            if (other == i || names[other] != names[i])
+                continue;
+            others.push_back(marksOf(*documents[other]));
+            number += other < i;
+        }
+        if (others.empty())
+            continue;
+        const auto marks = marksOf(*documents[i]);
+        const auto found =
+            std::ranges::find_if(marks, [&, column = std::size_t(0)](const IString& mark) mutable {
+                const std::size_t own = column++;
+                return !mark.empty() &&
+                       std::ranges::none_of(others, [&](const auto& other) { return other[own] == mark; });
+            });
+        if (found != marks.end())
+            distinct[i] += L" \u2013 " + *found;
+        else if (number > 1)
+            distinct[i] += L" (" + std::to_wstring(number) + L")";
+    }
+    return distinct;
+}
+
+}  // namespace Ks

@@ -1,0 +1,106 @@
+#include "Platform/Base/OS.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+// What can be done about the state of a selected component: its menu offers what fits.
+
+namespace Ku::Commands {
+
+namespace {
+
+using Remedy = Ks::DesignState::Remedy;
+
+/// The link to the design of the selected component; null when that is none of its own.
+std::shared_ptr<Ks::LinkInfo> selectedLink() {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const auto* const selected =
+        selection && selection->size() == 1
+            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
+            : nullptr;
+    const Ks::Comp::ComponentInstance* const instance = selected ? selected->componentInstance() : nullptr;
+    return instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
+}
+
+Remedy selectedRemedy() {
+    const auto link = selectedLink();
+    return link ? Ks::DesignStates::get()->of(*link).remedy() : Remedy::none;
+}
+
+Ks::HString selectedLineage() {
+    const auto link = selectedLink();
+    return link ? Ks::ToHString(link->lineageId()) : Ks::HString();
+}
+
+void restore(const CommandContext& context, Ks::Status& status) {
+    status += MissingXRefDIUtil::restore(context.asset()->document(), {selectedLineage()});
+}
+
+void requestAccess(const CommandContext&, Ks::Status& status) {
+    const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequestTo(selectedLineage());
+    if (address.empty() || !Ks::OS::platformShellOpen(address))
+        status.addError(localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
+}
+
+/// Runs a command on the whole design: its components come and go together.
+auto runs(const wchar_t* id) {
+    return [id](const CommandContext&, Ks::Status& status) {
+        status += CommandDefinitionMgr::get()->executeCommand(
+            id, CommandContext::activeContext(CommandContext::menu));
+    };
+}
+
+struct Offer {
+    const char* className;
+    const char* id;
+    const char* name;
+    Remedy remedy;
+    CommandDeclaration::Action run;
+};
+
+const Offer offers[] = {
+    {"RestoreComponentCmdDef", "RestoreComponentCommand", "Restore", Remedy::restore, restore},
+    {"RequestComponentAccessCmdDef", "RequestComponentAccessCommand", "Request Access", Remedy::requestAccess,
+     requestAccess},
+    {"GetLatestComponentCmdDef", "GetLatestComponentCommand", "Get Latest", Remedy::getLatest,
+     runs(L"XRefsBUComputeCmd")},
+    {"FindComponentCmdDef", "FindComponentCommand", "Find References", Remedy::findReferences,
+     runs(L"VeltraComputeUnresolvedCommand")},
+};
+
+const SimpleCommands commands(
+    offers, [](const Offer& offer) { return offer.className; },
+    [](const Offer& offer) -> CommandDeclaration {
+        const auto fits = [remedy = offer.remedy] { return selectedRemedy() == remedy; };
+        return {.id = offer.id,
+                .name = localizedString(offer.id, offer.name),
+                .requiresConnection = true,
+                .inContextMenuIf = fits,
+                .applies = fits,
+                .run = offer.run};
+    });
+
+bool isInProject() {
+    const auto link = selectedLink();
+    return link && !link->lineageUrn().empty() && !Ks::DesignStates::get()->of(*link).isMissing();
+}
+
+const SimpleCommands viewCommand{
+    {"ViewComponentInDataPanelCmdDef", [] {
+         return CommandDeclaration{
+             .id = "ViewComponentInDataPanelCommand",
+             .name = localizedString("ViewComponentInDataPanelCommand", "View in Data Panel"),
+             .inContextMenuIf = isInProject,
+             .applies = isInProject,
+             .run = [] { DataPanel::showInLocation(Ks::ToIString(selectedLineage())); }};
+     }}};
+
+}  // namespace
+}  // namespace Ku::Commands

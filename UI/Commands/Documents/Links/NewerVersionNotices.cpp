@@ -1,0 +1,97 @@
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Tells the user of an open design that its components, or the sources of a drawing, have newer versions. A
+/// notice that was closed comes back with the next version.
+class NewerVersionNotices : public Ks::DocumentEventSite,
+                            public Ks::DesignStateEventSite,
+                            public Ks::AssetEventSite {
+public:
+    NewerVersionNotices() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::DesignStateEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
+    }
+
+private:
+    void documentFullyOpened(Ks::DocumentEvent& event) override { check(event.document()); }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        if (told_.erase(idOf(event.document())))
+            Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
+    }
+    /// An update can be undone.
+    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
+        if (told_.contains(idOf(event.asset()->document())))
+            check(event.asset()->document());
+    }
+    void designStatesChanged(Ks::DesignStateEvent&) override {
+        for (const auto& session : SessionMgr::documentSessions()) {
+            if (Ks::Document* const open = session->document())
+                check(open);
+        }
+    }
+
+    static Ks::IString idOf(const Ks::Document* document) {
+        return L"outOfDate" + std::to_wstring(document->sessionWideID());
+    }
+
+    void check(Ks::Document* document) {
+        if (document->openedForReference())
+            return;
+        auto* const store = Ks::NotificationStore::get();
+        const auto newer = Ks::LinkedDesigns::overtakenSources(*document);
+        const Ks::IString id = idOf(document);
+        if (newer.empty() && !told_.contains(id))
+            return;
+        const auto before = std::exchange(told_[id], newer);
+        if (before == newer)
+            return;
+        const bool isNews = !std::includes(before.begin(), before.end(), newer.begin(), newer.end());
+        const auto shown = store->getNotifications();
+        const bool isShown = std::ranges::find(shown, id, &Ks::NotificationInfo::id) != shown.end();
+        if (newer.empty())
+            store->deleteNotification(id);
+        else if (isNews || isShown)
+            store->createNotification(noticeOf(document, newer));
+    }
+
+    static Ks::NotificationInfo noticeOf(Ks::Document* document,
+                                         const std::map<Ks::HString, Ks::IString>& newer) {
+        Ks::IString names;
+        for (const auto& [version, name] : newer)
+            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(name);
+        Ks::NotificationInfo notice;
+        notice.type = Ks::NotificationInfo::warning;
+        notice.presentation = Ks::NotificationInfo::stickyToast;
+        notice.id = idOf(document);
+        notice.message = localizedString("LinkOutOfDate",
+                                         "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
+                                         Ks::Strings::sanitizeName(document->displayName()), names);
+        notice.linkText = localizedString("UpdateLinks", "Update");
+        notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
+            if (DocumentSession* const session =
+                    document ? SessionMgr::documentSession(document.get()) : nullptr) {
+                session->activateDocument();
+                CommandDefinitionMgr::get()->executeCommand(
+                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::menu));
+            }
+        };
+        return notice;
+    }
+
+    /// What each design has been told of, or was up to date with again.
+    std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
+};
+NewerVersionNotices notices;
+
+}  // namespace
+}  // namespace Ku::Commands
