@@ -124,7 +124,8 @@ bool givenPath(const CommandContext& context, Ks::IString& path) {
     const auto given = context.argumentAsString(CommandContext::pathArgumentName());
     if (given.empty())
         return false;
-    path = given;
+    // The design keeps it, also for a run that starts elsewhere.
+    path = Ks::ToIString(Ks::FileUtil::fullPath(given));
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include <QtCore/QThread>
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
+#include <QtGui/QShortcut>
 #include <QtGui/QTextDocument>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
@@ -153,6 +154,8 @@ void ToolbarWidget::refresh() {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
+    const QWidget* const focus = QApplication::focusWidget();
+    const QString focused = focus && isAncestorOf(focus) ? focus->objectName() : QString();
     // After a change of the toolbar its former items may be gone.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
@@ -179,6 +182,12 @@ void ToolbarWidget::refresh() {
     for (Entry& entry : entries_)
         entry.isWanted = !entry.widget->isHidden();
     shrinkToFit();
+    // The new button takes over the keyboard from the one in whose place it stands.
+    for (QToolButton* button :
+         focused.isEmpty() ? QList<QToolButton*>() : findChildren<QToolButton*>(focused)) {
+        if (button->isVisible())
+            button->setFocus();
+    }
 }
 
 void ToolbarWidget::givesWayAt(Qt::Edge edge) {
@@ -195,23 +204,26 @@ QSize ToolbarWidget::minimumSizeHint() const {
 void ToolbarWidget::shrinkToFit() {
     for (const Entry& entry : entries_)
         entry.widget->setVisible(entry.isWanted);
-    if (more_)
-        more_->hide();
     const auto measure = [this] {
         for (const QWidget* group : findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly))
             group->layout()->activate();
         layout()->invalidate();
         return layout()->sizeHint();
     };
-    if (const QSize whole = measure(); std::exchange(whole_, whole) != whole)
+    QSize whole = measure();
+    // Hidden for a moment, it would lose the keyboard.
+    if (more_ && !more_->isHidden())
+        whole.rwidth() -= more_->sizeHint().width() + layout()->spacing();
+    if (std::exchange(whole_, whole) != whole)
         updateGeometry();
-    while (isVisible() && measure().width() > width()) {
+    const bool hasRoom = !isVisible() || whole.width() <= width();
+    if (more_)
+        more_->setVisible(!hasRoom);
+    while (!hasRoom && measure().width() > width()) {
         QWidget* const last = nextToGiveWay();
         if (!last)
             return;
         last->hide();
-        if (more_)
-            more_->show();
     }
 }
 
@@ -279,6 +291,7 @@ void ToolbarWidget::build() {
     if (look_ == largeIcons)
         return row->addStretch(1);
     more_ = new QToolButton(this);
+    more_->setObjectName("moreButtons");
     more_->setText("\u00BB");
     more_->setToolTip(Ks::toQString(clientString("MoreButtons", "More")));
     more_->setAccessibleName(more_->toolTip());
@@ -350,7 +363,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     const int icon = look_ == largeIcons ? 24 : 20;
     button->setIconSize(QSize(icon, icon));
     button->setFocusPolicy(Qt::TabFocus);
-    button->setObjectName(Ks::toQString(item.commandId()));
+    button->setObjectName(Ks::toQString(item.commandId().empty() ? item.text() : item.commandId()));
     const auto* const list = dynamic_cast<ListControl*>(control);
     const bool isMenu = item.type() == ToolbarItem::menu || dynamic_cast<MenuControl*>(control);
     if (list || isMenu) {
@@ -364,6 +377,13 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             else
                 Menus::fill(menu, item.items);
         });
+        // Whoever opens it with the keyboard goes on from its first entry.
+        const auto open = [button, menu] {
+            QTimer::singleShot(0, menu, [menu] { menu->setActiveAction(menu->actions().value(0)); });
+            button->showMenu();
+        };
+        for (const QKeySequence& keys : QKeySequence::listFromString(QString::fromStdString(item.keys)))
+            connect(new QShortcut(keys, button), &QShortcut::activated, button, open);
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
         const Click click;

@@ -192,6 +192,8 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     // The picture is of the current view, which is still being chosen.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
+    run(L"KuCommands.RestoreCameraCmd Home");
+    run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
     service.answers("slow", 60000, "upload");
     QTimer leave;
     QObject::connect(&leave, &QTimer::timeout, [&] {

@@ -15,6 +15,7 @@
 #include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtGui/QHideEvent>
 #include <QtWidgets/QButtonGroup>
@@ -84,7 +85,9 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
-    column->addWidget(makeHeader());
+    column->addWidget(DialogParts::makeHeader(this, "titleLabel", "minimizeButton"));
+    cross_ = findChild<QPushButton*>("minimizeButton");
+    cross_->setToolTip(localizedQString("JMCloseButton", "Close Job Status dialog"));
     column->addWidget(makeUpdateStatus(this));
     column->addLayout(tabSwitcher_);
     column->addWidget(pages_, 1);
@@ -110,25 +113,6 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     Ks::JavaScriptEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
     OnlineStatusUIEventSource::get()->subscribe(this);
-}
-
-QWidget* QTJobManagerDlg::makeHeader() {
-    auto* const header = new QFrame(this);
-    auto* const row = new QHBoxLayout(header);
-    row->setContentsMargins(24, 12, 12, 4);
-    auto* const title = new QLabel(windowTitle(), header);
-    title->setObjectName("titleLabel");
-    title->setProperty("look", "title");
-    row->addWidget(title, 1);
-    cross_ = new QPushButton(Icons::named("close"), {}, header);
-    cross_->setObjectName("minimizeButton");
-    cross_->setFlat(true);
-    cross_->setAutoDefault(false);
-    cross_->setToolTip(localizedQString("JMCloseButton", "Close Job Status dialog"));
-    cross_->setAccessibleName(cross_->toolTip());
-    connect(cross_, &QPushButton::clicked, this, &QTJobManagerDlg::closeUI);
-    row->addWidget(cross_);
-    return header;
 }
 
 QWidget* QTJobManagerDlg::makeFooter() {

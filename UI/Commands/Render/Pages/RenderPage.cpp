@@ -11,6 +11,7 @@
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtCore/QCoreApplication>
 #include <QtGui/QScreen>
@@ -62,25 +63,10 @@ public:
         : QTFrameWindow(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))),
           close_(std::move(close)) {
         setWindowTitle(Ks::toQString(title));
-        auto* const label = new QLabel(windowTitle());
-        label->setProperty("look", "title");
-        auto* const button = new QPushButton(Icons::of(Resources::SaveAsClose()), {});
-        button->setObjectName("closeButton");
-        button->setFlat(true);
-        button->setAutoDefault(false);
-        button->setToolTip(localizedQString("CDEWebViewerClose", "Close"));
-        button->setAccessibleName(button->toolTip());
-        connect(button, &QPushButton::clicked, this, &Dialog::reject);
-        auto* const header = new QFrame;
-        header->setFixedHeight(40);
-        auto* const row = new QHBoxLayout(header);
-        row->setContentsMargins(15, 0, 6, 0);
-        row->addWidget(label, 1);
-        row->addWidget(button);
         auto* const column = new QVBoxLayout(this);
         column->setContentsMargins(1, 1, 1, 1);
         column->setSpacing(0);
-        column->addWidget(header);
+        column->addWidget(DialogParts::makeHeader(this, "titleLabel", "closeButton"));
     }
     void reject() override { close_(); }
 
