@@ -54,9 +54,11 @@ std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
     return lineages;
 }
 
-void removeUnlessOpen(const HString& lineage) {
-    if (DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
-        CloudFileStore::get()->removeFromCache(lineage);
+/// Without a connection the user has nothing but these copies.
+void removeUnlessNeeded(const HString& lineage) {
+    CloudFileStore& store = *CloudFileStore::get();
+    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
+        store.removeFromCache(lineage);
 }
 
 /// Once a session, since a single one adds little.
@@ -103,13 +105,13 @@ void limitCache(std::uintmax_t bytes) {
     }
     std::ranges::sort(byTime, {}, &Cached::used);
     for (const Cached* const design : byTime) {
-        if (total <= bytes)
+        if (total <= bytes || Application::get()->isExiting())
             return;
         if (!design->hasArrived())
             continue;
         total -= design->size;
         Application::get()->tasks()->add(
-            [lineage = design->files.front().lineageUrn] { removeUnlessOpen(lineage); }, "Cache limit");
+            [lineage = design->files.front().lineageUrn] { removeUnlessNeeded(lineage); }, "Cache limit");
     }
 }
 
