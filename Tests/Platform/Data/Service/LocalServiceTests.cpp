@@ -512,7 +512,7 @@ TEST_F(LocalServiceTest, MissingContentsAreToldOnceAndCanBePutBack) {
     const auto contents = folder / "contents", elsewhere = folder / "elsewhere";
     std::filesystem::rename(contents, elsewhere);
     EXPECT_THAT(ToHString(service.open(folder).toString()),
-                testing::HasSubstr("back into " + folder.string()));
+                testing::HasSubstr("from a backup into " + folder.string()));
     EXPECT_TRUE(service.open(folder).codes().empty());
     service.close();
     std::filesystem::remove_all(contents);

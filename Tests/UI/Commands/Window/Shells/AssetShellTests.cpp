@@ -578,3 +578,30 @@ TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
     Tests::run(L"KuCommands.CycleWorkspacesBackwardCmd");
     EXPECT_EQ(at(), L"VeltraRenderEnvironment");
 }
+
+TEST_F(AssetShells, show_the_design_that_a_handler_chooses_while_another_one_comes) {
+    struct Chooser : Ku::SessionEventSite {
+        Chooser() { Ku::SessionEventSource::get()->subscribe(this); }
+        void choose() {
+            if (Ks::Document* const document = std::exchange(next, nullptr))
+                Ku::SessionMgr::documentSession(document)->activateDocument();
+        }
+        void sessionDeactivateForAsset(Ku::SessionEvent&) override { onLeaving ? choose() : void(); }
+        void sessionActivateForAsset(Ku::SessionEvent&) override { onLeaving ? void() : choose(); }
+        Ks::Document* next = nullptr;
+        bool onLeaving = true;
+    } chooser;
+    Ks::Document* const first = newDesign(L"First");
+    Ks::Document* const second = newDesign(L"Second");
+    Ks::Document* const third = newDesign(L"Third");
+    for (const bool onLeaving : {true, false}) {
+        Ku::SessionMgr::documentSession(third)->activateDocument();
+        chooser.onLeaving = onLeaving;
+        chooser.next = first;
+        Ku::SessionMgr::documentSession(second)->activateDocument();
+        EXPECT_EQ(shown(), first);
+        const auto sessions = Ku::SessionMgr::assetSessions();
+        EXPECT_EQ(std::ranges::count_if(sessions, [](const auto& session) { return session->isActive(); }),
+                  1);
+    }
+}
