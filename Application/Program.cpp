@@ -98,10 +98,12 @@ void dress() {
 int runServiceUtility() {
     dress();
     for (const Ks::IString& line : linesToExecute()) {
-        if (const auto result = Ks::TextCommandMgr::get()->executeCommand(line); result.code != 0) {
+        const bool mayFail = line.starts_with(L'-');
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(line.substr(mayFail ? 1 : 0));
+        if (result.code != 0)
             std::cerr << Ks::ToHString(result.message) << std::endl;
+        if (result.code != 0 && !mayFail)
             return 1;
-        }
     }
     showServiceUtility();
     return 0;

@@ -255,7 +255,10 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
 }  // namespace
 
 void PathInfo::dataDirectory(const fs::path& folder) {
-    dataFolder() = folder.empty() ? folder : fs::absolute(folder);
+    // Without a current folder, whoever opens the data says so.
+    std::error_code error;
+    const fs::path full = fs::absolute(folder, error);
+    dataFolder() = folder.empty() || error ? folder : full;
 }
 
 fs::path PathInfo::coreAddInDirectory() {

@@ -168,11 +168,46 @@ INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Line, EveryCommandAlone, testing::Range(0, int(std::size(alone))));
 
-TEST(EveryTextCommand, refuses_one_word_too_many) {
+void loadTextCommands() {
     for (const auto& module : std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory())) {
         if (module.path().extension() == ".so")
             ASSERT_TRUE(::dlopen(module.path().c_str(), RTLD_LAZY | RTLD_LOCAL)) << ::dlerror();
     }
+}
+
+TEST(EveryTextCommand, takes_all_words_that_it_has_a_use_for) {
+    loadTextCommands();
+    for (const wchar_t* const line : {
+             L"Asset.Activate Design part.v3d",
+             L"Camera.Snapshot [0,0,9] [0,0,0] [0,1,0] 1 80 60 name folder 3 /TransparentBackground",
+             L"Commands.Start NewDocumentCommand name string::Lamp count int::2 size double::1.5",
+             L"Configurations.Show Long Bolt off",
+             L"Dashboard.SaveCmd First Lamp \"Release 1\" true",
+             L"Document.Close 3",
+             L"Document.Derive Lamp /open /new",
+             L"Document.DumpDocSchemaByFile designs out.xml /D /v3d /vsim /vcam",
+             L"Document.Open /home/me/lamp.v3d /NoUI /NoGraphics /NoChangeMRU",
+             L"Document.Save lamp.v3d 3 /waitForUpload",
+             L"Document.SaveThumbnail lamp.png lamp.step",
+             L"KuCommands.ExportCmd 3 lamp.step",
+             L"KuCommands.SaveDocumentCmd /o path string::lamp.v3d",
+             L"MockLogin.Logout /force",
+             L"Service.Update minor",
+             L"Test.AcceptResult /on",
+             L"Test.Dialog files Lamp /double",
+             L"Test.Validate OnlineStatus afterStart one two three /anything",
+             L"TextCommands.List Document",
+         }) {
+        Ks::Tokens words = Ks::parseLine(line);
+        const auto* const command = Ks::TextCommand::find(Ks::ToHString(words.front().text));
+        ASSERT_TRUE(command) << Ks::ToHString(line);
+        words.erase(words.begin());
+        EXPECT_EQ(Ks::ToHString(command->mistake(Ks::TextCommandParameters(words))), "");
+    }
+}
+
+TEST(EveryTextCommand, refuses_one_word_too_many) {
+    loadTextCommands();
     auto* const manager = Ks::TextCommandMgr::get();
     EXPECT_GT(manager->commands().size(), 300u);
     for (const Ks::TextCommand* const command : manager->commands()) {

@@ -110,9 +110,11 @@ TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they
     Ks::FileUtil::writeFile(
         half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
     const QString open = "Document.Open " + QString::fromStdString(half);
-    const auto outcome = Tests::execute({open + " /NoUI", open});
-    EXPECT_EQ(outcome.status, 0);
-    EXPECT_EQ(QString::fromStdString(outcome.errors).count("The file ends too early"), 2) << outcome.errors;
+    // Whoever allows it works with what there is.
+    const auto outcome = Tests::execute({"-" + open + " /NoUI", "Asset.List", open});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("The file ends too early"), HasSubstr("Hälfte")));
+    EXPECT_THAT(outcome.errors, HasSubstr("The file ends too early"));
 }
 
 }  // namespace

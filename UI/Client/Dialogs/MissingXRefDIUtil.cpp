@@ -44,7 +44,7 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
 std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     std::vector<Ks::HString> lineages;
     for (const Missing& each : missing) {
-        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+        if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
             lineages.push_back(each.lineage());
     }
     return lineages;
@@ -83,7 +83,7 @@ static void restoreAndTell(const Ks::Document* document, const std::vector<Ks::H
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
     Ks::IString names;
     for (const Missing& each : missing) {
-        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+        if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
             names += (names.empty() ? L"" : L", ") + each.name();
     }
     MessageBox box;

@@ -1,9 +1,11 @@
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -24,8 +26,15 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
+bool isInTrash(const Ks::Document* document) {
+    return Ks::DesignStates::get()->of(*document).main() == Ks::DesignState::inTrash;
+}
+
 /// What others do to the design that keeps the user from simply saving it; empty for nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
+    if (isInTrash(document))
+        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+                               shownName(document));
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
     if (document->isReadOnly(ROType::reserved))
@@ -42,9 +51,14 @@ Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
 
 /// Keeps one notice about the active design true for as long as others stand in the way of saving it, and
 /// answers the keys of Save when Save can't be used.
-class ReadOnlyNotices : Ks::DRSEventSite, Ks::DocumentEventSite, SessionEventSite, ShortcutEventSite {
+class ReadOnlyNotices : Ks::DRSEventSite,
+                        Ks::DesignStateEventSite,
+                        Ks::DocumentEventSite,
+                        SessionEventSite,
+                        ShortcutEventSite {
 public:
     ReadOnlyNotices() {
+        Ks::DesignStateEventSource::get()->subscribe(this);
         Ks::DRSEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
@@ -62,6 +76,7 @@ private:
         overtaken_.insert(event.document()->sessionWideID());
         follow();
     }
+    void designStatesChanged(Ks::DesignStateEvent&) override { follow(); }
     void documentSaved(Ks::DocumentEvent& event) override { documentClosed(event); }
     void documentClosed(Ks::DocumentEvent& event) override {
         overtaken_.erase(event.document()->sessionWideID());
@@ -108,6 +123,15 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
+        if (isInTrash(document)) {
+            notice.linkText = localizedString("RestoreDesign", "Restore");
+            notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+                if (design)
+                    MissingXRefDIUtil::restore(design.get(), {Ks::ToHString(design->lineageId())});
+            };
+            Ks::NotificationStore::get()->createNotification(notice);
+            return;
+        }
         const bool blocked = document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
         const Ks::IString command =
             blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
