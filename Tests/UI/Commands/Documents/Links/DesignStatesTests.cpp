@@ -261,7 +261,8 @@ TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {
     run("Configurations.Show Empty Block off");
     CloudService::CloudFileStore::get()->stopUploadThreads();
     run("Dashboard.SaveCmd Saved \"Set " + pinName + '"');
-    const auto waiting = CloudBrowser::Rows().waiting([](const auto&) { return true; });
+    const auto waiting =
+        CloudBrowser::arrivingItems(CloudService::CloudFileStore::get()->getAllQueuedFiles());
     CloudService::CloudFileStore::get()->startUploadThreads();
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0].subType, "ConfiguredDesign");
