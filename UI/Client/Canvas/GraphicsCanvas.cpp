@@ -373,7 +373,8 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     } else if (alive) {
         source->fireMouseMove(moved);
     }
-    source->fireMouseMoveGlobal(moved);
+    if (alive)
+        source->fireMouseMoveGlobal(moved);
 }
 
 void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
@@ -382,7 +383,8 @@ void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     const bool isFirst = int(event->button()) == pressed_;
     if (dragging_ && isFirst)
         MouseEventSource::get()->fireMouseDragEnd(up);
-    MouseEventSource::get()->fireMouseUp(up);
+    if (alive)
+        MouseEventSource::get()->fireMouseUp(up);
     if (!alive || !isFirst)
         return;
     const bool clicked = !std::exchange(dragging_, false);

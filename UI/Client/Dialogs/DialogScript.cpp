@@ -121,7 +121,9 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
     const Step step{Ks::toQString(objectName), Ks::toQString(value), twice};
     if (steps_.empty()) {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (qobject_cast<QDialog*>(window) && window->isVisible() && perform(*window, step))
+            // The progress of the script itself takes no answers.
+            if (qobject_cast<QDialog*>(window) && window->isVisible() &&
+                window->objectName() != "LongWorkProgress" && perform(*window, step))
                 return;
         }
     }
