@@ -114,7 +114,7 @@ protected:
         const testing::ScopedTrace trace(__FILE__, __LINE__, when);
         EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
-        EXPECT_THAT(windowSays(), HasSubstr(GetParam().warning));
+        Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
         EXPECT_THAT(listSays(), HasSubstr(GetParam().row));
     }
 };
@@ -219,6 +219,17 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     VersionPluginsService::createVersionAsync(lineage, "A");
     Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
     EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
+}
+
+TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
+    activate(pin);
+    for (int version = 2; version < 4; ++version) {
+        colleague("save");
+        Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+        NotificationStore::get()->deleteNotification(L"designUsedByOthers");
+        settle();
+        EXPECT_FALSE(notice(L"designUsedByOthers")) << "it was closed";
+    }
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
