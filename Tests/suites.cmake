@@ -9,8 +9,7 @@ cmake_policy(VERSION 3.25)
 set(apart Copies Dashboard Diagnostics Home/HomeForms OfflineTime Session Teams Updates WorkingTogether)
 
 set(environment "QT_QPA_PLATFORM=offscreen")
-# Threads that move between processors make each other wait, so every test keeps to one.
-set(properties LABELS suites PROCESSOR_AFFINITY ON ENVIRONMENT ${environment})
+set(properties LABELS suites ENVIRONMENT ${environment})
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests
     OUTPUT_VARIABLE lines ERROR_QUIET TIMEOUT 120 COMMAND_ERROR_IS_FATAL ANY)
 string(REGEX REPLACE " *#[^\n]*" "" lines "${lines}")  # the values of parameters
