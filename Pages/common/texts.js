@@ -88,9 +88,11 @@ export function bytes(count) {
 export const words = {
     cancel: "Cancel",
     close: "Close",
+    deleted: "Deleted %1%.",
     failed: "Something went wrong.",
     loading: "Loading...",
     moreActions: "More actions",
     slow: "This takes longer than usual.",
     tryAgain: "Try again",
+    undo: "Undo",
 };

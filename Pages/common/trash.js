@@ -1,10 +1,25 @@
-// Why things can't go to the trash now.
+// Moving things to the trash, and taking that back.
+
+import { ticket } from "./bridge.js";
+import { notify } from "./notice.js";
+import { format, words } from "./texts.js";
+
+/** Answers why the items can't go there now, by the name of the text that says so. */
+export async function moveToTrash(items) {
+    const ids = { items: items.map(({ id }) => ({ id })) };
+    const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });
+    if (using) return refusalToDelete(items, using);
+    if (canceled) return;
+    const undo = () => ticket("restore_items", ids).catch(({ message }) => notify(message, { level: "error" }));
+    const names = items.length === 1 ? `“${items[0].name}”` : `${items.length} items`;
+    notify(format(words.deleted, names), { level: "good", key: "FileDelete", action: { title: words.undo, run: undo } });
+}
 
 /**
- * The name of the text that says so, which follows what was to be deleted. Who or what is using the items is answered
- * by the ticket "delete_items" with "unlessInUse".
+ * The name follows what was to be deleted. Who or what is using the items is answered by the ticket "delete_items" with
+ * "unlessInUse".
  */
-export function refusalToDelete(items, { here, elsewhere, referenced }) {
+function refusalToDelete(items, { here, elsewhere, referenced }) {
     const [{ type }] = items;
     const isOne = items.length === 1;
     const several = items.some((item) => item.type !== type) ? "MultipleSelection" : type === "File" ? "MultipleFile" : "MultipleFolders";

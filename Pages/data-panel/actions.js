@@ -2,7 +2,7 @@
 
 import { call, callForText, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
-import { refusalToDelete } from "../common/trash.js";
+import { moveToTrash } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
@@ -79,10 +79,10 @@ async function rename(item) {
     askName({ title: text("Rename"), label: text("NameValue"), name: item.name, confirm: text("Rename"), work });
 }
 
-async function moveToTrash(items) {
+async function remove(items) {
     if (!(await isSettled(items, "Move to Trash is unavailable"))) return;
-    const { using } = await ticket("delete_items", { items, unlessInUse: true });
-    if (using) warn("Move to Trash is unavailable", text(trashRefusals[refusalToDelete(items, using)]));
+    const refusal = await moveToTrash(items);
+    if (refusal) warn("Move to Trash is unavailable", text(trashRefusals[refusal]));
 }
 
 const change = (name, items, refusal) => async () => (await isSettled(items, refusal)) && ticket(name, { items });
@@ -102,6 +102,16 @@ function createMilestone({ id, versionUrn, name, extension }) {
 }
 
 // ---- the menu
+
+const keys = { F2: "Rename", Delete: "Move to Trash" };
+
+/** Does what a key stands for, as on the home tab, if the items' menu has it. */
+export function performKey(key, items) {
+    const title = keys[key];
+    const entry = title && items.length && itemMenu(items).flat().find((each) => each && each.title === text(title));
+    if (entry?.disabled) warn(`${title} is unavailable`, text(app.online ? "InsufficientPermissions" : "Offline Mode"));
+    else entry?.run();
+}
 
 export function itemMenu(items) {
     const [item] = items;
@@ -139,7 +149,7 @@ export function itemMenu(items) {
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
-            areContents && entry("Move to Trash", () => moveToTrash(items), mayChange),
+            areContents && entry("Move to Trash", () => remove(items), mayChange),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             // The team's administrators are in every project.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),

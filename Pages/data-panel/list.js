@@ -8,7 +8,7 @@ import { showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich, when } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
-import { itemMenu, openFile, upload } from "./actions.js";
+import { itemMenu, openFile, performKey, upload } from "./actions.js";
 import { drawHeader } from "./header.js";
 import { announcePlace, fetchContents, folderId, isRecents, place } from "./places.js";
 import { app, isDesign, mayWrite, readLocalState, run, text } from "./session.js";
@@ -86,6 +86,7 @@ export function makeList(view) {
     list.element.addEventListener("keydown", ({ key, altKey }) => {
         const leadsUp = key === "Backspace" || (key === "ArrowUp" && altKey);
         if (leadsUp && place.path.length) goTo(place.path.slice(0, -1), place.path.at(-1).id);
+        else performKey(key, list.selection);
     });
     search.placeholder = search.ariaLabel = text("Search");
     search.oninput = batched(() => {

@@ -19,7 +19,8 @@ const downloads = { waiting: new Set(), total: 0, halted: "" };
 function jobLine([key, value]) {
     const title = text(titles[key] ?? key);
     const opener = make("button", { id: key, className: "plain", onclick: () => call("expandProgress", { key }) }, icon("upload"), title);
-    return make("div", {}, opener, make("progress", { value: value || undefined, "aria-label": title }));
+    const bar = app.online ? make("progress", { value: value || undefined, "aria-label": title }) : text("Paused");
+    return make("div", {}, opener, bar);
 }
 
 function downloadLine() {

@@ -6,7 +6,7 @@ import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
 import { notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
-import { refusalToDelete } from "../common/trash.js";
+import { moveToTrash } from "../common/trash.js";
 import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
@@ -127,9 +127,14 @@ async function createProject(_, title) {
     await askName({ title, label: "Name", confirm: "Create", work });
 }
 
-async function moveToTrash(items) {
-    const { using } = await ticket("delete_items", { ...idsOf(items), unlessInUse: true });
-    if (using) warn(format(app.texts.bannerStrings[refusalToDelete(items, using)], items[0].name));
+async function remove(items) {
+    const refusal = await moveToTrash(items);
+    if (refusal) warn(format(app.texts.bannerStrings[refusal], items[0].name));
+}
+
+async function restore(projects) {
+    await ticket("restore_items", idsOf(projects));
+    notify("The project is no longer archived.", { level: "good" });
 }
 
 /** The people of the project, and beside them a public link for everybody else. */
@@ -166,7 +171,8 @@ const actions = {
         askName({ title, label: "Name", name, confirm: title, work: (name) => ticket("rename_item", { id, name }) }),
     copy: (items) => ticket("copy_items", idsOf(items)),
     move: (items) => ticket("move_items", idsOf(items)),
-    delete: moveToTrash,
+    delete: remove,
+    restore,
     cacheItems: (items) => call("cacheItems", idsOf(items)),
     removeFromRecent: (files) => call("removeItemFromRecent", idsOf(files)),
     createVersion,
@@ -217,7 +223,7 @@ export async function perform({ id, title }, items) {
 async function menuFor(place, items) {
     const groups = entriesFor(place.section, items, place.isSearchActive);
     const menuType = panelMenuName(place, items);
-    if (!menuType) return groups;
+    if (!menuType || items[0].isArchived) return groups;
     const [{ type, fileType: extensionType, mimeType }] = items;
     const menu = type === "File" ? await call("getFilteredContextMenu", { menuType, extensionType, mimeType }) : app.panelMenus[menuType];
     // The menus of the details also have what a file's menu has in its folder.

@@ -74,6 +74,7 @@ function parted(group) {
  * when the menu of each item shows it, and can be used when none disables it.
  */
 export function entriesFor(section, items, isSearchActive = false) {
+    if (items.some(({ isArchived }) => isArchived)) return [[{ id: "restore", title: "Restore" }]];
     const situation = { items, isSearchActive, isMixed: items.some(({ type }) => type !== items[0].type) };
     const kinds = [...new Map(items.map((item) => [item.type, item])).values()];
     const resolve = (entry) => {

@@ -49,7 +49,7 @@ function overview(file) {
         ["Location", file.location, true],
         ["Type", file.fileType],
         ["Size", bytes(file.size)],
-        ["Version", file.version],
+        ["Latest save", file.version && `V${file.version}`],
         [milestoneKind(file.milestoneStatus), file.milestoneInfo?.name],
         ["Owner", file.ownerFullName],
         ["Modified", exactly(file.lastModifiedTime)],

@@ -43,6 +43,7 @@ const filterTests = {
         value === "all" || time >= (value === "today" ? new Date().setHours(0, 0, 0, 0) : Date.now() - daysBack[value] * day),
     mimeType: ({ fileType }, value) => fileType === value,
     milestones: ({ milestoneStatus }, value) => milestoneStatus?.startsWith(value),
+    state: ({ isArchived }, value) => Boolean(isArchived) === (value === "archived"),
 };
 
 export class Listing {
@@ -82,6 +83,10 @@ export class Listing {
 
     get place() {
         return { section: this.#source.section, isSearchActive: this.#text !== "" };
+    }
+
+    get #isFiltered() {
+        return [...this.#filters.values()].some((values) => values.length);
     }
 
     get hasUsualOrder() {
@@ -137,7 +142,8 @@ export class Listing {
         this.list.show(shown);
         this.#drawControls();
         if (shown.length || !columns.length) return;
-        return all.length ? stateOf(app.texts.stateHandler.recentNoData, "search", () => this.#clear()) : this.#source.empty();
+        const isNarrowed = all.length && (this.#text || this.#isFiltered);
+        return isNarrowed ? stateOf(app.texts.stateHandler.recentNoData, "search", () => this.#clear()) : this.#source.empty();
     }
 
     #clear() {
@@ -194,7 +200,9 @@ export class Listing {
 
     #fits() {
         const text = this.#text.toLowerCase();
-        const filters = [...this.#filters].filter(([, values]) => values.length);
+        const usual = ({ options }) => options.filter(({ selected }) => selected).map(({ filterValue }) => filterValue);
+        const chosen = (group) => (this.#filters.get(group.groupId)?.length ? this.#filters.get(group.groupId) : usual(group));
+        const filters = (this.#data.filters ?? []).map((group) => [group.groupId, chosen(group)]).filter(([, values]) => values.length);
         return (item) =>
             (!text || item.name.toLowerCase().includes(text)) &&
             filters.every(([group, values]) => values.some((value) => filterTests[group](item, value)));
@@ -244,8 +252,7 @@ export class Listing {
     #drawControls() {
         const focused = this.controls.contains(document.activeElement) && document.activeElement.id;
         const named = (id, title) => ({ id, title, "aria-label": title, className: "plain square" });
-        const isFiltered = [...this.#filters.values()].some((values) => values.length);
-        const filter = { ...named("filter", isFiltered ? "Filter (on)" : "Filter"), "data-on": isFiltered };
+        const filter = { ...named("filter", this.#isFiltered ? "Filter (on)" : "Filter"), "data-on": this.#isFiltered };
         const form = (type, title, view) =>
             iconButton(type, title, () => this.#setView(type), { id: type, "aria-pressed": this.list.view === view });
         put(

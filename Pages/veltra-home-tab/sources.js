@@ -63,15 +63,29 @@ export const recents = () => ({
 
 const isMigrated = () => ["", "HUB_MIGRATED", "PROJECT_MIGRATED"].includes(app.migration ?? "");
 
+/** Archived projects are there when they are asked for. */
+const projectFilters = [
+    {
+        groupId: "state",
+        displayValue: "Projects",
+        type: "radioBox",
+        options: [
+            { filterValue: "active", displayValue: "Active", selected: true },
+            { filterValue: "archived", displayValue: "Archived" },
+        ],
+    },
+];
+
 export const projects = () => ({
     pivot: "Projects",
     title: pivotSchema("Projects").title,
     section: "fileFolderNavigation",
     async read() {
         if (!isMigrated()) app.migration = (await call("checkHubMigrationStatus", { hubId: app.hub.id })).hubMigrationStatus;
-        const [found] = await Promise.all([isMigrated() && ticket("get_projects_list"), showsFolder("")]);
+        const [found] = await Promise.all([isMigrated() && ticket("get_projects_list", { archived: true }), showsFolder("")]);
         const columns = [column("name"), { ...column("createdBy"), propertyId: "ownerFullName" }, column("lastModifiedTime")];
-        return { items: found.projects ?? [], columns, order: byName, toolbar: found && app.toolbars.scopeToolbarButtons };
+        const filters = found && projectFilters;
+        return { items: found.projects ?? [], columns, filters, order: byName, toolbar: found && app.toolbars.scopeToolbarButtons };
     },
     empty() {
         const { projectEmptyHub, hubMigration } = app.texts.stateHandler;

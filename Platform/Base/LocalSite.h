@@ -11,14 +11,16 @@ namespace Ks {
 class LocalSite {
 public:
     using Show = std::function<void(const QUrl&)>;
+    /// In place of a host: all sites, on a computer without a web browser.
+    static constexpr char withoutBrowser[] = "*";
 
     LocalSite(QString host, Show show);
     ~LocalSite();
     LocalSite(const LocalSite&) = delete;
     LocalSite& operator=(const LocalSite&) = delete;
 
-    /// Returns false for the address of another site.
-    static bool show(const QUrl& address);
+    /// Returns false when nobody has made a site with this host.
+    static bool show(const QUrl& address, const QString& host);
 
 private:
     const QString host_;

@@ -35,7 +35,8 @@ bool open(const QUrl& url) {
     }
     if (function)
         return function(url.toString(QUrl::FullyEncoded).toStdString());
-    return LocalSite::show(url) || QDesktopServices::openUrl(url);
+    return LocalSite::show(url, url.host()) || QDesktopServices::openUrl(url) ||
+           (url.scheme().startsWith("http") && LocalSite::show(url, LocalSite::withoutBrowser));
 }
 
 std::map<QString, LocalSite::Show>& localSites() {
@@ -53,8 +54,8 @@ LocalSite::~LocalSite() {
     localSites().erase(host_);
 }
 
-bool LocalSite::show(const QUrl& address) {
-    const auto site = localSites().find(address.host());
+bool LocalSite::show(const QUrl& address, const QString& host) {
+    const auto site = localSites().find(host);
     if (site == localSites().end())
         return false;
     // The link that was clicked may go away with the page that it stands on.

@@ -207,7 +207,12 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     };
     // Offline, what is known answers without asking the service.
     if (ticket->onUIThread || !Browser::get()->isOnline())
-        Application::get()->tasks()->add([run, done] { done(run()); }, "Ticket " + name);
+        Application::get()->tasks()->add(
+            [run, done] {
+                const LastKnownData known;
+                done(run());
+            },
+            "Ticket " + name);
     else
         Browser::get()->later(name, run, done);
     return true;

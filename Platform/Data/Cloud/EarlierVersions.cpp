@@ -214,6 +214,13 @@ bool isEarlierVersion(const Document& document) {
     return file && file->versionNumber < tipOf(file->lineageUrn);
 }
 
+IString designName(const Document& document) {
+    const auto file = isEarlierVersion(document)
+                          ? CloudFileStore::get()->fileById(ToHString(document.lineageId()))
+                          : nullptr;
+    return file ? file->name : document.displayName();
+}
+
 bool isBesideWorkingCopy(const fs::path& path) {
     const auto file = CloudFileStore::get()->fileByPath(path);
     return file && !isWorkingCopy(*file);

@@ -15,6 +15,8 @@ namespace Ks::EarlierVersions {
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Whether the document is a read-only copy of a version that has later ones.
 bool isEarlierVersion(const Document& document);
+/// What its design is called now: the name of an earlier version ends in a number.
+IString designName(const Document& document);
 /// Whether the file lies beside the working copy of its design. From any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// The file to show a cached version from. The working copy changes with every save and download, so a

@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks {
@@ -82,6 +83,7 @@ void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::R
         OfflineOptions::get()->lastOnline(secondsSinceEpoch());
     if (former == wanted)
         return;
+    LocalService::get()->keepLastKnown(wanted == offline);
     OnlineStatusChangeEvent event(before, OnlineStatusController::get()->onlineState(), reason.reason(),
                                   reason.message());
     OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -43,6 +44,19 @@ std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::
     return waiting;
 }
 
+/// What the user has opened is known here also without a connection, unlike what became of it since.
+std::vector<Store::Recent> recents() {
+    auto opened = [] {
+        const LastKnownData everything(false);
+        return service().recents(std::numeric_limits<int>::max());
+    }();
+    for (Store::Recent& recent : opened) {
+        if (const auto known = Browser::get()->isOnline() ? std::nullopt : service().item(recent.id))
+            static_cast<Store::Item&>(recent) = *known;
+    }
+    return opened;
+}
+
 Status recentItems(const JSONRef&, const JSONRef& answer) {
     std::set<HString> inThisHub;
     for (const Store::Project& project : service().projects(Browser::get()->currentHubId())) {
@@ -51,7 +65,7 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     }
     auto uploads = CloudService::CloudFileStore::get()->queuedSaves();
     std::erase_if(uploads, [](const auto& upload) { return !upload.arguments["recent"].asBool(); });
-    auto files = withWaiting(arrivingItems(uploads), service().recents(std::numeric_limits<int>::max()));
+    auto files = withWaiting(arrivingItems(uploads), recents());
     std::erase_if(files, [&](const Store::Item& item) { return !inThisHub.contains(item.projectId); });
     // Not before: those of other teams may be newer.
     constexpr std::size_t most = 1000;
@@ -107,10 +121,13 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-Status projectList(const JSONRef&, const JSONRef& answer) {
+/// With "archived", those that the user can open again are there too.
+Status projectList(const JSONRef& args, const JSONRef& answer) {
+    auto found = projects(false);
+    if (args["archived"].asBool())
+        std::ranges::move(Store::archivedProjects(Browser::get()->currentHubId()), std::back_inserter(found));
     Rows rows;
-    list(answer["projects"], projects(false),
-         [&](const JSONRef& row, const auto& each) { rows.project(row, each); });
+    list(answer["projects"], found, [&](const JSONRef& row, const auto& each) { rows.project(row, each); });
     return {};
 }
 
@@ -441,6 +458,14 @@ void registerStoreTickets(Aggregator& aggregator) {
         {"create_folder", onlineOnly(createFolder)},
         {"rename_item", onlineOnly(rename)},
         {"invite_members", onlineOnly(inviteMembers)},
+        {"restore_items", onlineOnly([](const JSONRef& args, const JSONRef&) {
+             return service().atomically([&] {
+                 Status restored;
+                 for (const JSONRef& item : itemsIn(args))
+                     restored += Store::restore(idIn(item));
+                 return restored;
+             });
+         })},
         {"deactivate_project", onlineOnly([](const JSONRef& args, const JSONRef&) {
              return service().archiveProject(idIn(args));
          })},

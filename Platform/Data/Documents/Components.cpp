@@ -191,15 +191,19 @@ ComponentInstance* ComponentAssetAdapter::insert(Document* external, Component* 
 
 ComponentInstance* ComponentAssetAdapter::place(const IString& name, Component* into,
                                                 const DrGeMatrix3d& transform) const {
+    auto* instance = asset()->create<ComponentInstance>(into, numberedName(name, *into));
+    instance->transform(transform);
+    return instance;
+}
+
+IString numberedName(const IString& name, const Component& into, const ComponentInstance* own) {
     int number = 1;
-    for (const ComponentInstance* sibling : into->instances()) {
-        const IString other = LinkUsers::shownName(*sibling);
+    for (const ComponentInstance* sibling : into.instances()) {
+        const IString other = sibling == own ? IString() : LinkUsers::shownName(*sibling);
         if (other.size() > name.size() && other.starts_with(name) && other[name.size()] == L':')
             number = std::max(number, 1 + int(std::wcstol(other.c_str() + name.size() + 1, nullptr, 10)));
     }
-    auto* instance = asset()->create<ComponentInstance>(into, name + L":" + std::to_wstring(number));
-    instance->transform(transform);
-    return instance;
+    return name + L":" + std::to_wstring(number);
 }
 
 }  // namespace Comp

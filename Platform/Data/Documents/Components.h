@@ -165,6 +165,9 @@ private:
     ComponentInstance* place(const IString& name, Component* into, const DrGeMatrix3d& transform) const;
 };
 
+/// A name for an instance in a component: that of what it shows, and a number that no other one has there.
+IString numberedName(const IString& name, const Component& into, const ComponentInstance* own = nullptr);
+
 /// Null for null, and in files of other programs.
 Component* rootComponentOf(const Asset* asset);
 

@@ -82,10 +82,8 @@ IString shownName(const Comp::ComponentInstance& instance) {
     const std::size_t number = name.rfind(L':');
     const auto link = instance.isXDocumentRef() ? instance.linkInfo() : nullptr;
     const Document* const design = link ? link->toDocument() : nullptr;
-    // Earlier versions have their number in their name.
-    return design && number != IString::npos && !EarlierVersions::isEarlierVersion(*design)
-               ? design->displayName() + name.substr(number)
-               : name;
+    return design && number != IString::npos ? EarlierVersions::designName(*design) + name.substr(number)
+                                             : name;
 }
 
 void relink(LinkInfo& link, Document* to) {

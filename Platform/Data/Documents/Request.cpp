@@ -47,28 +47,31 @@ static void rename(Entity* named, const IString& name) {
     }
 }
 
+Entity* RenameRequest::named(Entity* object) {
+    const auto* const instance = query<Comp::ComponentInstance>(object);
+    Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
+    if (!component)
+        return object;
+    return component->isRootComponent() ? nullptr : component;
+}
+
 void RenameRequest::onExecute(Status& status) {
     for (std::size_t i = 0; i < paths_.size() && i < names_.size(); ++i) {
         const IString name = Strings::trimmed(names_[i]);
         if (name.empty())
             return status.addError(text("EmptyName", "A name can't be empty."));
-        Entity* const leaf = paths_[i].leaf();
-        auto* instance = query<Comp::ComponentInstance>(leaf);
-        // People see an instance under its component's name.
-        Entity* const named = instance && instance->targetComponent() ? instance->targetComponent() : leaf;
-        if (!named)
+        if (!paths_[i].leaf())
             continue;
-        if (named->asset()->document() == asset()->document()) {
-            rename(named, name);
+        Entity* const renamed = named(paths_[i].leaf());
+        if (renamed && renamed->asset()->document() == asset()->document()) {
+            rename(renamed, name);
             continue;
         }
-        const auto* const component = query<Comp::Component>(named);
-        if (named->asset() != EIPMgr::get()->editingAsset(asset()->document()) ||
-            (component && component->isRootComponent()))
+        if (!renamed || renamed->asset() != EIPMgr::get()->editingAsset(asset()->document()))
             return status.addError(text("RenameExternal", "Open the external design to rename it."));
         // The step belongs to the history of the design that is edited in place.
-        TransactionScope step(named->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
-        rename(named, name);
+        TransactionScope step(renamed->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
+        rename(renamed, name);
         step.commit();
     }
 }

@@ -34,6 +34,9 @@ private:
 class RenameRequest : public Request {
 public:
     static RenameRequest* make(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names);
+    /// What the new name of an object goes to: people see an instance under the name of its component. Null
+    /// for whole designs, which are named where they are kept.
+    static Entity* named(Entity* object);
 
 protected:
     void onExecute(Status& status) override;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -23,6 +24,14 @@ HString escaped(const HString& text) {
 HString word(const char* english) {
     return escaped(
         ToHString(StringTable::getLocalizedString("LocalService", "Details " + HString(english), english)));
+}
+
+/// What a save and a named one are called.
+HString save() {
+    return word(Utility::isVersionRebrandingEnabled() ? "Change" : "Version");
+}
+HString milestone() {
+    return word(Utility::isVersionRebrandingEnabled() ? "Version" : "Milestone");
 }
 
 HString element(const HString& tag, const HString& html) {
@@ -80,21 +89,16 @@ HString trashOf(const HString& projectId) {
     return rows.empty() ? rows : element("h2", word("Trash")) + element("table", rows);
 }
 
-/// The owner of an archived project and the team's administrators can bring it back.
 HString archivedBeside(const HString& projectId) {
     const auto project = service().project(projectId);
-    const HString hubId = project ? project->hubId : HString();
     HString rows;
-    for (const Project& each : service().projects(hubId)) {
-        if (each.archived &&
-            (each.ownerId == service().currentUserId() || service().role(hubId) == Role::administrator))
-            rows += row({escaped(each.name), when(each.modified), restoreButton(each.id)});
-    }
+    for (const Project& each : archivedProjects(project ? project->hubId : HString()))
+        rows += row({escaped(each.name), when(each.modified), restoreButton(each.id)});
     return rows.empty() ? rows : element("h2", word("Archived projects")) + element("table", rows);
 }
 
 HString contentsOf(const Folder& folder) {
-    HString rows = row({word("Name"), word("Version"), word("Last updated"), word("By")}, "th");
+    HString rows = row({word("Name"), save(), word("Last updated"), word("By")}, "th");
     for (const Folder& each : service().folders(folder.id))
         rows += row({link(each.name + "/", each.projectId, each.id), "", when(each.modified),
                      person(each.createdBy)});
@@ -125,8 +129,7 @@ HString detailsOf(const Item& item) {
     HString html;
     if (const auto picture = FileUtil::readTextFile(service().thumbnail(item.tipVersionId())))
         html += "<img alt=\"\" src=\"data:image/png;base64," + Base64::toBase64(*picture) + "\">";
-    HString rows =
-        row({word("Version"), word("Description"), word("Milestone"), word("Saved"), word("By")}, "th");
+    HString rows = row({save(), word("Description"), milestone(), word("Saved"), word("By")}, "th");
     for (const Version& each : service().versions(item.id))
         rows += row({std::to_string(each.number), escaped(each.description), escaped(each.milestone),
                      when(each.created), person(each.createdBy)});
@@ -171,7 +174,16 @@ HString detailsPage(const HString& place) {
     return page(folder->name, *folder, contentsOf(*folder));
 }
 
-Status restoreFromPage(const HString& id) {
+std::vector<Project> archivedProjects(const HString& hubId) {
+    auto found = service().projects(hubId);
+    const bool isAdministrator = service().role(hubId) == Role::administrator;
+    std::erase_if(found, [&](const Project& project) {
+        return !project.archived || (!isAdministrator && project.ownerId != service().currentUserId());
+    });
+    return found;
+}
+
+Status restore(const HString& id) {
     auto* const store = LocalService::get();
     if (store->project(id))
         return store->archiveProject(id, false);

@@ -71,6 +71,7 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 )";
 
 thread_local HString actingUser;
+thread_local bool readsLastKnown = false;
 /// The change that this thread is making. Its further calls are part of it, and see what it has done.
 thread_local Store::Change* runningChange = nullptr;
 
@@ -226,7 +227,21 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
 void LocalService::Data::closeDatabase() {
     const std::scoped_lock all(writing, reading);
     readers = std::make_shared<Readers>();
+    lastKnown.reset();
     writer.reset();
+}
+
+void LocalService::Data::keepLastKnown(bool keep) {
+    lastKnown.reset();
+    if (!keep)
+        return;
+    report(guarded([this] {
+        ensureOpen();
+        auto reader = std::make_unique<Database>(file, true);
+        reader->script("BEGIN");
+        reader->value<int>("SELECT 1 FROM hubs");  // the first question settles what it sees
+        lastKnown = std::move(reader);
+    }));
 }
 
 void LocalService::Data::closeHere() {
@@ -345,6 +360,8 @@ Status Store::makeChange(const std::function<void(Change&)>& body) {
 std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
     if (runningChange)
         return {&runningChange->db, [](Database*) {}};
+    if (readsLastKnown && lastKnown)
+        return {lastKnown.get(), [](Database*) {}};
     ensureOpen();
     std::unique_ptr<Database> reader;
     std::shared_ptr<Readers> idle;
@@ -391,6 +408,15 @@ HString LocalService::localUserId() const {
 LocalServiceActor::LocalServiceActor(const HString& userId) : former_(std::exchange(actingUser, userId)) {}
 LocalServiceActor::~LocalServiceActor() {
     actingUser = former_;
+}
+
+void LocalService::keepLastKnown(bool keep) {
+    data_->keepLastKnown(keep);
+}
+
+LastKnownData::LastKnownData(bool isWanted) : former_(std::exchange(readsLastKnown, isWanted)) {}
+LastKnownData::~LastKnownData() {
+    readsLastKnown = former_;
 }
 
 LocalServiceEventSource* LocalServiceEventSource::get() {

@@ -33,6 +33,9 @@ public:
     /// to its place meanwhile would be lost.
     Status checkFolder() const;
 
+    /// Keeps the data as they are now for those who read with a `LastKnownData`, or forgets them.
+    void keepLastKnown(bool keep);
+
     /// Makes one change of all that `work` does on this thread: when it answers an error, or the program ends
     /// meanwhile, nothing has changed. Other changes wait for it, so it should be short.
     Status atomically(const std::function<Status()>& work);
@@ -201,6 +204,19 @@ public:
 
 private:
     HString former_;
+};
+
+/// While one lives, its thread reads what the program knew when it went offline, not what others have changed
+/// since. Only for the user-interface thread.
+class LastKnownData {
+public:
+    explicit LastKnownData(bool isWanted = true);
+    ~LastKnownData();
+    LastKnownData(const LastKnownData&) = delete;
+    LastKnownData& operator=(const LastKnownData&) = delete;
+
+private:
+    const bool former_;
 };
 
 /// Something in the service changed, whoever did it.

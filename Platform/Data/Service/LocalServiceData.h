@@ -149,6 +149,7 @@ struct LocalService::Data {
     void checkFolder() const;
     void openHere(const std::filesystem::path& folder, int wait);
     void closeHere();
+    void keepLastKnown(bool keep);
 
     std::mutex opening;
     /// The thread that is opening the data and may use them before all others.
@@ -211,6 +212,8 @@ private:
     /// Idle connections. Those in use return to where they came from, which a new database replaces.
     using Readers = std::vector<std::unique_ptr<Database>>;
     std::shared_ptr<Readers> readers = std::make_shared<Readers>();
+    /// Its transaction never ends, and so goes on seeing what was there at its beginning.
+    std::unique_ptr<Database> lastKnown;
 };
 
 }  // namespace Ks

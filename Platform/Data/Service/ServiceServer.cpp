@@ -58,7 +58,7 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
 }
 
 void restoreForPage(const httplib::Request& request, httplib::Response& response) {
-    const Status status = restoreFromPage(request.get_param_value("restore"));
+    const Status status = restore(request.get_param_value("restore"));
     if (status.isError()) {
         response.status = 400;
         response.set_content(ToHString(status.toString()), "text/plain; charset=utf-8");

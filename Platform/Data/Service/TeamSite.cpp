@@ -87,7 +87,7 @@ HString account(const User& user) {
                         retirement ? word("Retires on") + " " + dateOf(retirement->date) : HString()});
     }
     return section(word("Sign-in"), {{word("Name"), user.name()}, {word("E-mail"), user.email}}) +
-           section(word("Hubs"), hubs);
+           section(word("Teams"), hubs);
 }
 
 HString profile(const User& user) {
@@ -136,7 +136,7 @@ void showAccountPage(const Request& request, Response& response) {
                                : page == "profile" ? Page("My Profile", profile(*user))
                                : page == "cep/"
                                    ? Page("Cloud Usage", usage())
-                                   : Page("Hub Administration", administration(request.matches[1]));
+                                   : Page("Team Administration", administration(request.matches[1]));
     if (body.empty()) {
         response.status = 404;
         return;

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
@@ -166,11 +167,7 @@ struct BrowserModel::Node {
         const bool isHidden = !visibleObjects().empty() && !isVisible();
         return !isHidden && (!parent || parent->isShown());
     }
-    /// What a new name belongs to: people see an instance under the name of its component.
-    const Ks::Entity* named() const {
-        const Ks::Comp::Component* const own = component();
-        return own ? own : path.leaf();
-    }
+    const Ks::Entity* named() const { return folder ? nullptr : Ks::RenameRequest::named(path.leaf()); }
     /// What is up with the design that the row stands for.
     Ks::DesignState state() const {
         const auto* const instance = folder ? nullptr : Ks::query<ComponentInstance>(path.leaf());
@@ -344,11 +341,8 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    // The design itself is named where it is kept.
     const Ks::Entity* const named = at->named();
-    const auto* const component = at->component();
-    const bool isDesign = at->inside().isEmpty() || (component && component->isRootComponent());
-    const bool own = named && !isDesign && canChange(*named);
+    const bool own = named && canChange(*named);
     const auto* const view = Ks::query<NamedView>(at->path.leaf());
     const bool renamable = view ? view->enableModify() : at->object() != nullptr;
     flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own && renamable);

@@ -31,10 +31,8 @@ struct {
 
 }  // namespace
 
-void SelectedHit::remember(const SceneEvaluator& scene) {
-    const Ks::ObjectPath path = scene.objectPath();
-    lastClick = {path.leaf() ? Ks::LogicalSelection::make(path).get() : nullptr,
-                 scene.sceneSelection().hitInfo};
+void SelectedHit::remember(Ks::LogicalSelection* selection, const SceneEvaluator& scene) {
+    lastClick = {selection, scene.sceneSelection().hitInfo};
     lastClick.hit.viewFragmentNode = {};
     lastClick.hit.viewNode = {};
 }

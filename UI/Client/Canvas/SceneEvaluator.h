@@ -33,7 +33,7 @@ private:
 
 /// Where the object that was last selected in a canvas was clicked. A selection itself only knows the object.
 namespace SelectedHit {
-void remember(const SceneEvaluator& scene);
+void remember(Ks::LogicalSelection* selection, const SceneEvaluator& scene);
 /// Null if that object is another one, or was selected anew since.
 const Ks::Scene::RawHitInfo* of(const Ks::ObjectPath& path);
 }  // namespace SelectedHit

@@ -21,16 +21,21 @@ namespace {
 
 using Ks::Comp::ComponentInstance;
 
-/// The component that is selected alone, if it belongs to the design itself.
+/// The component that is selected alone, or that holds the selected object. It belongs to the design itself.
 Ks::ObjectPath selectedComponent(const CommandContext& context) {
     SelectionMgr* const selection =
         context.assetSession() ? context.assetSession()->selectionManager() : nullptr;
     const auto paths = selection ? selection->selectionSet()->paths() : std::vector<Ks::ObjectPath>();
-    const auto* const instance =
-        paths.size() == 1 ? Ks::query<ComponentInstance>(paths.front().leaf()) : nullptr;
-    const bool isMovable =
-        instance && !instance->isRootComponentInstance() && instance->asset() == context.asset();
-    return isMovable ? paths.front() : Ks::ObjectPath();
+    if (paths.size() != 1 || !paths.front().leaf())
+        return {};
+    const auto isMovable = [&](const auto& entity) {
+        const auto* const instance = Ks::query<ComponentInstance>(entity.get());
+        return instance && !instance->isRootComponentInstance() && instance->asset() == context.asset();
+    };
+    auto way = paths.front().entities();
+    while (!way.empty() && !isMovable(way.back()))
+        way.pop_back();
+    return Ks::ObjectPath(std::move(way));
 }
 
 /// Puts a component into another place: by numbers, or by dragging it.

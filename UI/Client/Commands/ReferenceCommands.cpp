@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -169,6 +170,42 @@ Ks::Asset* editedAsset(const CommandContext& context) {
     return inPlace ? inPlace : active;
 }
 
+/// How much smaller or larger than the view something can be without being overlooked.
+constexpr double findable = 200;
+
+/// Whether the picture shows a component, and not just a speck or a wall.
+bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
+    const Ks::Scene::CameraParameters& camera = view.camera()->parameters();
+    const DrGeVector3d way = component.midPt() - camera.position;
+    const double size = component.diameter(), depth = way.dotProduct(camera.direction());
+    // The extents are those of the smaller side.
+    const auto extentAt = [&](double distance) {
+        return camera.extentsWidth *
+               (camera.projection == Ks::Scene::EProjection::perspective ? std::max(distance, 0.0) : 1);
+    };
+    const auto isBeside = [&](const DrGeVector3d& axis, double side) {
+        return std::abs(way.dotProduct(axis)) > (extentAt(depth) * std::max(1.0, side) + size) / 2;
+    };
+    const double usual = extentAt(camera.position.distanceTo(camera.target));
+    return depth > -size / 2 && !isBeside(camera.right(), view.aspect()) &&
+           !isBeside(camera.upright(), 1 / view.aspect()) && size < usual * findable &&
+           usual < size * findable;
+}
+
+/// Shows a new component, if the view doesn't: with the whole design, or when it would vanish in that, with
+/// what is near it.
+void showInserted(GraphicsView& view, const ComponentInstance& inserted, const Ks::Comp::Component& root) {
+    Ks::BBox component = inserted.bounds();
+    if (component.isEmpty() || isSeen(view, component))
+        return;
+    const Ks::BBox design = root.bounds();
+    const bool vanishes = component.diameter() * findable < design.diameter();
+    component.scale(5);
+    changeCamera(view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
+        camera.fit(vanishes ? component : design, view.aspect());
+    });
+}
+
 /// Places another design in the edited one, as a component that follows its versions.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = editedAsset(context);
@@ -201,11 +238,15 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     const bool wasEmpty = root->instances().empty() && root->bodies().empty();
     Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
                               L"VeltraImportCommand");
-    Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
+    const auto* const inserted =
+        Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
+    auto* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     // The camera of an empty design knows nothing of the size of what comes.
-    if (auto* const view = wasEmpty ? ActiveAssetUtilsUI::graphicsView(context.assetSession()) : nullptr)
+    if (view && wasEmpty)
         view->navora().goHome();
+    else if (view && asset == context.asset())
+        showInserted(*view, *inserted, *root);
 }
 
 ComponentInstance* selectedComponent() {
@@ -259,9 +300,8 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
             each && each->xAssetLinkName() == formerLink && each->targetComponent() == replaced;
         if (each != instance && !(all && isAlike))
             continue;
-        const Ks::IString name = each->name();
-        const auto number = name.rfind(L':');
-        each->name(other->displayName() + (number == name.npos ? Ks::IString() : name.substr(number)));
+        if (const auto* const holder = Ks::query<Ks::Comp::Component>(each->parent()))
+            each->name(Ks::Comp::numberedName(other->displayName(), *holder, each));
         each->target(nullptr);
         each->xAssetLinkName(link);
     }

@@ -26,6 +26,30 @@ bool isWanted(const Ks::Scene::ARenderNode& part) {
     return false;
 }
 
+/// What a user can select there: other objects are looked through, if that is wanted.
+std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event) {
+    const bool closest = Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
+    return SceneEvaluator::get(event.position(), closest ? Ks::Scene::Wanted() : &isWanted);
+}
+
+/// What a click selects, after the selection filter: the object itself, else the nearest component that holds
+/// it. What an inserted design is made of can't be changed here, so that stands for its component.
+Ks::StrongRef<Ks::LogicalSelection> selectable(const std::optional<SceneEvaluator>& scene) {
+    const Ks::ObjectPath object = scene ? scene->objectPath() : Ks::ObjectPath();
+    Ks::ObjectPath found;
+    for (auto way = object.entities(); !way.empty(); way.pop_back()) {
+        const Ks::ObjectPath path(way);
+        if (!SelectionFilterCmdDef::allows(*way.back()))
+            continue;
+        const bool isOwn = !ActiveAssetUtils::isObjectPathReadonly(path);
+        if (isOwn || found.isEmpty())
+            found = path;
+        if (isOwn)
+            break;
+    }
+    return found.isEmpty() ? nullptr : Ks::LogicalSelection::make(found);
+}
+
 /// Starts the command again whenever nothing else runs.
 class SelectStarter : public CommandEventSite {
 public:
@@ -98,20 +122,6 @@ void SelectCmd::onDeactivate() {
     InteractiveCommandBase::onDeactivate();
 }
 
-Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
-    const bool closest = Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
-    const auto scene = SceneEvaluator::get(event.position(), closest ? Ks::Scene::Wanted() : &isWanted);
-    if (!scene)
-        return {};
-    // From the object itself up to the components that hold it: the first that the user wants to select.
-    auto entities = scene->objectPath().entities();
-    while (!entities.empty() && !SelectionFilterCmdDef::allows(*entities.back()))
-        entities.pop_back();
-    if (entities.empty())
-        return {};
-    return Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities)));
-}
-
 void SelectCmd::mouseDown(MouseEvent& event) {
     clicking_ = event.button() == Qt::LeftButton || event.button() == Qt::RightButton;
 }
@@ -123,7 +133,7 @@ void SelectCmd::mouseDrag(MouseEvent&) {
 void SelectCmd::mouseMove(MouseEvent& event) {
     if (!selectionManager() || selectionManager()->isSuspended())
         return;
-    const auto object = under(event);
+    const Ks::StrongRef<Ks::Selection> object = selectable(sceneUnder(event));
     selectionManager()->highlightSet()->set(object ? std::vector{object}
                                                    : std::vector<Ks::StrongRef<Ks::Selection>>());
 }
@@ -132,7 +142,8 @@ void SelectCmd::mouseUp(MouseEvent& event) {
     if (!std::exchange(clicking_, false) || !selectionManager() || selectionManager()->isSuspended())
         return;
     Ks::SelectionSet& selection = *selectionManager()->selectionSet();
-    const auto object = under(event);
+    const auto scene = sceneUnder(event);
+    const Ks::StrongRef<Ks::Selection> object = selectable(scene);
     if (event.button() == Qt::RightButton && (!object || selection.has(object.get())))
         return;
     const bool adds = event.modifierMask() & (Qt::ControlModifier | Qt::ShiftModifier);
@@ -142,8 +153,8 @@ void SelectCmd::mouseUp(MouseEvent& event) {
         selection.remove(object.get());
     else
         selection.add(object);
-    if (const auto scene = SceneEvaluator::get(event.position()))
-        SelectedHit::remember(*scene);
+    if (object)
+        SelectedHit::remember(Ks::query<Ks::LogicalSelection>(object.get()), *scene);
 }
 
 void SelectCmd::keyPress(KeyEvent& event) {

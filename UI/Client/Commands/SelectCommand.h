@@ -36,8 +36,6 @@ protected:
     ECommandType onCommandType() const override { return undisturbing; }
 
 private:
-    /// What a click there would select, after the selection filter; null beside everything.
-    static Ks::StrongRef<Ks::Selection> under(const MouseEvent& event);
     bool clicking_ = false;
 };
 

@@ -11,8 +11,8 @@ namespace Ku {
 namespace {
 
 /// Changes that recordings keep. Their arguments say everything.
-constexpr const char* recordedTickets[] = {"create_project", "create_folder", "rename_item",
-                                           "create_milestone", "delete_items"};
+constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
+                                           "create_milestone", "delete_items",  "restore_items"};
 
 Ks::IString lineOf(const Ks::JSONNode& request) {
     const Ks::HString name = request["name"].asHString();

@@ -102,6 +102,8 @@ public:
 private:
     /// Catches up with renames of which nobody was told, as while offline.
     void designDataUpdated(DashboardEvent& event) override {
+        if (CloudFileStore::get()->isOffline())
+            return;
         for (const auto& cached : CloudFileStore::get()->files()) {
             if (cached.parentFolderUrn != Ks::ToHString(event.folderUrn) || cached.isUploading())
                 continue;

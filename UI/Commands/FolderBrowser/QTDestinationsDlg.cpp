@@ -312,10 +312,7 @@ void QTDestinationsDlg::choose() {
     }
     if (ignoreEvents())
         return;
-    // The chosen folder is the selected one, else the one that is open.
-    if (selected && isFolder(selected->row()) && !switchToFolder(selected->row()))
-        return;
-    if (!isValidPath())
+    if (!openSelectedFolder() || !isValidPath())
         return;
     setLastFolderPath(getPath());
     firePreEvent();

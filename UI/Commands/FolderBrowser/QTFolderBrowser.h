@@ -151,6 +151,10 @@ protected:
     bool openPath(const FolderPath& path, bool byUser);
     /// Opens the folder in a row.
     bool switchToFolder(int row);
+    /// The chosen folder is the selected one, else the one that is open. False when that can't be opened.
+    bool openSelectedFolder();
+    /// The open path, and on it the folder that is selected there.
+    FolderPath selectedPath() const;
     void updateBreadcrumbs();
     void on_breadcrumb_pathItemClicked(int index);
 

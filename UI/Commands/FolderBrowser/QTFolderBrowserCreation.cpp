@@ -159,6 +159,7 @@ void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
         time->setData(folderItemTimeRole(), qulonglong(folder->lastModified()));
     }
     sort();
+    onFolderSelected(folder);
 }
 
 // Projects.

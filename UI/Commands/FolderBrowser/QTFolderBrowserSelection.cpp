@@ -119,6 +119,22 @@ QTableWidgetItem* QTFolderBrowser::selectedItem(QTableWidget* table) const {
     return items.isEmpty() || !oneRow ? nullptr : items.front();
 }
 
+bool QTFolderBrowser::openSelectedFolder() {
+    const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+    return !selected || !isFolder(selected->row()) || switchToFolder(selected->row());
+}
+
+QTFolderBrowser::FolderPath QTFolderBrowser::selectedPath() const {
+    FolderPath path = m_path;
+    const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+    std::shared_ptr<Folder> folder;
+    if (selected && isFolder(selected->row()))
+        Browser::get()->getFolderById(getIdFromTableRow(selected->row()).toStdString(), folder);
+    if (folder)
+        path.push_back(folder);
+    return path;
+}
+
 bool QTFolderBrowser::isFolder(int row) const {
     const QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
     return item && item->data(folderItemIsFolderRole()).toBool();

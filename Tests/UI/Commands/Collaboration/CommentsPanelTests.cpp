@@ -298,6 +298,35 @@ TEST_F(CommentsPanel, ACommentOnAnEarlierVersionDoesNotWaitForTheLatest) {
     EXPECT_EQ(service.comments(lineage).at(0).version, 1);
 }
 
+TEST_F(CommentsPanel, ACommentWithoutTheUsersChangesSaysSo) {
+    run("Store.Colleague reserve Bracket");
+    waitUntil([&] { return bracket->isReadOnly(); });
+    addBody(bracket, L"Rib", 2);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    EXPECT_EQ(service.comments(lineage).at(0).version, 1);
+    EXPECT_TRUE(std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
+        return notice.message.find(L"Robin Berg is editing it") != IString::npos;
+    }));
+}
+
+TEST_F(CommentsPanel, ThePinLeavesWhatIsSelectedMeanwhile) {
+    Document* const assembly = design("Frame", {bracket});
+    const ObjectPath component(Comp::rootComponentOf(assembly->activeAsset())->instances().at(0));
+    const ObjectPath body = component.child(Comp::rootComponentOf(bracket->activeAsset())->bodies().at(0));
+    say("Comments.postText", R"({"comment": "Too thin", "externalEntityId": ")" + body.toString() + R"("})");
+    const HString frame = ToHString(assembly->lineageId());
+    waitUntil([&] { return !service.comments(frame).empty(); });
+    run("Commands.Start ViewCommentCmd id string::" + service.comments(frame).at(0).id);
+    waitUntil([] { return isRunning(L"ViewCommentCmd"); });
+    SelectionSet& selected = *SelectionMgr::activeSessionSelectionSet();
+    ASSERT_EQ(selected.paths(), std::vector{body});
+    selected.set({LogicalSelection::make(component)});
+    run("Commands.Start ChooseVersionCmd");
+    EXPECT_EQ(selected.paths(), std::vector{component});
+    EXPECT_FALSE(isRunning(L"ViewCommentCmd"));
+}
+
 TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     waitUntilFollowed();
     Document* const other = design("Other");

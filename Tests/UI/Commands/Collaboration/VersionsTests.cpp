@@ -296,6 +296,9 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_EQ(insertedBodies(assembly), 2);
     EXPECT_EQ(bodies(bracket), 5);
     waitUntil([] { return browserNames("(v2)"); });
+    run("Store.Colleague rename Bracket Lever");
+    waitUntil([] { return browserNames("Lever:1 (v2)"); });
+    run("Store.Colleague rename Lever Bracket");
     assembly->transactionMgr()->undo();
     EXPECT_EQ(insertedBodies(assembly), 5);
     waitUntil([] { return !browserNames("(v2)"); });

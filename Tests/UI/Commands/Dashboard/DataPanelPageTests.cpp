@@ -293,6 +293,37 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
         "true");
 }
 
+TEST_F(DataPanelPage, HearsOfNothingWhileOffline) {
+    showProject();
+    page->see(".item", "V1");
+    DataPanel::updateProgress(0.5F, "upload");
+    page->see("#status progress");
+    goOnline(false);
+    page->see("#status", "Paused");
+    run(L"Store.Colleague save \"Bracket <i>\"");
+    run(L"Store.Colleague rename \"Bracket <i>\" Lever");
+    page->click("#path button", "All Projects");
+    page->click(".item", "Gearbox <b>", "dblclick");
+    page->see(".item", "Bracket <i>V1");
+    goOnline(true);
+    page->see(".item", "LeverV2");
+}
+
+TEST_F(DataPanelPage, KeysRenameAndDeleteAndADeletionIsUndone) {
+    showProject();
+    page->press(Qt::Key_F2);
+    confirmName("Lever");
+    page->see("[aria-selected=true]", "Lever");
+    run(L"Test.Answer \"Move to Trash\"");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_Delete);
+    page->see(".notice", "Deleted “Lever”.");
+    EXPECT_TRUE(service.item(bracket)->trashed);
+    page->click(".notice button", "Undo");
+    page->see(".item", "Lever");
+    EXPECT_FALSE(service.item(bracket)->trashed);
+}
+
 TEST_F(DataPanelPage, ShowsWhoUsesADesignAgainAfterOfflineWork) {
     showProject();
     Document* const used = open(bracket);

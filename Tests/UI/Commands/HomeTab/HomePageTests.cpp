@@ -502,6 +502,16 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "The project is archived.");
     page->expect(names, "Commons|My First Project|Workshop");
     EXPECT_TRUE(service.search(service.hubs().at(0).id, "Cog").empty());
+
+    page->click("#filter");
+    page->click(".menu button", "Archived");
+    page->expect(names, "Gearbox");
+    page->click(".item", "Gearbox", "dblclick");
+    page->see("h1", "Projects");
+    choose("Gearbox", "Restore");
+    page->see(".state", "Clear search and filters");
+    page->click(".state button");
+    page->expect(names, "Commons|Gearbox|My First Project|Workshop");
 }
 
 TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {

@@ -26,7 +26,7 @@ struct Target {
     enum Kind { face, plane, sketch } kind = plane;
 };
 
-/// A body counts only with the place at which one of its faces was hit.
+/// A body or a component counts only with the place at which one of its faces was hit.
 std::optional<Target> targetOf(const Ks::ObjectPath& path, const RawHitInfo* hit) {
     const DrGeMatrix3d around = path.transform();
     const auto planeOf = [](const DrGeMatrix3d& own, const DrGeMatrix3d& frame, Target::Kind kind) {
@@ -38,7 +38,7 @@ std::optional<Target> targetOf(const Ks::ObjectPath& path, const RawHitInfo* hit
         return planeOf(around * sketch->transform(), around * sketch->transform(), Target::sketch);
     if (const auto* plane = Ks::query<WorkPlane>(path.leaf()))
         return planeOf(around * plane->transform(), around, Target::plane);
-    if (!hit || hit->localNormal.isZeroLength() || !Ks::query<Ks::Geometry::Body>(path.leaf()))
+    if (!hit || hit->localNormal.isZeroLength())
         return {};
     const DrGeMatrix3d& toWorld = hit->localToWorldTransform;
     return Target{toWorld * hit->localHitPoint, (toWorld * hit->localNormal).normal(), toWorld, Target::face};

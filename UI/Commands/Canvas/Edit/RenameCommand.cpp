@@ -99,7 +99,8 @@ void RenameCommandDef::onClicked() {
 bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
-    if (paths.size() != 1 || ActiveAssetUtils::isObjectPathReadonly(paths.front()))
+    if (paths.size() != 1 || ActiveAssetUtils::isObjectPathReadonly(paths.front()) ||
+        !Ks::RenameRequest::named(paths.front().leaf()))
         return false;
     return NamedViewsUtils::isOwnViewSelected() ||
            !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());

@@ -228,8 +228,9 @@ protected:
         GraphicsCanvas::overlayAll(this, {});
         if (SelectionMgr* const selection = selectionManager()) {
             selection->highlightSet()->clear();
+            // The user may have selected something else in the browser meanwhile, for the next command.
             if (object_.leaf() && !offset_)
-                selection->selectionSet()->clear();
+                selection->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
         }
     }
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }

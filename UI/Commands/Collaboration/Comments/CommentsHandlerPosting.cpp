@@ -1,9 +1,12 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -38,6 +41,17 @@ bool needsSave(Ks::Document& document) {
 bool isUnsaved(Ks::Document& document) {
     return needsSave(document) &&
            std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
+}
+
+/// Others open the design as it was saved last.
+void tellWhatOthersSee(const Ks::Document& document) {
+    MessageManager::get()->addMessage(Message::make(
+        localizedString("CommentWithoutChanges",
+                        "Whoever reads your comment sees <b>%1%</b> without your changes, which can't be "
+                        "saved now. %2%",
+                        Ks::Strings::sanitizeName(document.displayName()),
+                        Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason())),
+        L"comment_withoutchanges", MessageBox::warningIcon));
 }
 
 void saveCloudDocument(const Ks::Document& document) {
@@ -102,6 +116,8 @@ void CommentsHandler::handlePost(Call& call) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         else
             postNow(post);
+        if (post.document->isReadOnly() && Ks::Utility::wouldLoseChanges(post.document.get()))
+            tellWhatOthersSee(*post.document.get());
     }
     answer["requestToken"] = post.requestToken;
     call.answer = answer.stringify();

@@ -285,10 +285,11 @@ QString QTSaveFileOptions::nameProblem() const {
 /// Designs don't replace each other. Files of other programs become versions of the one with their name.
 bool QTSaveFileOptions::isNameTaken() const {
     const auto* store = Ks::CloudService::CloudFileStore::get();
-    if (m_comboType || m_path.empty() || !store)
+    const FolderPath place = selectedPath();
+    if (m_comboType || place.empty() || !store)
         return false;
     const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
-    return store->isNameTaken(m_path.back()->id(), getEditedName().trimmed().toStdWString(),
+    return store->isNameTaken(place.back()->id(), getEditedName().trimmed().toStdWString(),
                               type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
 }
 
@@ -319,6 +320,7 @@ void QTSaveFileOptions::on_editName_textChanged() {
 
 void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection& selected,
                                                             const QItemSelection& unselected) {
+    updateLabels();
     if (folderSelectionHandled(selected, unselected))
         return;
     const QTableWidgetItem* item = selectedItem(m_folderTable);
@@ -453,10 +455,9 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
     if ((!cloud && !isLocalSaveChosen()) || m_bBlockNextSave || getEditedName().trimmed().isEmpty() ||
         (!isNameProposed(*m_editName) && !nameProblem().isEmpty()) || !localFolderProblem().isEmpty())
         return false;
-    auto* self = const_cast<QTSaveFileOptions*>(this);
-    const auto folder = self->getFolder();
-    return !cloud || (folder && (m_bOffline ? !folder->contentLink().empty()
-                                            : self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
+    const FolderPath place = selectedPath();
+    return !cloud || (!place.empty() && (m_bOffline ? !place.back()->contentLink().empty()
+                                                    : place.back()->permission(Actions::WRITE_ACTION)));
 }
 
 void QTSaveFileOptions::save() {
@@ -468,7 +469,7 @@ void QTSaveFileOptions::save() {
     m_editName->setProperty(proposal, {});
     if (!shouldEnableActionButton())
         return updateLabels();
-    if ((isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
+    if ((isCloudSaveChosen() && (!openSelectedFolder() || !isValidPath())) || !mayWriteLocalFile())
         return;
     saveUISize();
     accept();

@@ -55,6 +55,7 @@ protected:
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
     bool shouldEnableActionButton() const override;
     void onFolderChanged() override { updateLabels(); }
+    void onFolderSelected(std::shared_ptr<Folder>) override { updateLabels(); }
     void onProjectSelected(std::shared_ptr<Group> project, const int& projectCount) override;
     void updateLabels() override;
     void onSetOffline(bool offline) override;

@@ -69,7 +69,6 @@ void QTSaveFileOptions::selectLastUsedProject() {
 bool QTSaveFileOptions::setPath(FolderPath path, bool byUser) {
     if (!QTFolderBrowser::setPath(std::move(path), byUser))
         return false;
-    m_pahSaveIn->setPathWithProject(m_path, m_activeProjectId, false);
     updateLabels();
     return true;
 }
@@ -128,11 +127,14 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
 }
 
 void QTSaveFileOptions::updateLabels() {
-    const bool readOnly = isCloudSaveChosen() && !m_bOffline && getFolder() &&
-                          !hasPermissionForCurrentFolder(Actions::WRITE_ACTION);
+    const FolderPath place = selectedPath();
+    if (!place.empty())
+        m_pahSaveIn->setPathWithProject(place, m_activeProjectId, false);
+    const bool readOnly = isCloudSaveChosen() && !m_bOffline && !place.empty() &&
+                          !place.back()->permission(Actions::WRITE_ACTION);
     const Ks::IString closed =
-        readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::ToIString(getFolder()->projectId()),
-                                                     Ks::ToIString(getFolder()->id()))
+        readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::ToIString(place.back()->projectId()),
+                                                     Ks::ToIString(place.back()->id()))
                  : Ks::IString();
     const QString warning =
         !readOnly ? QString()

@@ -174,6 +174,57 @@ TEST_F(Editing, WhatBelongsToAnInsertedDesignIsNotDeleted) {
     EXPECT_TRUE(inserted->isDeleted());
 }
 
+TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
+    const Tests::Design other;
+    const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter());
+    auto* const inserted =
+        adapter->insert(other.document.get(), design->root, DrGeMatrix3d::translation({0, 0, 10}));
+    Ks::Application::get()->runPending();
+    click(at(4, 0));
+    ASSERT_EQ(selected(), Objects{inserted});
+    EXPECT_TRUE(isOffered(L"MoveCommand"));
+    QMenu menu;
+    Ku::Menus::fillContextMenu(&menu, Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu));
+    const auto has = [&](const char* name) {
+        return std::ranges::any_of(menu.actions(),
+                                   [&](const QAction* action) { return action->text().startsWith(name); });
+    };
+    EXPECT_TRUE(has("Delete") && !has("Rename")) << "it is named in its project";
+    const auto above = camera().parameters();
+    Tests::run(L"Commands.Start LookAtCommand");
+    EXPECT_NE(runningId(), L"LookAtCommand") << "the face that was clicked is known";
+    camera().parameters(above);
+    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_TRUE(inserted->isDeleted());
+
+    // A body of the design itself can be changed, and moves with its component.
+    click(at(4, 0));
+    ASSERT_EQ(selected(), Objects{knobBody()});
+    EXPECT_TRUE(isOffered(L"MoveCommand"));
+    click(at(7, 3));
+    EXPECT_FALSE(isOffered(L"MoveCommand"));
+}
+
+TEST_F(Editing, AnInsertedDesignIsSeenWhereverTheUserLooks) {
+    const auto file = Tests::newFolder() / "plate.v3d";
+    Ks::Status status;
+    ASSERT_TRUE(Tests::Design().document->saveCopyAs(Ks::ToIString(file), status));
+    const struct {
+        double x, extent;
+        bool stays;
+    } views[] = {{0, 30, true}, {500, 30, false}, {0, 1e5, false}, {3, 0.001, false}};
+    for (const auto& view : views) {
+        Ks::Scene::CameraParameters before = camera().parameters();
+        before.position.x = before.target.x = view.x;
+        before.extentsWidth = before.extentsHeight = view.extent;
+        camera().parameters(before);
+        Tests::run(L"Commands.Start VeltraImportCommand path string::" + Ks::ToIString(file));
+        EXPECT_EQ(camera().parameters() == before, view.stays) << view.x << ' ' << view.extent;
+        EXPECT_NEAR(camera().target().x, 0, 1);
+        EXPECT_NEAR(camera().extentsWidth(), 20, 15);
+    }
+}
+
 TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
     for (int i = 0; i < 40; ++i) {
         click(at(7, 3));

@@ -619,7 +619,11 @@ TEST_F(LinkedDesignsTest, ReplacingAllAlikeLeavesOtherMissingComponentsAlone) {
     Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(instances.at(0)))});
     run("Commands.Start ReplaceComponentCommand path string::" + cap + " ReplaceAllInstances string::1");
     EXPECT_TRUE(instances.at(0)->targetComponent() && instances.at(2)->targetComponent());
-    EXPECT_EQ(instances.at(1)->name(), L"Nut:1");
+    EXPECT_EQ(instances.at(0)->name() + instances.at(1)->name() + instances.at(2)->name(),
+              L"Cap:1Nut:1Cap:2");
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(instances.at(1)))});
+    run("Commands.Start ReplaceComponentCommand path string::" + cap + " ReplaceAllInstances string::0");
+    EXPECT_EQ(instances.at(1)->name(), L"Cap:3");
 }
 
 TEST_F(LinkedDesignsTest, AConfigurationThatLeftItsTableIsShownEverywhere) {

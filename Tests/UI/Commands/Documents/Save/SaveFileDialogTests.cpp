@@ -66,6 +66,25 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), zeta.id);
 
+    // A selected folder is the place, too, and its names count.
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* const table = panel->findChild<QTableWidget*>("folderTable");
+    const auto isOpen = [&](const HString& id) {
+        return panel->getFolder() && panel->getFolder()->id() == id;
+    };
+    Tests::waitUntil([&] { return isOpen(zeta.id); });
+    Q_EMIT panel->findChild<QTPathControl*>("breadcrumbBar")->pathItemClicked(0);
+    Tests::waitUntil([&] { return !table->findItems("zeta", Qt::MatchExactly).isEmpty(); });
+    panel->findChild<QLineEdit*>("editName")->setText("alpha");
+    const auto* const save = panel->findChild<QPushButton*>("SaveButton");
+    EXPECT_FALSE(save->isEnabled());
+    table->selectRow(table->findItems("zeta", Qt::MatchExactly).front()->row());
+    EXPECT_TRUE(save->isEnabled());
+    EXPECT_EQ(panel->findChild<QTPathControl*>("pahSaveIn")->labels().last(), "zeta");
+    panel->findChild<QPushButton*>("SaveButton")->click();
+    EXPECT_TRUE(isOpen(zeta.id));
+
     // Also when that folder lies in another project by now.
     Store::Project harbour;
     ASSERT_TRUE(service.createProject(hub, "Harbour", harbour).isOk());
