@@ -147,6 +147,8 @@ int Program::run() {
     if (!openData(data))
         return 1;
     Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
+    std::error_code ignored;
+    std::filesystem::remove_all(Ks::TemporaryFile::folder(), ignored);
     clearCaches();
     Ks::Application::get()->start();
     // While the add-ins load, their commands make the window, which needs its font from the start. They also

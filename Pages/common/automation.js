@@ -80,13 +80,13 @@ const properties = {
 const texts = (selector) => () => all(selector).map(valueOf).filter(Boolean);
 const itemsOfLists = () => all(".collection").flatMap(({ collection }) => collection.items);
 
-/** Whether a person can scroll to what lies beyond the page's edge in this direction, "X" or "Y". */
+/** Whether a person can scroll to what lies beyond the edge in this direction, "X" or "Y". A page itself scrolls only down. */
 function scrolls(element, direction) {
     for (let box = element.parentElement; box; box = box.parentElement) {
         const overflow = getComputedStyle(box)[`overflow${direction}`];
-        if (box === document.documentElement ? overflow !== "hidden" : /auto|scroll/.test(overflow)) return true;
+        if (box === document.body) return direction === "Y" && overflow !== "hidden";
+        if (/auto|scroll/.test(overflow)) return true;
     }
-    return false;
 }
 
 function isOutOfReach(element) {

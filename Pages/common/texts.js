@@ -3,7 +3,7 @@
 const language = new URLSearchParams(location.search).get("locale")?.replace("_", "-") || undefined;
 const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
 const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" });
-const date = new Intl.DateTimeFormat(language, { dateStyle: "short" });
+export const date = new Intl.DateTimeFormat(language, { dateStyle: "short" });
 const number = new Intl.NumberFormat(language, { maximumFractionDigits: 1 });
 
 /** Orders names as people expect: "Part 2" before "Part 10", whatever the case. */

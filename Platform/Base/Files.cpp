@@ -207,6 +207,13 @@ Status writeFile(const fs::path& file, std::string_view content) {
 
 }  // namespace FileUtil
 
+TemporaryFile::TemporaryFile(std::string_view extension)
+    : path_(folder() / generate("veltra", extension).filename()) {}
+
+fs::path TemporaryFile::folder() {
+    return FileUtil::makePrivateFolder(PathInfo::userDataDirectoryLocal() / "temporary");
+}
+
 TemporaryFile::~TemporaryFile() {
     std::error_code ignored;
     fs::remove(path_, ignored);

@@ -234,6 +234,33 @@ TEST_P(EveryCommandInTurn, offline) {
     surviveIn({"KuCommands.WorkOffline 1"}, "Document.AtLeastOne");
 }
 
+/// At both scales of the screen.
+class EveryPage : public EveryCommand, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Scale, EveryPage, testing::Values(1, 2));
+
+TEST_P(EveryPage, has_its_buttons_in_reach_on_a_small_screen) {
+    useScreen(GetParam());
+    const std::pair<QStringList, const char*> pages[] = {
+        {{}, "veltra-home-tab"},
+        {{"Debug.PersonalizationDialog /on"}, "first-launch-personalize"},
+        {{"Document.Create VeltraAssetType", "Dashboard.SaveCmd Draft Axle"}, "data-panel"},
+        {{"Commands.Start GuideOpenCommand"}, "guide"},
+        {{"Commands.Start ShowHistoryCmd"}, "history-v2"},
+        {{"Commands.Start ShowActivityFeedCommand"}, "comments"},
+        {{"Commands.Start TeamSwitcherCommand"}, "team-switcher"},
+        {{"Commands.Start DesignPropertiesCommand"}, "properties"},
+        {{"Commands.Start ShowExtensionManagerCommand"}, "extension-manager"},
+        {{"Commands.Start NimboRenderCommand"}, "NimboRenderCommandJsObjectIdentifier"},
+        {{"Commands.Start CycleWorkspacesForwardCommand"}, "NimboRenderGalleryFactoryJsObjectIdentifier"},
+    };
+    const QString check = "Test.Page %1 \"When I wait for the page; Then the unreachable should be ''\"";
+    QStringList lines;
+    for (const auto& [openers, page] : pages)
+        lines << openers << check.arg(page);
+    const auto outcome = Tests::execute(lines, Tests::newFolder(), {}, 240000);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}
+
 TEST_P(EveryCommandAlone, with_a_design) {
     survives({alone[GetParam()]}, {}, "Document.Create VeltraAssetType");
 }

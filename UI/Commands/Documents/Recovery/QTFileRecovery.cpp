@@ -70,6 +70,7 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
     auto* const hint = new QLabel(
         localizedQString("recoveryInfo", "To access later, select<b> File > Recover Documents.</b>"));
     hint->setObjectName("BodyLabel2");
+    hint->setWordWrap(true);
     auto* const close = makeButton("CloseButton2", localizedQString("Close", "Close"));
     makeTable();
 

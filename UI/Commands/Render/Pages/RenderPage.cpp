@@ -26,9 +26,6 @@ using Ks::BatchRender::BatchRenderManager;
 
 namespace {
 
-/// What a dialog adds to the content of its page: frame, title and the page's margin.
-constexpr QSize trim(4, 62);
-
 Ks::HString objectWith(const char* member, const Ks::HString& value) {
     const Ks::JSONNode object;
     object[member] = value;
@@ -189,6 +186,7 @@ void RenderDialogPage::pageEvent(const Ks::HString& event, Payload message) {
     if (!dialog_)
         return;
     const auto side = [&](const char* name) { return int(std::clamp(message[name].asDouble(), 0.0, 1e5)); };
+    const QSize trim = dialog_->size() - browser_->getQWidget()->size();
     const QSize wanted = QSize(side("width"), side("height")) + trim;
     if (event == "resize") {
         resizeDialog(wanted);
