@@ -113,11 +113,12 @@ Ks::IString SessionMgr::activeWorkspaceName() const {
 
 void SessionMgr::preActivate() {
     const Ks::StrongRef<AssetSession> session = currentAssetSession();
-    if (!session || session->activeEnvironment())
+    if (!session)
         return;
     for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {
-        if (session->activateEnvironment(environment))
-            break;
+        // A handler may have chosen another one.
+        if (!session->activeEnvironment())
+            session->activateEnvironment(environment);
     }
 }
 
