@@ -109,12 +109,22 @@ private:
 
     void follow() { show(ActiveAssetUtils::getActiveDocument()); }
 
+    static bool isBlocked(const Ks::Document* document) {
+        return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
+    }
+    int newestVersion(const Ks::Document* document) const {
+        const bool isOvertaken = overtaken_.contains(document->sessionWideID()) && !isBlocked(document);
+        return isOvertaken ? Ks::DesignStates::get()->of(*document).latestVersion : 0;
+    }
+
     void show(const Ks::Document* document) {
         Ks::NotificationInfo notice;
         notice.id = L"designUsedByOthers";
         if (document)
             notice.message = whatOthersDo(document, overtaken_.contains(document->sessionWideID()));
-        if (std::exchange(shown_, notice.message) == notice.message)
+        // A notice that was closed comes back with the next version.
+        const auto news = std::pair(notice.message, document ? newestVersion(document) : 0);
+        if (std::exchange(shown_, news) == news)
             return;
         if (notice.message.empty()) {
             Ks::NotificationStore::get()->deleteNotification(notice.id);
@@ -127,14 +137,13 @@ private:
             notice.linkText = localizedString("RestoreDesign", "Restore");
             notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
                 if (design)
-                    MissingXRefDIUtil::restore(design.get(), {Ks::ToHString(design->lineageId())});
+                    MissingXRefDIUtil::restoreLater(design.get(), {Ks::ToHString(design->lineageId())});
             };
             Ks::NotificationStore::get()->createNotification(notice);
             return;
         }
-        const bool blocked = document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
         const Ks::IString command =
-            blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
+            isBlocked(document) ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
             notice.linkText = definition->info()->name();
             notice.linkUrl = L"executeCommand/" + command;
@@ -144,7 +153,8 @@ private:
 
     /// Designs of which somebody saved a newer version while they were open.
     std::set<std::uint32_t> overtaken_;
-    Ks::IString shown_;
+    /// The last message, and the version that it was about.
+    std::pair<Ks::IString, int> shown_;
 };
 
 const Ks::Initializer listen("ReadOnlyNotices", [] { static ReadOnlyNotices notices; });

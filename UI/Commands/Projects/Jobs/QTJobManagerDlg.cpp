@@ -17,6 +17,7 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtCore/QScopedValueRollback>
 #include <QtGui/QHideEvent>
 #include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QHBoxLayout>
@@ -58,11 +59,12 @@ JobManagerDlgShowEventSource* JobManagerDlgShowEventSource::get() {
 
 QTJobManagerDlg* QTJobManagerDlg::get() {
     static QPointer<QTJobManagerDlg> dialog;
-    static bool made = false;
-    QWidget* const window = made ? nullptr : Utility::UI::topLevelWidget();
+    static bool isBeingMade = false;
+    // It goes with the window that it was made for.
+    QWidget* const window = dialog || isBeingMade ? nullptr : Utility::UI::topLevelWidget();
     if (!window)
         return dialog;
-    made = true;
+    const QScopedValueRollback making(isBeingMade, true);
     dialog = new QTJobManagerDlg(window);
     ProgressManagerEvent event(dialog);
     ProgressManagerEventSource::get()->fireOnProgressManagerCreated(event);

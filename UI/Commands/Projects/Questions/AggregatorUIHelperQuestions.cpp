@@ -260,10 +260,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
     const Ks::IString closed =
         Utils::whyPlaceIsClosed(design.projectId(), file ? Ks::ToIString(file->parentFolderUrn) : L"");
+    const bool isProjectGone = design.projectName().empty();
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
     box.text(
-        design.projectName().empty()
+        isProjectGone
             ? localizedString("UploadProjectGoneMsg",
                               "\"%1%\" could not be uploaded, because its project no longer exists. Save it "
                               "in another one, or open it to look at it first.",
@@ -279,13 +280,13 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
-    const bool hasMore = design.projectName().empty() && othersLackTheirProject(design.designFilePath());
+    const bool hasMore = isProjectGone && othersLackTheirProject(design.designFilePath());
     if (hasMore)
         box.checkBox(localizedString("UploadProjectGoneForAll",
                                      "Do the same with all other designs whose project no longer exists"),
                      false);
-    const auto known = std::exchange(answerForGoneProjects_, {});
-    const int answer = design.projectName().empty() && known ? *known : box.show();
+    const auto known = isProjectGone ? std::exchange(answerForGoneProjects_, {}) : std::nullopt;
+    const int answer = known ? *known : box.show();
     if (hasMore && (known || box.isChecked()))
         answerForGoneProjects_ = answer;
     // The file stays where it is until the design is saved elsewhere: it may be the only copy.

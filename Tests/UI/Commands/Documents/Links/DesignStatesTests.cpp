@@ -114,7 +114,7 @@ protected:
         const testing::ScopedTrace trace(__FILE__, __LINE__, when);
         EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
-        EXPECT_THAT(windowSays(), HasSubstr(GetParam().warning));
+        Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
         EXPECT_THAT(listSays(), HasSubstr(GetParam().row));
     }
 };
@@ -221,6 +221,17 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
 }
 
+TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
+    activate(pin);
+    for (int version = 2; version < 4; ++version) {
+        colleague("save");
+        Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+        NotificationStore::get()->deleteNotification(L"designUsedByOthers");
+        settle();
+        EXPECT_FALSE(notice(L"designUsedByOthers")) << "it was closed";
+    }
+}
+
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     const auto appears = [] {
         Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
@@ -261,7 +272,8 @@ TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {
     run("Configurations.Show Empty Block off");
     CloudService::CloudFileStore::get()->stopUploadThreads();
     run("Dashboard.SaveCmd Saved \"Set " + pinName + '"');
-    const auto waiting = CloudBrowser::Rows().waiting([](const auto&) { return true; });
+    const auto waiting =
+        CloudBrowser::arrivingItems(CloudService::CloudFileStore::get()->getAllQueuedFiles());
     CloudService::CloudFileStore::get()->startUploadThreads();
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0].subType, "ConfiguredDesign");
