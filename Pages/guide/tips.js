@@ -24,15 +24,14 @@ function remove(id) {
     draw();
 }
 
-/** The user is done with a tip. A guide that has nothing left to read takes no room. */
-function dismiss(tip) {
-    remove(tip.id);
-    if (!list.querySelector("[data-insight]")) call("foldGuide");
-}
-
 function close(tip) {
     update(tip, { submitted: true });
-    dismiss(tip);
+    remove(tip.id);
+}
+
+/** A guide in which the user has left nothing to read takes no room. A tour still points at it. */
+function foldIfEmpty() {
+    if (!list.querySelector("[data-insight]")) call("foldGuide");
 }
 
 function rate(tip, useful) {
@@ -48,7 +47,7 @@ function card(tip) {
     const small = (id, icon, label, run, more) => iconButton(icon, label, undefined, { ...action(id, run), ...more });
     const rating = (id, text, useful) =>
         button(id, text, () => rate(tip, useful), { className: "plain caption", "aria-pressed": tip.useful === useful });
-    const snooze = () => (call("insightSnooze", { insightId: tip.id }), dismiss(tip));
+    const snooze = () => (call("insightSnooze", { insightId: tip.id }), remove(tip.id), foldIfEmpty());
     return make(
         "article",
         { className: tip.isNew ? "card new" : "card", "data-insight": tip.id },
@@ -57,7 +56,7 @@ function card(tip) {
             { className: "bar" },
             make("h2", { className: "grow" }, tip.title),
             fitting.has(tip.id) && !tip.userInsightId && small("snooze", "clock", "Remind me in a week", snooze),
-            fitting.has(tip.id) && small("close", "close", "Don't show this tip again", () => close(tip)),
+            fitting.has(tip.id) && small("close", "close", "Don't show this tip again", () => (close(tip), foldIfEmpty())),
         ),
         make("p", {}, tip.text),
         make(

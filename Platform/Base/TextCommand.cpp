@@ -156,8 +156,8 @@ static QString mentionedWords(const QString& help) {
 
 TextCommandUsage::TextCommandUsage(const HString& name, const HString& help, const HString& format)
     : isExact(format.starts_with(name)) {
-    QString words =
-        isExact ? toQString(format.substr(name.size())).trimmed() : mentionedWords(toQString(help));
+    QString words = isExact ? toQString(format.substr(name.size())).trimmed()
+                            : mentionedWords(toQString(format + " " + help));
     // Some formats only count: "%s%s".
     if (words.isEmpty())
         words = QStringList(std::ranges::count(format, '%'), "[word]").join(' ');
@@ -192,7 +192,8 @@ IString TextCommand::usageLine() const {
 }
 
 HString TextCommand::description() const {
-    return usage().isExact && !usage().text.empty() ? ToHString(usage().text) + " " + help_ : help_;
+    const HString words = usage().isExact ? ToHString(usage().text) : format_;
+    return words.empty() || words.starts_with('%') ? help_ : words + " " + help_;
 }
 
 IString TextCommand::mistake(const TextCommandParameters& parameters) const {

@@ -62,13 +62,14 @@ struct TextCommandResult {
 
 /// The words that a text command takes, as its declaration shows them: `<file> [width height] [/wide]`.
 struct TextCommandUsage {
-    /// From the format, `Area.Name good|bad [time] | list`, or from what the help text mentions in `<>` and
-    /// `[]` and as `/flag`. Dots stand for any number of words, and `/<name>` for any flag or word.
+    /// From the format, `Area.Name good|bad [time] | list`, or from what the format and the help text mention
+    /// in `<>` and `[]` and as `/flag`. Dots stand for any number of words, and `/<name>` for any flag or
+    /// word.
     TextCommandUsage(const HString& name, const HString& help, const HString& format);
 
     IString text;
     int least = 0, most = 0;
-    /// A command decides itself about missing words that only its help text mentions: some have a default.
+    /// A command decides itself about missing words that are only mentioned: some have a default.
     bool isExact;
     std::vector<IString> flags;
     bool takesAnyFlag;

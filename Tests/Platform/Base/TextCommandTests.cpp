@@ -51,6 +51,7 @@ TEST(TextCommandLine, RunsOnlyWithWordsThatTheCommandTakes) {
         {"Usage", "Free", "", "%s %s", count},
         {"Usage", "Zoom", "[/on| /off] Zooms by a <factor>, or as before.", "", count},
         {"Usage", "Rename", "<old name><new name> Renames it.", "", count},
+        {"Usage", "Switch", "Switches it.", "<0|1> [/later]", count},
         {"Usage", "Set", "[name type::value ...] Sets them.", "", count},
         {"Usage", "Check", "<journal> [/<rules>] Checks it.", "", count}};
     const std::pair<const wchar_t*, const wchar_t*> cases[] = {
@@ -72,6 +73,9 @@ TEST(TextCommandLine, RunsOnlyWithWordsThatTheCommandTakes) {
         {L"Usage.Zoom 2 times", L"Usage: Usage.Zoom [/on| /off] <factor>"},
         {L"Usage.Rename My lamp", L""},
         {L"Usage.Rename My old lamp", L"\"lamp\" is one word too many"},
+        {L"Usage.Switch", L""},
+        {L"Usage.Switch 1 /later", L""},
+        {L"Usage.Switch 1 0", L"Usage: Usage.Switch <0|1> [/later]"},
         {L"Usage.Set a int::1 b int::2", L""},
         {L"Usage.Check main /names,numbers", L""},
         {L"Usage.Rename \"My lamp", L"closing quote"}};

@@ -59,6 +59,8 @@ bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
     if (previous)
         environment_->returnState(previous);
     definition->onActivate(this);
+    if (isClosing() || activeEnvironment() != definition)
+        return false;
     EnvironmentEvent entered(environment_, Ks::Event::after);
     EnvironmentEventSource::get()->fireActivated(entered);
     CommandDefinitionMgr::get()->invalidate("environment");

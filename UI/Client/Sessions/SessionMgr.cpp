@@ -113,11 +113,12 @@ Ks::IString SessionMgr::activeWorkspaceName() const {
 
 void SessionMgr::preActivate() {
     const Ks::StrongRef<AssetSession> session = currentAssetSession();
-    if (!session || session->activeEnvironment())
+    if (!session)
         return;
     for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {
-        if (session->activateEnvironment(environment))
-            break;
+        // A handler may have chosen another one.
+        if (!session->activeEnvironment())
+            session->activateEnvironment(environment);
     }
 }
 
@@ -128,11 +129,14 @@ void SessionMgr::activate() {
 void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>& request) {
     preActivate();
     activate();
-    AssetSession* session = activeAssetSession();
+    const Ks::StrongRef<AssetSession> session = activeAssetSession();
     if (!session)
         return;
-    SessionEvent event(session, session->documentSession(), Ks::Event::after);
+    SessionEvent event(session.get(), session->documentSession(), Ks::Event::after);
     SessionEventSource::get()->firePostActivateForAsset(event);
+    // A handler may have closed the design or chosen another one.
+    if (active_.get() != session.get())
+        return;
     Ks::DocumentEvent shown(session->asset()->document(), Ks::Event::after, request);
     Ks::DocumentEventSource::get()->fireDocumentPostActivate(shown);
 }

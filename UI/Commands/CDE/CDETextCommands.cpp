@@ -84,8 +84,8 @@ Result waitDataLoadFinish(const TextCommandParameters& parameters) {
 }
 
 struct CDETextCommand : Ks::TextCommandFunction {
-    CDETextCommand(const char* name, const char* help, Body body)
-        : TextCommandFunction("CDE", name, help, "", [body = std::move(body)](const auto& parameters) {
+    CDETextCommand(const char* name, const char* help, Body body, const char* format = "")
+        : TextCommandFunction("CDE", name, help, format, [body = std::move(body)](const auto& parameters) {
               if (!Ks::TextCmdUtilities::isAllowedTextCommand())
                   return Result(1, L"Not available in this environment.");
               return body(parameters);
@@ -106,9 +106,9 @@ const CDETextCommand commands[] = {
          return Result(0, L"Reset load status successfully.");
      }},
     {"config",
-     "[cdeId] [newPageUrl or configId] [configValue] [/default] Set/get CDE page URL and configs, cdeId: "
+     "[cdeId newPageUrl] or [cdeId configId configValue] Set/get CDE page URL and configs, cdeId: "
      "history/properties...",
-     config},
+     config, "CDE.config [cdeId] [newPageUrl or configId] [configValue] [/default]"},
     {"debuggingMode", "[/on/off] Switch to debugging mode for all CDE components.", debuggingMode},
     {"logLevel", "[level] Set the mimum level of log to be shown in text command.",
      [](const auto& parameters) {
@@ -123,11 +123,12 @@ const CDETextCommand commands[] = {
          return Result(0, L"CDE config has been reset to default.");
      }},
     {"saveConfig", "Save CDE Config to local file for testing purpose", saveConfig},
-    {"status", "[name] Show CDE components status",
+    {"status", "Show CDE components status",
      [](const auto& parameters) {
          const Ks::IString filter = parameters.parameters() == 1 ? parameters[0] : Ks::IString();
          return Result(0, L"List of CDE components as below.\n" + CDEMgr::get().toJsonString(filter));
-     }},
+     },
+     "[name]"},
     {"waitDataLoadFinish",
      "[cdeId: history/properties/team-switcher,etc.] Wait until CDE component data load finished on web UI.",
      waitDataLoadFinish},

@@ -165,8 +165,8 @@ void DashboardUtils::setDebugLocalization(bool on) {
 }
 
 static const Ks::TextCommandFunction debugLocalizationCommand(
-    "Dashboard", "DebugLocalization", "<0|1> Show or hide debugging prefix on localized dashboard strings",
-    "", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+    "Dashboard", "DebugLocalization", "Show or hide debugging prefix on localized dashboard strings", "<0|1>",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         if (parameters[0] != L"0" && parameters[0] != L"1")
             return {1, L"Insert 0 or 1"};
         const bool on = parameters[0] == L"1";

@@ -199,9 +199,9 @@ public:
         : kind_(std::move(kind)),
           recordKey_(Ks::ToIString(kind_.type) + L"StartupSurveyShownOnce"),
           showCommand_("Survey", kind_.name + "StartupSurvey",
-                       "[seconds] Show the " + kind_.name +
+                       "Show the " + kind_.name +
                            " Startup Survey. Optionally specify number of seconds to delay showing survey.",
-                       "",
+                       "[seconds]",
                        [this](const Ks::TextCommandParameters& parameters) { return showAfter(parameters); }),
           clearCommand_(
               "Survey", kind_.name + "StartupSurveyClearSeenAlready",

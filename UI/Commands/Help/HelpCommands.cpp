@@ -283,14 +283,13 @@ KU_ADDIN_MEMBER(MuseboxCmdDef);
 
 struct OpenWebBrowserCmdDef : SimpleCommand {
     OpenWebBrowserCmdDef()
-        : SimpleCommand(
-              {.id = "OpenWebBrowserCommand",
-               .name = localizedString("OpenWebBrowserCommand", "Open Web Browser"),
-               .icon = Resources::WebShell(),
-               .tooltip = {localizedString("OpenWebBrowserCommandDesc", "Open Web Browser")},
-               .textCommand = {"OpenWebBrowserCmd", "[address] Activate web shell.", "", addAddress},
-               .undisturbing = true,
-               .run = openWebBrowser}) {}
+        : SimpleCommand({.id = "OpenWebBrowserCommand",
+                         .name = localizedString("OpenWebBrowserCommand", "Open Web Browser"),
+                         .icon = Resources::WebShell(),
+                         .tooltip = {localizedString("OpenWebBrowserCommandDesc", "Open Web Browser")},
+                         .textCommand = {"OpenWebBrowserCmd", "Activate web shell.", "[address]", addAddress},
+                         .undisturbing = true,
+                         .run = openWebBrowser}) {}
 };
 KU_ADDIN_MEMBER(OpenWebBrowserCmdDef);
 

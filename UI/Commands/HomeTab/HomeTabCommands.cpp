@@ -123,17 +123,16 @@ TextCommandResult enableInDataPanel(const TextCommandParameters& parameters) {
 const Ks::TextCommandFunction textCommands[] = {
     {"Dashboard", "EnableHomeTab", "[/on/off] Enable or disable the home tab feature.", "",
      enableInDataPanel},
-    {"CDE", "udahometab", "[reload|force] This is to start UDA home tab.", "", startHomeTab},
-    {"Diagnostics", "AppHomePerformanceLogs", "[/on|/off] AppHome performance logs on/off", "",
+    {"CDE", "udahometab", "This is to start UDA home tab.", "[reload|force]", startHomeTab},
+    {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "[/on|/off]",
      switchPerformanceLogs},
-    {"Diagnostics", "CdeLogLevel", "<level> CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "",
-     setLogLevel},
-    {"Diagnostics", "HomeTabExecuteCommand", "<command> <arguments> ExecuteCommand by HomeTab JS Object", "",
+    {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "<level>", setLogLevel},
+    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "<command> <arguments>",
      [](const TextCommandParameters& parameters) {
          return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters);
      }},
-    {"Diagnostics", "RightPanelExecuteCommand",
-     "<command> <arguments> ExecuteCommand by RightPanel JS Object", "",
+    {"Diagnostics", "RightPanelExecuteCommand", "ExecuteCommand by RightPanel JS Object",
+     "<command> <arguments>",
      [](const TextCommandParameters& parameters) {
          return executeInPage(&HomeTabController::get().rightPanel(), parameters);
      }},

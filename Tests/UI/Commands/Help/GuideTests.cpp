@@ -12,6 +12,7 @@
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 
 #include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QDialog>
 
 namespace {
 
@@ -114,6 +115,15 @@ TEST_F(Guide, folds_when_the_user_has_left_nothing_to_read) {
     repeat(L"FitCommand", 4);
     page.click("[data-insight=named-views] [data-element=snooze]");
     Tests::waitUntil([] { return VeltraGuideController::palette()->collapsed(); });
+}
+
+TEST_F(Guide, stays_open_for_the_tour_that_points_at_it) {
+    const Tests::PageDriver page(open());
+    page.click("[data-insight=tour] [data-element=tour]");
+    page.expect("all('article').length", "0");
+    settle();
+    EXPECT_FALSE(VeltraGuideController::palette()->collapsed());
+    widget<QDialog>("coachMarks")->reject();
 }
 
 TEST_F(Guide, shows_its_error_and_offline_pages_and_finds_back) {

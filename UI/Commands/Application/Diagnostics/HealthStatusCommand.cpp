@@ -146,8 +146,8 @@ Ks::TextCommandFunction::Body logs(Ks::LogType type, const char* text) {
 }
 
 const Ks::TextCommandFunction textCommands[] = {
-    {"Commands", "healthStatusVisibility",
-     "[/show|/hide|/default] Toggle visibility of health status command", "", chooseVisibility},
+    {"Commands", "healthStatusVisibility", "Toggle visibility of health status command",
+     "[/show|/hide|/default]", chooseVisibility},
     {"Commands", "logError", "Log an error entry", "", logs(Ks::LogType::error, "test error log entry")},
     {"Commands", "logWarning", "Log a warning entry", "",
      logs(Ks::LogType::warning, "test warning log entry")}};

@@ -116,7 +116,7 @@ const Ks::TextCommandFunction debugCommands[] = {
      fires(&Site::updateDownloadCompleted)},
     {"DebugCommands", "UpdateNoaction", "Test for live update no acton event process", "",
      fires(&Site::updateNoAction)},
-    {"DebugCommands", "UpdateProgress", "<progress> Shows update progress for test purpose", "",
+    {"DebugCommands", "UpdateProgress", "Shows update progress for test purpose", "<progress>",
      fireProgress}};
 
 }  // namespace

@@ -166,9 +166,8 @@ const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane
 
 const TextCommandFunction snapshotText{
     "Camera", "Snapshot",
-    "<position> <target> <up> <scale> <width> <height> <name> <folder> [asset id] "
     "[/TransparentBackground][/DisableAntiAliasing][/EncodedString]Set the camera properties and image size",
-    "", snapshot};
+    "<position> <target> <up> <scale> <width> <height> <name> <folder> [asset id]", snapshot};
 const PythonTextCommandInfo snapshotCall(
     snapshotText, {.arguments = "OOOdiiss|iO",
                    .keywords = {"camera_position", "camera_target", "camera_upvector", "scale", "image_width",

@@ -157,11 +157,11 @@ Result graphicsCamera(const Parameters& parameters) {
 }
 
 const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera"};
-const TextCommandFunction setText{"Camera", "Set",
-                                  "<position> <target> <up> <near> <far> <width> <height> <projection> "
-                                  "[perspective angle] [focal distance] [lens radius] [aspect width] [aspect "
-                                  "height] [mirrors] Set various properties for the current camera",
-                                  "", set};
+const TextCommandFunction setText{
+    "Camera", "Set", "Set various properties for the current camera",
+    "<position> <target> <up> <near> <far> <width> <height> <projection> [perspective angle] [focal "
+    "distance] [lens radius] [aspect width] [aspect height] [mirrors]",
+    set};
 const TextCommandFunction dumpText{"Camera", "Dump", "Dump various properties for the current camera", "",
                                    dump};
 const TextCommandFunction zoomInText{
@@ -173,9 +173,9 @@ const TextCommandFunction zoomOutText{
 const TextCommandFunction angleText{"Camera", "PerspectiveAngle",
                                     "[/DollyZoom] Modify the <perspective angle> of the camera", "",
                                     perspectiveAngle};
-const TextCommandFunction boundsText{"Camera", "SceneBounds", "[asset id] Get the scene bounds", "",
+const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bounds", "[asset id]",
                                      sceneBounds};
-const TextCommandFunction cameraText{"Graphics", "Camera", "[asset id] Get the camera of the asset", "",
+const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "[asset id]",
                                      graphicsCamera};
 
 // How Python calls them.

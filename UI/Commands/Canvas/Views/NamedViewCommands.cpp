@@ -162,14 +162,14 @@ KU_ADDIN_MEMBER(UpdateNamedViewCameraCmdDef);
 
 struct UpdateNamedViewNameCmdDef : NamedViewCommand {
     UpdateNamedViewNameCmdDef()
-        : NamedViewCommand({.id = "UpdateNamedViewNameCommand",
-                            .name = localizedString("UpdateNamedViewNameCommand", "Update Named View Name"),
-                            .textCommand = {"UpdateNamedViewNameCmd",
-                                            "<named view name> <new name> Update a given named view name.",
-                                            "%s%s", takeNames},
-                            .run = renameView},
-                           "UpdateNamedViewName",
-                           "<named view name><new named view name> Update a new named view name.") {}
+        : NamedViewCommand(
+              {.id = "UpdateNamedViewNameCommand",
+               .name = localizedString("UpdateNamedViewNameCommand", "Update Named View Name"),
+               .textCommand = {"UpdateNamedViewNameCmd", "<named view name> Update a given named view name.",
+                               "KuCommands.UpdateNamedViewNameCmd [named view name] [new name]", takeNames},
+               .run = renameView},
+              "UpdateNamedViewName", "<named view name><new named view name> Update a new named view name.") {
+    }
 };
 KU_ADDIN_MEMBER(UpdateNamedViewNameCmdDef);
 

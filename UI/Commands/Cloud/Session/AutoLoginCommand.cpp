@@ -88,7 +88,7 @@ struct AutoLoginCmdDef : SimpleCommand {
     AutoLoginCmdDef()
         : SimpleCommand({.id = "AutoLoginCommand",
                          .name = localizedString("AutoLoginCommand", "auto login"),
-                         .textCommand = {"AutoLoginCmd", "<user> <password> auto login.", "", loginArguments},
+                         .textCommand = {"AutoLoginCmd", "auto login.", "<user> <password>", loginArguments},
                          .readonly = false,
                          .scriptable = false,
                          .visible = [] { return false; },

@@ -68,7 +68,7 @@ public:
     WorkOfflineText()
         : TranscriptedCommandTextCommand(
               "KuCommands", "WorkOffline",
-              "<0|1> Switch manual online/offline mode. Use 0 for online, 1 for offline.", {},
+              "Switch manual online/offline mode. Use 0 for online, 1 for offline.", "<0|1>",
               L"WorkOfflineCommand") {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {

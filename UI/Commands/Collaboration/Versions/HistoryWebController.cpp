@@ -194,7 +194,7 @@ KU_ADDIN_MEMBER(HistoryCmdDef);
 class TextCmdKuCommandsHistoryCmd : public KuCommandsTextCommand {
 public:
     TextCmdKuCommandsHistoryCmd()
-        : KuCommandsTextCommand("HistoryCmd", "[version] Show History", L"HistoryCommand", "", addVersion) {}
+        : KuCommandsTextCommand("HistoryCmd", "Show History", L"HistoryCommand", "[version]", addVersion) {}
 
 private:
     static void addVersion(const Ks::TextCommandParameters& parameters, CommandContext& context) {

@@ -383,12 +383,10 @@ Result workflowTestsOn(const Parameters& parameters) {
 
 const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "InitOnlineAutomations",
-     "[project ...] Clean-up projects for online automation. Use /Default or specify automation project(s). "
-     "Use "
-     "/removeonly "
-     "to remove projects. Use /reload option to update side panel.",
-     "", initOnlineAutomations},
-    {"Dashboard", "ActivateProject", "<project> Activate project", "", activateProject},
+     "Clean-up projects for online automation. Use /Default or specify automation project(s). Use "
+     "/removeonly to remove projects. Use /reload option to update side panel.",
+     "[project ...]", initOnlineAutomations},
+    {"Dashboard", "ActivateProject", "Activate project", "<project>", activateProject},
     {"Dashboard", "Sync", "Sync projects", "", sync},
     {"Dashboard", "UseOnlineSample",
      "Online Sample folder selection, Use /on to enable automation sample folder, use /off to enable "
@@ -401,7 +399,7 @@ const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "WorkflowTestsOn", "<true or false> Run workflow tests", "", workflowTestsOn},
     {"CloudBrowser", "SwitchToAutomationTeamHub", "Switch to automation team hub", "",
      switchToAutomationTeamHub},
-    {"CloudBrowser", "SwitchToNonAutomationHub", "[hub] Switch to non automation hub", "",
+    {"CloudBrowser", "SwitchToNonAutomationHub", "Switch to non automation hub", "[hub]",
      switchToNonAutomationHub},
     {"CloudBrowser", "GetActiveHubType", "Get the type of active hub, whether it's personal or team hub", "",
      getActiveHubType},

@@ -290,12 +290,11 @@ Result waitForUnitTests(const Parameters&) {
 
 const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "RunUnitTests",
-     "<result file> [suite] [delay] [start time] [parameter ...] execute javascript tests - do not wait for "
-     "results - dashboard will be notified",
-     "", runUnitTests},
+     "execute javascript tests - do not wait for results - dashboard will be notified",
+     "<result file> [suite] [delay] [start time] [parameter ...]", runUnitTests},
     {"Dashboard", "WaitForUnitTests", "Wait for the end of the javascript tests, and list those that failed",
      "", waitForUnitTests},
-    {"Dashboard", "SampleTest", "<word> example of test", "",
+    {"Dashboard", "SampleTest", "example of test", "<word>",
      [](const Parameters& parameters) {
          return Result(0, parameters.parameters() ? L"everything pass" : L"missing parameters");
      }},

@@ -256,10 +256,10 @@ const Ks::TextCommandFunction commands[] = {
      "", pageLoadTiming},
     {"Dashboard", "ShowInLocation",
      "<lineageUrn> Navigate to the file's location in the Data Panel and highlight it", "", showInLocation},
-    {"Dashboard", "ShowWaitCursor", "<0|1> Show or hide wait cursor", "", showWaitCursor},
+    {"Dashboard", "ShowWaitCursor", "Show or hide wait cursor", "<0|1>", showWaitCursor},
     {"Dashboard", "SimulateUploadProgress", "Start simulation of sending upload progress events", "",
      simulateUploadProgress},
-    {"Dashboard", "SimulateUploadProgressTo", "<progress> [error] [kind] Simulation upload progress", "",
+    {"Dashboard", "SimulateUploadProgressTo", "Simulation upload progress", "<progress> [error] [kind]",
      simulateUploadProgressTo},
     {"Dashboard", "FlipUserName", "Toggle the appearance of the user button in the Right-hand QAT.", "",
      flipUserName},
@@ -270,7 +270,7 @@ const Ks::TextCommandFunction commands[] = {
 };
 
 const Ks::TextCommandFunction toggleText{"Dashboard", "ToggleOfflineWorkflows",
-                                         "[state] Enable/disable offline file interaction workflows", "",
+                                         "Enable/disable offline file interaction workflows", "[state]",
                                          toggleOfflineWorkflows};
 /// Scripts name the state that they expect. It is always the other one.
 const Ks::PythonTextCommandInfo toggleCall(toggleText, {.arguments = "s", .keywords = {"state"}});

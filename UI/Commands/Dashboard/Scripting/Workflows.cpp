@@ -271,14 +271,13 @@ Result checkUploadOfflineFile(const Parameters& parameters) {
 }
 
 const Ks::TextCommandFunction commands[] = {
-    {"CloudBrowser", "Workflow", "<workflow> <arguments> Execute cloud browser workflow", "", workflow},
-    {"Test", "CopyUI",
+    {"CloudBrowser", "Workflow", "Execute cloud browser workflow", "<workflow> <arguments>", workflow},
+    {"Test", "CopyUI", "Trigger Copy UI for specified path",
      "<path> [/includeExternalComponents] [/includeDrawings] "
-     "[/includeDrawingsButton|/skipDrawingsButton|/okButton|/cancelButton] Trigger Copy UI for specified "
-     "path",
-     "", copyUI},
-    {"Dashboard", "checkAutoSaveFile", "[option1] Repeatations", "", checkAutoSaveFile},
-    {"Dashboard", "checkUploadOfflineFile", "[option1]OfflineMode, [option2] Repeatations", "",
+     "[/includeDrawingsButton|/skipDrawingsButton|/okButton|/cancelButton]",
+     copyUI},
+    {"Dashboard", "checkAutoSaveFile", "<option1> Repeatations", "", checkAutoSaveFile},
+    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "",
      checkUploadOfflineFile},
 };
 

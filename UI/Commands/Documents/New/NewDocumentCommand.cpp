@@ -314,9 +314,9 @@ namespace {
 class NewDocumentText : public KuCommandsTextCommand {
 public:
     NewDocumentText()
-        : KuCommandsTextCommand("NewDocumentCmd",
-                                "<asset_type> [id] [subtype] Create a document with specified asset type.",
-                                NewDocumentCmdDef::info()) {}
+        : KuCommandsTextCommand("NewDocumentCmd", "<asset_type> Create a document with specified asset type.",
+                                NewDocumentCmdDef::info(),
+                                "KuCommands.NewDocumentCmd [asset type] [id] [subtype]") {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

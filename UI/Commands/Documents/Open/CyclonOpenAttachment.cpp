@@ -332,8 +332,9 @@ public:
     OpenTextCommand()
         : TranscriptedCommandTextCommand(
               "Dashboard", "OpenAttachmentCmd",
-              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename> [offline]", "%s",
-              CyclonOpenAttachmentCmdDef::info()->key()) {}
+              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>",
+              "Dashboard.OpenAttachmentCmd [filename] [offline]", CyclonOpenAttachmentCmdDef::info()->key()) {
+    }
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

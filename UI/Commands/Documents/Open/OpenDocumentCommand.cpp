@@ -226,9 +226,9 @@ Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
         CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context));
 }
 
-const Ks::TextCommandFunction openText{
-    "KuCommands", "OpenDocCmd", "<filePath> [name] [as template] [/Manyform] Open the specified document.",
-    "", openByText};
+const Ks::TextCommandFunction openText{"KuCommands", "OpenDocCmd", "<filePath> Open the specified document.",
+                                       "KuCommands.OpenDocCmd [file path] [name] [as template] [/Manyform]",
+                                       openByText};
 const Ks::PythonTextCommandInfo openCall(openText, {.arguments = "s", .keywords = {"file"}});
 
 }  // namespace

@@ -39,9 +39,9 @@ Result recoverByName(const Parameters& parameters) {
 }
 
 const Text texts[] = {
-    {"AutoSave", "RecoveryByName", "<name> Do recovery process of auto-saved files by name", "",
+    {"AutoSave", "RecoveryByName", "Do recovery process of auto-saved files by name", "<name>",
      recoverByName},
-    {"AutoSave", "Recovery", "[count] Do recovery process of auto-saved files", "", recover},
+    {"AutoSave", "Recovery", "Do recovery process of auto-saved files", "[count]", recover},
 };
 
 }  // namespace

@@ -182,19 +182,17 @@ Result uploadThumbnail(const Parameters& parameters) {
 }
 
 const Text saveText{"Document", "Save",
-                    "[path] [sessionWideId] [/waitForUpload] Saves a document matching sessionWideId or the "
-                    "latest one",
-                    "", [](const Parameters& parameters) { return save(parameters, false); }};
+                    "[path] [sessionWideId] Saves a document matching sessionWideId or the latest one",
+                    "[/waitForUpload]", [](const Parameters& parameters) { return save(parameters, false); }};
 const Ks::PythonTextCommandInfo saveCall{saveText,
                                          {.arguments = "|si",
                                           .keywords = {"path", "sessionWideId"},
                                           .result = 's',
                                           .module = "kvn_server",
                                           .function = "save_document"}};
-const Text saveAsText{"Document", "SaveAs",
-                      "[<filename>] [sessionWideId] [/waitForUpload] Saves the active document as a new "
-                      "document",
-                      "", [](const Parameters& parameters) { return save(parameters, true); }};
+const Text saveAsText{"Document", "SaveAs", "[<filename>] Saves the active document as a new document",
+                      "Document.SaveAs [filename] [sessionWideId] [/waitForUpload]",
+                      [](const Parameters& parameters) { return save(parameters, true); }};
 const Text copyText{"Document", "CopyToDesktop", "[<filename>] Copy the active document to desktop", "",
                     copyToDesktop};
 const Text thumbnailText{

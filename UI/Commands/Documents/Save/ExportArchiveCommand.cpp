@@ -82,9 +82,8 @@ protected:
 
 KU_ADDIN_MEMBER(CopyToDesktopCmdDef);
 
-static const SaveText saveCopyText{"SaveDocumentCopyAsCmd",
-                                   "[session] [file] Save the active document copy as",
-                                   CopyToDesktopCmdDef::info()};
+static const SaveText saveCopyText{"SaveDocumentCopyAsCmd", "Save the active document copy as",
+                                   CopyToDesktopCmdDef::info(), "[session] [file]"};
 static const Ks::PythonTextCommandInfo saveCopyCall(saveCopyText,
                                                     {.arguments = "|ss", .keywords = {"name", "path"}});
 

@@ -248,8 +248,8 @@ const Text texts[] = {
     {"Asset", "Path", "Gets a path (<document path> <asset name>) for the active asset", "Asset.Path", path},
     {"AssetMgt", "MarkDirty", "Dirty the current asset", "", [](const Parameters&) { return mark(true); }},
     {"AssetMgt", "MarkSmudge", "Smudge the current asset", "", [](const Parameters&) { return mark(false); }},
-    {"AssetMgt", "RemoveReference",
-     "<link name> Remove the reference to a referenced Asset with the given link name", "", removeReference},
+    {"AssetMgt", "RemoveReference", "Remove the reference to a referenced Asset with the given link name",
+     "<link name>", removeReference},
 };
 
 }  // namespace

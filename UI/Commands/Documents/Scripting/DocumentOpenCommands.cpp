@@ -240,10 +240,10 @@ const Text example{
     "regression test",
     "", exampleDocument};
 const Text associate{"Document", "AssociateCurDocWithKey",
-                     "<key> Associate current document's session wide id with provided key", "",
+                     "Associate current document's session wide id with provided key", "<key>",
                      associateWithKey};
-const Text activateKey{"Document", "ActivateDocByKey",
-                       "<key> Activate the document associated with provided key", "", activateByKey};
+const Text activateKey{"Document", "ActivateDocByKey", "Activate the document associated with provided key",
+                       "<key>", activateByKey};
 const Text fromLocal{"Document", "newDesignFromLocal", "<filepath> Create a new design from a local file", "",
                      newDesignFromLocal};
 

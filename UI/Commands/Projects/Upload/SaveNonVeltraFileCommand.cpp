@@ -88,9 +88,7 @@ struct CyclonSaveNonVeltraFileCmdDef : SimpleCommand {
         : SimpleCommand(
               {.id = "CyclonSaveNonVeltraFileCommand",
                .name = localizedString("CyclonSaveNonVeltraFileCommand", "SaveNonVeltra"),
-               .textCommand = {"CyclonSaveNonVeltraFileCmd",
-                               "<file> <kind> Save non-Veltra file command",
-                               {},
+               .textCommand = {"CyclonSaveNonVeltraFileCmd", "Save non-Veltra file command", "<file> <kind>",
                                [](const Ks::TextCommandParameters& parameters, CommandContext& context) {
                                    context.addArgument("FilePath", parameters[0]);
                                    context.addArgument("NonVeltraFileCommandType", parameters[1]);

@@ -240,18 +240,17 @@ void takeOptionsAndPath(const Ks::TextCommandParameters& parameters, CommandCont
 
 struct SaveAsImageCmdDef : SimpleCommand {
     SaveAsImageCmdDef()
-        : SimpleCommand(
-              {.id = "SaveAsImageCommand",
-               .name = localizedString("SaveAsImageCommand", "Capture Image..."),
-               .icon = Resources::SaveAsImage(),
-               .textCommand = {"SaveAsImageCmd", "[<options> <file>] Save the active document as an image.",
-                               "", takeOptionsAndPath},
-               .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-               .visible =
-                   [](const CommandContext& context) {
-                       return !context.assetSession() || hasPicture(context);
-                   },
-               .applies = hasPicture}) {}
+        : SimpleCommand({.id = "SaveAsImageCommand",
+                         .name = localizedString("SaveAsImageCommand", "Capture Image..."),
+                         .icon = Resources::SaveAsImage(),
+                         .textCommand = {"SaveAsImageCmd", "Save the active document as an image.",
+                                         "[<options> <file>]", takeOptionsAndPath},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .visible =
+                             [](const CommandContext& context) {
+                                 return !context.assetSession() || hasPicture(context);
+                             },
+                         .applies = hasPicture}) {}
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<SaveAsImageCmd>(this, context);

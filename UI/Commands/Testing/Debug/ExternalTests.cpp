@@ -122,7 +122,7 @@ Ks::TextCommandResult runLibraryTest() {
 }
 
 const Ks::TextCommandFunction libraryTestText{
-    "Debug", "RunCAMKestLibTest", "[/CloseAfterDone] Run CAM specific Kest lib unit test", "",
+    "Debug", "RunCAMKestLibTest", "Run CAM specific Kest lib unit test", "[/CloseAfterDone]",
     [](const Ks::TextCommandParameters& parameters) {
         const Ks::TextCommandResult result = runLibraryTest();
         if (parameters.hasFlag("CloseAfterDone"))

@@ -47,8 +47,8 @@ Ks::TextCommandResult toggleHUD(const Ks::TextCommandParameters& parameters) {
     return {0, L"Showing HUD: " + wanted};
 }
 
-const Ks::TextCommandFunction showText{
-    "Debug", "showHUD", " [{hudId}] [/hud] [/dyn] [/small] [/large] [/qat] [/slider]", "", toggleHUD};
+const Ks::TextCommandFunction showText{"Debug", "showHUD", " [{hudId}] [/small] [/large] [/qat] [/slider]",
+                                       "[/hud] [/dyn]", toggleHUD};
 
 // ---- sliders in a dialog and on a display
 

@@ -126,7 +126,7 @@ Result mode(const Parameters&) {
 
 const Ks::TextCommandSubjectArea area("MockLogin", "Internal commands for MockLogin");
 const Ks::TextCommandFunction commands[] = {
-    {"MockLogin", "Logout", "[/force] Logout the application", "", logout},
+    {"MockLogin", "Logout", "Logout the application", "[/force]", logout},
     {"MockLogin", "UserSignIn", "User sign in", "", userSignIn},
     {"MockLogin", "WaitForGetOnline", "Check if Veltra is online", "", checkOnline},
     {"MockLogin", "WaitForLogout", "Wait for logout", "", waitForLogout},
@@ -141,9 +141,8 @@ struct MockLoginCmdDef : DebugCommand {
         : DebugCommand({.id = "MockLoginCommand",
                         .name = localizedString("MockLoginCommand", "auto login"),
                         .textCommand = {"MockLoginCmd",
-                                        "[startup file] [data file] [/customized] Enables or disables "
-                                        "mocking login mode during testing [/on /off] ",
-                                        "", chooseMode},
+                                        "Enables or disables mocking login mode during testing [/on /off] ",
+                                        "[startup file] [data file] [/customized]", chooseMode},
                         .readonly = false,
                         .visible = [] { return false; },
                         .run = mockLogin}) {}

@@ -605,3 +605,25 @@ TEST_F(AssetShells, show_the_design_that_a_handler_chooses_while_another_one_com
                   1);
     }
 }
+
+TEST_F(AssetShells, announce_no_design_that_a_handler_closes_as_it_comes) {
+    struct Closer : Ku::SessionEventSite, Ks::DocumentEventSite {
+        Closer() {
+            Ku::SessionEventSource::get()->subscribe(this);
+            Ks::DocumentEventSource::get()->subscribe(this);
+        }
+        void sessionPostActivateForAsset(Ku::SessionEvent& event) override {
+            if (std::exchange(isClosing, false))
+                event.documentSession()->document()->close();
+        }
+        void documentPostActivate(Ks::DocumentEvent& event) override { shown = event.document(); }
+        bool isClosing = false;
+        const Ks::Document* shown = nullptr;
+    } closer;
+    const Ks::Document* const first = newDesign(L"First");
+    newDesign(L"Second");
+    closer.isClosing = true;
+    closer.shown = nullptr;
+    Ku::SessionMgr::documentSession(first)->activateDocument();
+    EXPECT_NE(closer.shown, first);
+}
