@@ -98,10 +98,12 @@ void dress() {
 int runServiceUtility() {
     dress();
     for (const Ks::IString& line : linesToExecute()) {
-        if (const auto result = Ks::TextCommandMgr::get()->executeCommand(line); result.code != 0) {
+        const bool mayFail = line.starts_with(L'-');
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(line.substr(mayFail ? 1 : 0));
+        if (result.code != 0)
             std::cerr << Ks::ToHString(result.message) << std::endl;
+        if (result.code != 0 && !mayFail)
             return 1;
-        }
     }
     showServiceUtility();
     return 0;
@@ -145,6 +147,8 @@ int Program::run() {
     if (!openData(data))
         return 1;
     Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
+    std::error_code ignored;
+    std::filesystem::remove_all(Ks::TemporaryFile::folder(), ignored);
     clearCaches();
     Ks::Application::get()->start();
     // While the add-ins load, their commands make the window, which needs its font from the start. They also

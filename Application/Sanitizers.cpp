@@ -3,9 +3,10 @@
 
 #if __has_feature(address_sanitizer)
 
-/// Qt's web engine deletes some of its own objects by another size.
+/// Qt's web engine deletes some of its own objects by another size. Freed memory is kept apart for a while,
+/// to find who still uses it; more of it would make each test take new memory all the time, which is slow.
 extern "C" const char* __asan_default_options() {
-    return "new_delete_type_mismatch=0";
+    return "new_delete_type_mismatch=0:quarantine_size_mb=64";
 }
 
 extern "C" const char* __lsan_default_options() {

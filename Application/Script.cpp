@@ -51,15 +51,21 @@ void Script::nextWhenReady() {
     });
 }
 
+/// Takes an error or a question that came while no line was running.
+void Script::takeFailure() {
+    const Ks::IString late = Ks::TextCommandMgr::get()->takeFailure();
+    if (!late.empty() && !lineFailed_)
+        fail(late);
+}
+
 void Script::next() {
+    takeFailure();
     if (done_ == lines_.size())
         return leave();
     run(lines_[done_++]);
     // What the line has put off belongs to it: the next one finds it done.
     Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
-    const Ks::IString late = Ks::TextCommandMgr::get()->takeFailure();
-    if (!late.empty() && !lineFailed_)
-        fail(late);
+    takeFailure();
     nextWhenReady();
 }
 
@@ -83,7 +89,9 @@ void Script::fail(const Ks::IString& message) {
     lineFailed_ = true;
     if (!mayFail_) {
         failed_ = true;
-        done_ = lines_.size();
+        // No line has counted yet on what went wrong before the first one.
+        if (done_ > 0)
+            done_ = lines_.size();
     }
     if (!message.empty() && message == std::exchange(notice_, {}))
         return;
@@ -130,6 +138,7 @@ void Script::waitForUploads() {
 
 void Script::leave() {
     waitForUploads();
+    takeFailure();
     Veltra::leave();
 }
 

@@ -23,6 +23,7 @@ public:
 private:
     void nextWhenReady();
     void next();
+    void takeFailure();
     void run(const Ks::IString& line);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);

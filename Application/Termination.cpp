@@ -3,16 +3,13 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/Python.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <unistd.h>
 
 #include <csignal>
-#include <thread>
 
 namespace Veltra {
 
@@ -58,14 +55,6 @@ void serve() {
         end(number);
 }
 
-/// A script that computes without end keeps the notifier from being heard.
-void watchForScripts() {
-    pollfd arrival{channel[0], POLLIN, 0};
-    while (::poll(&arrival, 1, -1) == -1 && errno == EINTR) {
-    }
-    Ks::PythonManager::interrupt(serve);
-}
-
 }  // namespace
 
 Termination::Termination() {
@@ -76,7 +65,6 @@ Termination::Termination() {
         return;
     arrived_ = std::make_unique<QSocketNotifier>(channel[0], QSocketNotifier::Read);
     QObject::connect(arrived_.get(), &QSocketNotifier::activated, serve);
-    std::thread(watchForScripts).detach();
     struct sigaction action {};
     action.sa_handler = passOn;
     action.sa_flags = SA_RESTART | int(SA_RESETHAND);

@@ -18,16 +18,11 @@ namespace {
 
 /// The processor time that this thread uses in some seconds of rest, in milliseconds a second.
 double restingTime(int seconds) {
-    const auto used = [] {
-        timespec time{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-    };
     QEventLoop loop;
     QTimer::singleShot(seconds * 1000, &loop, &QEventLoop::quit);
-    const double before = used();
+    const double before = processorTime(CLOCK_THREAD_CPUTIME_ID);
     loop.exec();
-    return (used() - before) / seconds;
+    return (processorTime(CLOCK_THREAD_CPUTIME_ID) - before) / seconds;
 }
 
 TextCommandResult openJobs(const TextCommandParameters&) {

@@ -174,6 +174,12 @@ double peakMegabytes() {
     return kilobytes / 1024;
 }
 
+double processorTime(clockid_t whose) {
+    timespec time{};
+    clock_gettime(whose, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 QString reportOf(const Measurement& found) {
     return QString("%1 %2 %3 %4")
         .arg(resultMark)

@@ -2,6 +2,7 @@
 
 #include <QtCore/QStringList>
 
+#include <ctime>
 #include <functional>
 #include <vector>
 
@@ -23,6 +24,9 @@ struct Measurement {
 };
 
 double peakMegabytes();
+/// In milliseconds, of this thread or of the whole program: `CLOCK_THREAD_CPUTIME_ID` or
+/// `CLOCK_PROCESS_CPUTIME_ID`.
+double processorTime(clockid_t whose);
 /// What a text command of the benchmarks answers, so that `runProgram` finds it.
 QString reportOf(const Measurement& found);
 QString measured(const QString& line);

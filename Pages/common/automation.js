@@ -80,6 +80,22 @@ const properties = {
 const texts = (selector) => () => all(selector).map(valueOf).filter(Boolean);
 const itemsOfLists = () => all(".collection").flatMap(({ collection }) => collection.items);
 
+/** Whether a person can scroll to what lies beyond the edge in this direction, "X" or "Y". A page itself scrolls only down. */
+function scrolls(element, direction) {
+    for (let box = element.parentElement; box; box = box.parentElement) {
+        const overflow = getComputedStyle(box)[`overflow${direction}`];
+        if (box === document.body) return direction === "Y" && overflow !== "hidden";
+        if (/auto|scroll/.test(overflow)) return true;
+    }
+}
+
+function isOutOfReach(element) {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    const isBeside = left < -1 || right > innerWidth + 1;
+    const isAboveOrBelow = top < -1 || bottom > innerHeight + 1;
+    return (isBeside && !scrolls(element, "X")) || (isAboveOrBelow && !scrolls(element, "Y"));
+}
+
 /** None of them holds a time or an id, so that their results can be compared from run to run. */
 const queries = {
     items: () => itemsOfLists().map(({ name }) => name),
@@ -90,6 +106,7 @@ const queries = {
     buttons: texts("button"),
     menu: texts(".menu button"),
     notices: texts(".notice"),
+    unreachable: () => all("button, a, input, select, textarea").filter(isOutOfReach).map((e) => namesOf(e)[0] ?? e.id),
     fields: () => all("input, select, textarea").filter((e) => !e.matches("[type=radio]:not(:checked)")).map((e) => `${e.name || e.id}=${e.value}`),
 };
 

@@ -3,8 +3,7 @@
 const language = new URLSearchParams(location.search).get("locale")?.replace("_", "-") || undefined;
 const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
 const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" });
-const date = new Intl.DateTimeFormat(language, { dateStyle: "medium" });
-const dateAndTime = new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" });
+export const date = new Intl.DateTimeFormat(language, { dateStyle: "short" });
 const number = new Intl.NumberFormat(language, { maximumFractionDigits: 1 });
 
 /** Orders names as people expect: "Part 2" before "Part 10", whatever the case. */
@@ -53,10 +52,18 @@ export function onNewDay(callback) {
     }, 30000);
 }
 
-export const exactly = (milliseconds) => (milliseconds ? dateAndTime.format(milliseconds) : "");
+let pattern = "";
 
-/** Writes a time by the pattern that the user has chosen for the system, such as "dd.MM.yy HH:mm". */
-export function asSystemWrites(pattern, milliseconds) {
+/** Takes the form in which the system writes times, such as "dd.MM.yy HH:mm", from an application that tells it. */
+export const writeTimesAs = (systemPattern) => (pattern = systemPattern);
+
+/** The date and the time, as the application's own dialogs write them. */
+export function exactly(milliseconds) {
+    if (!milliseconds) return "";
+    return pattern ? byPattern(milliseconds) : `${date.format(milliseconds)} ${clock.format(milliseconds)}`;
+}
+
+function byPattern(milliseconds) {
     const time = new Date(milliseconds);
     const hours = time.getHours();
     const values = { d: time.getDate(), M: time.getMonth() + 1, H: hours, m: time.getMinutes(), s: time.getSeconds() };

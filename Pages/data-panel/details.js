@@ -6,7 +6,7 @@ import { showDialog } from "../common/dialog.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { glyphOf } from "../common/icons.js";
 import { load } from "../common/state.js";
-import { asSystemWrites, bytes } from "../common/texts.js";
+import { bytes, exactly, writeTimesAs } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
 import { openFile, showHistory } from "./actions.js";
 import { app, ask, text } from "./session.js";
@@ -46,11 +46,12 @@ export function showDetails(item) {
     const related = (file) =>
         make("li", { className: "bar" }, twoLines(file.name, file.location), closing("View", () => call("showInLocation", file)));
     const draw = ([{ file, uses, usedIn, drawings }, { versions }, pattern]) => {
+        writeTimesAs(pattern);
         const version = ({ versionUrn, number, description, createdBy, created }) =>
             make(
                 "li",
                 { className: "bar" },
-                twoLines(`V${number} ${description}`, asSystemWrites(pattern, created) + text(" by %s", createdBy)),
+                twoLines(`V${number} ${description}`, exactly(created) + text(" by %s", createdBy)),
                 closing("Open", () => openFile(file, versionUrn)),
             );
         return [

@@ -38,9 +38,11 @@ function avatars(id) {
     ];
 }
 
-function badges({ id, type, locked }) {
+function badges(item) {
+    const { id, type, locked, isSample } = item;
+    const isReadOnly = type === "File" && item.permission && !isSample && !mayWrite(item);
     return [
-        locked && icon("lock", locked),
+        (locked || isReadOnly) && icon("lock", locked ?? text("Read-Only")),
         ...avatars(id),
         app.busy.has(id) && make("span", { className: "spinner" }),
         app.queued.has(id) && icon("upload", text("Document is still uploading...")),

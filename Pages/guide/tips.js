@@ -24,9 +24,15 @@ function remove(id) {
     draw();
 }
 
+/** The user is done with a tip. A guide that has nothing left to read takes no room. */
+function dismiss(tip) {
+    remove(tip.id);
+    if (!list.querySelector("[data-insight]")) call("foldGuide");
+}
+
 function close(tip) {
     update(tip, { submitted: true });
-    remove(tip.id);
+    dismiss(tip);
 }
 
 function rate(tip, useful) {
@@ -42,7 +48,7 @@ function card(tip) {
     const small = (id, icon, label, run, more) => iconButton(icon, label, undefined, { ...action(id, run), ...more });
     const rating = (id, text, useful) =>
         button(id, text, () => rate(tip, useful), { className: "plain caption", "aria-pressed": tip.useful === useful });
-    const snooze = () => (call("insightSnooze", { insightId: tip.id }), remove(tip.id));
+    const snooze = () => (call("insightSnooze", { insightId: tip.id }), dismiss(tip));
     return make(
         "article",
         { className: tip.isNew ? "card new" : "card", "data-insight": tip.id },

@@ -8,7 +8,7 @@ import { icon } from "../common/icons.js";
 import { log } from "../common/log.js";
 import { showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
-import { asSystemWrites, format, when, words } from "../common/texts.js";
+import { exactly, format, when, words, writeTimesAs } from "../common/texts.js";
 import { thumbnail } from "../common/thumbnails.js";
 import { commitOf, rowsOf, sampleHistory, timestampOf } from "./rows.js";
 
@@ -131,7 +131,7 @@ const list = new Collection({
         make("div", { className: "clipped description", title: shown }, shown),
         make(
             "div",
-            { className: "clipped", title: asSystemWrites(input.dateAndTime, created) },
+            { className: "clipped", title: exactly(created) },
             `${when(created)} · ${createdBy}`,
             grouped > 0 && ` · ${format(texts.grouped, grouped)}`,
         ),
@@ -260,6 +260,7 @@ async function fill(quiet) {
 function take({ inputData, commonConfig, featureConfig }) {
     const isSame = inputData.sourceAssetUrn === input.sourceAssetUrn;
     input = inputData;
+    writeTimesAs(input.dateAndTime);
     config = { ...commonConfig, ...featureConfig };
     if (!isSame) clear();
     fill(isSame);

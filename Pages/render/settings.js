@@ -205,7 +205,7 @@ async function submit(event) {
 document.body.append(form);
 offerRenderers(context);
 start.focus();
-new ResizeObserver(() => tell("resize", { width: 500, height: form.offsetHeight + 1 })).observe(form);
+new ResizeObserver(() => tell("resize", { width: 516, height: document.body.offsetHeight + 1 })).observe(form);
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
 on("updateTenantId", close);
 on("updateConnection", followConnection);

@@ -1,6 +1,7 @@
 // The page asks the service itself, and tells the application the outcome by the address that it goes to.
 
 import { make, put } from "../common/dom.js";
+import { date } from "../common/texts.js";
 
 const query = new URLSearchParams(location.search);
 const [, site, path] = location.pathname.match(/^\/site\/([^/]+)(.*)/);
@@ -138,8 +139,7 @@ async function showTeams() {
         new: newTeamForm,
     };
     const contents = workflow.offers.map((offer) => offers[offer]()).filter(Boolean);
-    const day = new Intl.DateTimeFormat(query.get("locale")?.replace("_", "-"), { dateStyle: "long" });
-    const end = workflow.event && choices.retirementDate ? ` Retirement date: ${day.format(choices.retirementDate)}.` : "";
+    const end = workflow.event && choices.retirementDate ? ` Retirement date: ${date.format(choices.retirementDate)}.` : "";
     show(workflow.title, workflow.text + end, contents.length ? contents : make("p", {}, "No team has invited you."));
 }
 

@@ -24,6 +24,13 @@ function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
     return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
 }
 
+/** For what the user can't save now. Samples are all alike, and need no mark. */
+function lockIcon({ reservedBy, locked, isSample, permission }) {
+    const isReadOnly = !isSample && ["VIEWER", "READER"].includes(permission);
+    const why = reservedBy ? `Reserved by ${reservedBy}` : (locked ?? (isReadOnly && "Read-only"));
+    return why ? icon("lock", why) : null;
+}
+
 function cellOf({ propertyId, dataType }) {
     if (dataType === cellType.icon) return milestoneIcon;
     if (dataType === cellType.date) return (item) => when(item[propertyId]);
@@ -167,7 +174,7 @@ export class Listing {
         if (isUploading && app.online) return spinner("Uploading");
         return [
             this.list.view !== "table" && milestoneIcon(item),
-            item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : item.locked && icon("lock", item.locked),
+            lockIcon(item),
             item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
             item.savedOffline
                 ? icon("upload", "Not uploaded yet")

@@ -1,7 +1,7 @@
 // What the application tells the page: texts, schemas, the team and the connection.
 
 import { call, on } from "../common/bridge.js";
-import { words } from "../common/texts.js";
+import { words, writeTimesAs } from "../common/texts.js";
 
 /** `panel` is "side" or "content" where each half of the home tab has a browser of its own. */
 export const app = { panel: document.documentElement.dataset.panel };
@@ -33,7 +33,9 @@ const sections = ["localisedStringsData", "userAccessData", "schemaData", "sideP
 const hubOf = (input) => input.rootNavigationDatum ?? { id: input.lookUp?.value || undefined, name: input.defaultSelectedScopeName };
 
 async function configure() {
-    const { inputData, featureConfig = {} } = await call("getCDEConfig");
+    const { inputData, commonConfig = {}, featureConfig = {} } = await call("getCDEConfig");
+    const { "short-date-format": date, "short-time-format": clock } = commonConfig;
+    if (date) writeTimesAs(`${date} ${clock}`);
     const input = Object.assign({}, inputData, ...sections.map((name) => inputData[name]));
     const { viewTypes = {}, globalSearchHistory, projectsLocation } = input.persistedUIOptions ?? {};
     const hub = hubOf(input);

@@ -86,7 +86,9 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
         const HString word = arguments[i];
         const std::string_view name = optionName(word);
         const auto needsValue = takesValue(name);
-        if (!action_.empty() && needsValue)
+        if (!QUtf8StringView(word).isValidUtf8())
+            mistake_ += "Only names in UTF-8 are found, which this is not: " + word + ". ";
+        else if (!action_.empty() && needsValue)
             mistake_ += "The option " + word + " has to stand before " + action_ + ". ";
         else if (!action_.empty())
             actionArguments_.push_back(word);

@@ -11,6 +11,9 @@ std::recursive_mutex& subscriptions() {
     static auto& mutex = *new std::recursive_mutex;
     return mutex;
 }
+/// How many subscriptions have ended. While it stays, nobody has to look whether a site is still there, which
+/// takes long when thousands listen.
+std::uint64_t ended = 0;
 }  // namespace
 
 EventSite::~EventSite() {
@@ -37,6 +40,7 @@ void EventSourceBase::remove(EventSite* site) {
     std::lock_guard lock(subscriptions());
     if (!has(site))
         return;
+    ++ended;
     std::erase(sites_, site);
     std::erase(site->sources_, this);
 }
@@ -52,11 +56,14 @@ std::vector<EventSite*> EventSourceBase::subscribed() const {
 }
 
 void EventSourceBase::deliver(const std::function<void(EventSite*)>& call) {
-    const auto canBeCalled = [this, here = isUIThread()](const EventSite* site) {
+    std::unique_lock lock(subscriptions());
+    const std::vector<EventSite*> sites = sites_;
+    const auto canBeCalled = [this, here = isUIThread(), before = ended](const EventSite* site) {
         std::lock_guard lock(subscriptions());
-        return has(site) && (here || site->onAnyThread_);
+        return (ended == before || has(site)) && (here || site->onAnyThread_);
     };
-    for (EventSite* site : subscribed()) {
+    lock.unlock();
+    for (EventSite* site : sites) {
         if (canBeCalled(site))
             call(site);
     }

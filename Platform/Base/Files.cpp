@@ -207,6 +207,13 @@ Status writeFile(const fs::path& file, std::string_view content) {
 
 }  // namespace FileUtil
 
+TemporaryFile::TemporaryFile(std::string_view extension)
+    : path_(folder() / generate("veltra", extension).filename()) {}
+
+fs::path TemporaryFile::folder() {
+    return FileUtil::makePrivateFolder(PathInfo::userDataDirectoryLocal() / "temporary");
+}
+
 TemporaryFile::~TemporaryFile() {
     std::error_code ignored;
     fs::remove(path_, ignored);
@@ -255,7 +262,10 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
 }  // namespace
 
 void PathInfo::dataDirectory(const fs::path& folder) {
-    dataFolder() = folder.empty() ? folder : fs::absolute(folder);
+    // Without a current folder, whoever opens the data says so.
+    std::error_code error;
+    const fs::path full = fs::absolute(folder, error);
+    dataFolder() = folder.empty() || error ? folder : full;
 }
 
 fs::path PathInfo::coreAddInDirectory() {

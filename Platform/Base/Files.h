@@ -49,17 +49,20 @@ Status failure(const std::filesystem::path& file, int code);
 
 }  // namespace FileUtil
 
-/// A file in the temporary folder that goes away with this object.
+/// A file that goes away with this object. It lies in the data folder: the system's temporary one is small or
+/// in memory on many computers, and the service takes a file from here without copying it.
 class TemporaryFile {
 public:
-    explicit TemporaryFile(std::string_view extension = {}) : path_(generate("veltra", extension)) {}
+    explicit TemporaryFile(std::string_view extension = {});
     ~TemporaryFile();
     TemporaryFile(const TemporaryFile&) = delete;
     TemporaryFile& operator=(const TemporaryFile&) = delete;
 
     const std::filesystem::path& path() const { return path_; }
 
-    /// A new path in the temporary folder. Of `name` only what is harmless in a file name is kept.
+    /// Where they lie. A program that was killed may have left some.
+    static std::filesystem::path folder();
+    /// A new path in the system's temporary folder. Of `name` only what is harmless in a file name is kept.
     static std::filesystem::path generate(std::string_view name, std::string_view extension);
 
 private:

@@ -424,6 +424,8 @@ JSONNode readJSONFile(const std::filesystem::path& file) {
     } catch (const Json::parse_error& thrown) {
         position = std::min(thrown.byte, content->size());
         fault = "not valid JSON";
+    } catch (const Json::out_of_range&) {
+        fault = "a number is too large";
     }
     const auto line = 1 + std::count(content->begin(), content->begin() + std::ptrdiff_t(position), '\n');
     appLog(LogType::error, file.string() + ":" + std::to_string(line) + ": " + fault);

@@ -32,10 +32,8 @@ int waiting = 0;
 /// Pieces of work that follow each other closely keep the window from painting as one long piece would.
 Time::time_point busySince, lastEnd;
 
-}  // namespace
-
 /// What the user sees of a piece of work, or of a series of them.
-struct LongWork::Watch {
+struct Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void keepPainting() {
@@ -52,9 +50,7 @@ struct LongWork::Watch {
     std::unique_ptr<QObject> window;
 };
 
-namespace {
-
-std::optional<LongWork::Watch> series;
+std::optional<Watch> series;
 
 void noteBeginning() {
     if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
@@ -129,30 +125,22 @@ bool LongWork::Series::isCancelled() const {
     return series->progress.isCancelled();
 }
 
-LongWork::InSteps::InSteps(const IString& title) : watch_(std::make_unique<Watch>(title)) {}
-
-LongWork::InSteps::~InSteps() = default;
-
 void LongWork::InSteps::goOn() const {
     if (undisturbed || !QCoreApplication::instance())
         return;
     ++waiting;
-    watch_->keepPainting();
+    series->keepPainting();
     --waiting;
     Application::get()->wake();
-}
-
-bool LongWork::InSteps::isCancelled() const {
-    return watch_->progress.isCancelled();
 }
 
 void LongWork::InSteps::makeWay() const {
     // A dialog that has opened above the window belongs to it, and would go with it.
     const auto isDialog = [](const QObject* child) { return child->inherits("QDialog"); };
-    if (watch_->window && std::ranges::any_of(watch_->window->children(), isDialog))
+    if (isRunning() || (series->window && std::ranges::any_of(series->window->children(), isDialog)))
         return;
-    watch_->window.reset();
-    watch_->start = Time::now();
+    series->window.reset();
+    series->start = Time::now();
 }
 
 LongWork::Undisturbed::Undisturbed() {

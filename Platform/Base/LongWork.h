@@ -69,24 +69,15 @@ private:
     const bool outermost_;
 };
 
-struct Watch;
-
-/// Work that the user-interface thread has to do itself, such as a script. Called often, `goOn` keeps the
-/// window alive as `run` does.
-class InSteps {
+/// Work that the user-interface thread has to do itself, such as a script: a series with all the pieces that
+/// it asks for. Called often, `goOn` keeps the window alive as `run` does.
+class InSteps : public Series {
 public:
-    explicit InSteps(const IString& title);
-    ~InSteps();
-    InSteps(const InSteps&) = delete;
-    InSteps& operator=(const InSteps&) = delete;
+    using Series::Series;
 
     void goOn() const;
-    bool isCancelled() const;
-    /// Closes the progress window, since other work needs the user. It comes back with later steps.
+    /// Closes the progress window, since a dialog or the like needs the user. It comes back with later steps.
     void makeWay() const;
-
-private:
-    const std::unique_ptr<Watch> watch_;
 };
 
 /// While it lives, this thread's work is simply called, so that no timer or paint sees what is half made.

@@ -5,6 +5,8 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Uri.h"
 
+#include <QtCore/QDateTime>
+#include <QtCore/QLocale>
 #include <QtCore/QVersionNumber>
 
 namespace Ks {
@@ -22,6 +24,10 @@ IString SoftwareVersion::productReleaseId() {
     return L"veltra-" + ToIString(currentSoftwareVersion());
 }
 
+IString timeText(const QDateTime& time) {
+    return QLocale::system().toString(time, QLocale::ShortFormat).toStdWString();
+}
+
 HString Iso8601DateTime::localTimeStringFromUTCString(std::string_view utc) {
     QDateTime time =
         QDateTime::fromString(QString::fromUtf8(utc.data(), qsizetype(utc.size())), Qt::ISODateWithMs);
@@ -29,7 +35,7 @@ HString Iso8601DateTime::localTimeStringFromUTCString(std::string_view utc) {
         return HString(utc);
     if (time.timeSpec() == Qt::LocalTime)
         time.setTimeSpec(Qt::UTC);  // a time without a zone is meant so
-    return QLocale::system().toString(time.toLocalTime(), QLocale::ShortFormat).toStdString();
+    return ToHString(timeText(time.toLocalTime()));
 }
 
 namespace Services {

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+class QDateTime;
+
 namespace Ks {
 
 /// The version of the running program, and versions that files name.
@@ -26,6 +28,9 @@ public:
     static VersionInfo versionInfo() { return versionInfo(currentSoftwareVersion()); }
     static IString productReleaseId();
 };
+
+/// A date and its time, in the short form of the user's system. All texts for people use it.
+IString timeText(const QDateTime& time);
 
 /// Times as in "2026-03-01T12:30:00Z".
 class Iso8601DateTime {

@@ -18,6 +18,7 @@
 #include <QtCore/QTimer>
 
 #include <condition_variable>
+#include <csignal>
 #include <thread>
 
 namespace Ks {
@@ -47,8 +48,10 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 
 /// What scripts find: the calls are turned into text-command lines, so that a script can do what a line can.
 constexpr const char* prelude = R"python(
-import io, json, sys, threading, time, types
+import io, json, signal, sys, types
 import _kvn
+
+signal.signal(signal.SIGURG, _kvn.pause)
 
 class CommandError(RuntimeError):
     """A text command failed; its message says why."""
@@ -107,25 +110,6 @@ def call(command, *values, flags=(), **named):
         number = float(message)
         return int(number) if number.is_integer() else number
     return message if result else None
-
-def _join(thread, timeout=None, join=threading.Thread.join):
-    """The thread may wait for a text command, which only the user-interface thread can run."""
-    end = time.monotonic() + (threading.TIMEOUT_MAX if timeout is None else timeout)
-    while _kvn.serve():
-        join(thread, 0.01)
-        if not thread.is_alive() or time.monotonic() >= end:
-            return
-    join(thread, timeout)
-threading.Thread.join = _join
-
-def _sleep(seconds, sleep=time.sleep):
-    """In short pieces, between which the window is painted."""
-    end = time.monotonic() + seconds
-    while seconds > 0.05:
-        sleep(0.05)
-        seconds = max(end - time.monotonic(), 0)
-    sleep(seconds)
-time.sleep = _sleep
 
 class _Output(io.TextIOBase):
     def write(self, text):
@@ -195,8 +179,61 @@ PyObject* listOf(const std::vector<HString>& texts) {
     return list;
 }
 
-/// The running script, for the user who waits for it.
+/// Who has the user-interface thread: a script, or the program, which the script has asked for something.
+class Turn {
+public:
+    explicit Turn(bool isScripts) : before_(give(isScripts)) {}
+    ~Turn() { give(before_); }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+    /// Has the script pause at its next step. The signal also ends its waiting for anything else.
+    static void ask() {
+        const std::lock_guard lock(mutex);
+        isAsked = true;
+        tell();
+    }
+
+private:
+    static bool give(bool toScript) {
+        const std::lock_guard lock(mutex);
+        const bool before = std::exchange(isScripts, toScript);
+        tell();
+        return before;
+    }
+    static void tell() {
+        if (isScripts && std::exchange(isAsked, false))
+            ::pthread_kill(thread, SIGURG);
+    }
+
+    static inline std::mutex mutex;
+    static inline bool isScripts = false, isAsked = false;
+    /// Static objects are made on the user-interface thread.
+    static inline const pthread_t thread = ::pthread_self();
+    const bool before_;
+};
+
+/// What Python does on the user-interface thread, for the user who waits for it. Python's lock guards it.
 std::optional<LongWork::InSteps> watched;
+
+/// Lets the windows live while Python has the thread.
+class Watch {
+public:
+    explicit Watch(const HString& file) {
+        watched.emplace(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
+                        ToIString(std::filesystem::path(file).filename()));
+    }
+    ~Watch() { watched.reset(); }
+
+private:
+    const Turn turn_{true};
+    const std::jthread clock_{[](const std::stop_token& stop) {
+        std::mutex mutex;
+        std::condition_variable_any ended;
+        for (std::unique_lock lock(mutex); !stop.stop_requested(); Turn::ask())
+            ended.wait_for(lock, stop, std::chrono::milliseconds(50), [] { return false; });
+    }};
+};
 
 /// What a script's other threads want from the user-interface thread.
 struct ThreadCalls {
@@ -207,18 +244,20 @@ struct ThreadCalls {
         static auto& calls = *new ThreadCalls;
         return calls;
     }
-    void runNext() {
+    bool runNext() {
         std::unique_lock lock(mutex);
         if (waiting.empty())
-            return;
+            return false;
         auto next = std::move(waiting.front());
         waiting.pop_front();
         lock.unlock();
         next();
+        return true;
     }
 };
 
 TextCommandResult runNow(const IString& line) {
+    const Turn programs(false);
     // A command that runs an event loop may need the user.
     QTimer busy;
     busy.callOnTimeout([] {
@@ -226,14 +265,16 @@ TextCommandResult runNow(const IString& line) {
             watched->makeWay();
     });
     busy.start(300);
-    const TextCommandResult result = TranscriptMgr::get()->replaying()
-                                         ? TranscriptMgr::runStep(line)
-                                         : TextCommandMgr::get()->executeCommand(line);
+    auto* const commands = TextCommandMgr::get();
+    TextCommandResult result =
+        TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
     // What the line has put off belongs to it. A closed design is let go of at an idle moment.
     if (!LongWork::isRunning()) {
         Application::get()->runPending();
         Application::get()->idleTasks()->executeOne();
     }
+    if (const IString late = commands->takeFailure(); !late.empty())
+        result = {1, Strings::trimmed(result.message + L" " + late)};
     return result;
 }
 
@@ -248,6 +289,7 @@ TextCommandResult runOnUIThread(const IString& line) {
         calls.waiting.push_back(std::move(call));
     }
     Application::get()->tasks()->add([] { ThreadCalls::get().runNext(); });
+    Turn::ask();
     if (result.wait_for(std::chrono::minutes(10)) != std::future_status::ready)
         return {1, L"The program did not get to this command."};
     return result.get();
@@ -256,7 +298,7 @@ TextCommandResult runOnUIThread(const IString& line) {
 /// The program has to wait for its script, so one that would go on ends when it next needs the program. So
 /// does one that its user has cancelled.
 bool mustEnd() {
-    if (!PythonManager::get()->running())
+    if (!watched)
         return false;
     if (watched->isCancelled())
         PyErr_SetNone(PyExc_KeyboardInterrupt);
@@ -267,55 +309,34 @@ bool mustEnd() {
     return true;
 }
 
-/// Has the script let the windows live, as long as this exists. Only the script itself can make room for
-/// that.
-class Breath {
-public:
-    Breath() {
-        isAsked = false;
-        thread_ = std::jthread([](const std::stop_token& stop) {
-            std::mutex mutex;
-            std::condition_variable_any ended;
-            for (std::unique_lock lock(mutex); !stop.stop_requested();) {
-                ended.wait_for(lock, stop, std::chrono::milliseconds(50), [] { return false; });
-                if (!stop.stop_requested() && !isAsked.exchange(true))
-                    PythonManager::interrupt([] {
-                        isAsked = false;
-                        watched->goOn();
-                    });
-            }
-        });
-    }
-
-private:
-    static inline std::atomic<bool> isAsked;
-    std::jthread thread_;
-};
-
-/// What the running script has printed, and how much of it others have heard.
+/// What the running script has printed and nobody has heard yet.
 struct Printed {
     HString text;
-    std::size_t heard = 0;
     PythonManager::Output hear;
 
     void tell(std::size_t end) {
-        if (!hear || end <= heard)
+        if (!hear || end == 0)
             return;
-        const IString news = ToIString(text.substr(heard, end - heard));
-        heard = end;
+        const IString news = ToIString(text.substr(0, end));
+        text.erase(0, end);
         hear(news);
     }
+    void tellLines() { tell(text.rfind('\n') + 1); }
 } printed;
 
-/// Runs such a call while the script itself waits for its threads. False on all threads but the
-/// user-interface thread.
-PyObject* serve(PyObject*, PyObject*) {
-    const bool mayRun = isUIThread();
+/// Python calls it on the user-interface thread, between two steps of the script or while that waits.
+PyObject* pause(PyObject*, PyObject*) {
     Py_BEGIN_ALLOW_THREADS;
-    if (mayRun)
-        ThreadCalls::get().runNext();
+    const Turn programs(false);
+    if (watched)
+        watched->goOn();
+    while (ThreadCalls::get().runNext()) {
+    }
     Py_END_ALLOW_THREADS;
-    return mayRun && mustEnd() ? nullptr : PyBool_FromLong(mayRun);
+    printed.tellLines();
+    if (mustEnd())
+        return nullptr;
+    Py_RETURN_NONE;
 }
 
 PyObject* runLine(PyObject*, PyObject* argument) {
@@ -329,11 +350,11 @@ PyObject* runLine(PyObject*, PyObject* argument) {
     return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
 }
 
-/// Other threads only add to the text: it is heard with the next words of the script itself.
+/// Other threads only add to the text: it is heard when the script itself prints or pauses.
 PyObject* print(PyObject*, PyObject* text) {
     printed.text += textOf(text);
     if (isUIThread())
-        printed.tell(printed.text.rfind('\n') + 1);
+        printed.tellLines();
     Py_RETURN_NONE;
 }
 
@@ -381,7 +402,7 @@ PyObject* keep(PyObject*, PyObject* function) {
 }
 
 PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr}, {"form", formOf, METH_O, nullptr},
-                           {"keep", keep, METH_O, nullptr},   {"serve", serve, METH_NOARGS, nullptr},
+                           {"keep", keep, METH_O, nullptr},   {"pause", pause, METH_VARARGS, nullptr},
                            {"print", print, METH_O, nullptr}, {"flush", flush, METH_NOARGS, nullptr},
                            {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
@@ -428,6 +449,14 @@ void updateModules(PyObject* names) {
                                                published.get()));
         PyErr_Clear();
     }
+}
+
+/// Where a function stands; empty for one that is not written in Python.
+HString fileOf(PyObject* function) {
+    const Owned code(PyObject_GetAttrString(function, "__code__"));
+    const Owned file(code ? PyObject_GetAttrString(code.get(), "co_filename") : nullptr);
+    PyErr_Clear();
+    return textOf(file.get());
 }
 
 /// The pending exception as people read it: what went wrong, and where in the script.
@@ -528,6 +557,10 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
     bool isRefused = false;
     {
         const Lock lock;
+        const Turn scripts(true);
+        std::optional<Watch> watch;
+        if (status && !watched)
+            watch.emplace(fileOf(static_cast<PyObject*>(function_.get())));
         const Owned json(PyImport_ImportModule("json"));
         const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
                                : nullptr);
@@ -535,8 +568,9 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
                                                          "OO", function_.get(), value.get())
                                  : nullptr);
         isRefused = result.get() == Py_False;
-        if (!result)
+        if (!result && !(watched && watched->isCancelled()))
             mistake = "A script's function failed: " + takeException();
+        PyErr_Clear();
     }
     if (mistake.empty())
         return !isRefused;
@@ -559,36 +593,16 @@ void PythonManager::clearKorvanePythonException() {
     PyErr_Clear();
 }
 
-void PythonManager::interrupt(void (*work)()) {
-    if (!Py_IsInitialized())
-        return;
-    const auto run = [](void* work) {
-        if (!get()->running())
-            return 0;
-        Py_BEGIN_ALLOW_THREADS;
-        reinterpret_cast<void (*)()>(work)();
-        Py_END_ALLOW_THREADS;
-        return mustEnd() ? -1 : 0;
-    };
-    // The script looks for calls when it gets the lock back.
-    const Lock lock;
-    Py_AddPendingCall(run, reinterpret_cast<void*>(work));
-}
-
-IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status,
-                                     const Output& output) {
+void PythonManager::runScriptFile(const std::filesystem::path& file, Status& status, const Output& output) {
     if (const auto code = FileUtil::readTextFile(file))
         return runScript(*code, status, file.string(), output);
     announce(StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
-    return {};
 }
 
-IString PythonManager::runScript(std::string_view code, Status& status, const HString& name,
-                                 const Output& output) {
-    if (running_) {
-        announce(StatusCode::makeError(L"Another script is still running."), status);
-        return {};
-    }
+void PythonManager::runScript(std::string_view code, Status& status, const HString& name,
+                              const Output& output) {
+    if (watched)
+        return announce(StatusCode::makeError(L"Another script is still running."), status);
     const auto hear = [this, &output](const IString& news) {
         if (listener_)
             listener_(news, {});
@@ -596,9 +610,8 @@ IString PythonManager::runScript(std::string_view code, Status& status, const HS
             output(news);
     };
     Status outcome;
-    IString all = interpret(code, outcome, name, hear);
+    interpret(code, outcome, name, hear);
     announce(outcome, status);
-    return all;
 }
 
 void PythonManager::announce(const Status& outcome, Status& status) const {
@@ -607,45 +620,35 @@ void PythonManager::announce(const Status& outcome, Status& status) const {
     status += outcome;
 }
 
-IString PythonManager::interpret(std::string_view code, Status& status, const HString& name, Output hear) {
+void PythonManager::interpret(std::string_view code, Status& status, const HString& name, Output hear) {
     PyObject* const names = preludeNamespace();
     if (!names) {
         status.addError(L"Python could not be started.");
-        return {};
+        return;
     }
-    IString all;
-    running_ = true;
-    watched.emplace(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
-                    ToIString(std::filesystem::path(name).filename()));
-    {
-        const Breath breath;
-        const Lock lock;
-        updateModules(names);
-        printed = {.hear = std::move(hear)};
-        const Owned output(PyObject_CallNoArgs(PyDict_GetItemString(names, "_Output")));
-        PySys_SetObject("stdout", output.get());
-        PySys_SetObject("stderr", output.get());
+    const Lock lock;
+    const Watch watch(name);
+    updateModules(names);
+    printed = {.hear = std::move(hear)};
+    const Owned output(PyObject_CallNoArgs(PyDict_GetItemString(names, "_Output")));
+    PySys_SetObject("stdout", output.get());
+    PySys_SetObject("stderr", output.get());
 
-        const Owned globals(PyDict_New());
-        PyDict_SetItemString(globals.get(), "__builtins__", PyEval_GetBuiltins());
-        PyDict_SetItemString(globals.get(), "__name__", Owned(PyUnicode_FromString("__main__")).get());
-        PyDict_SetItemString(globals.get(), "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
-        const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
-        const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get())
-                                    : nullptr);
-        if (!result && watched->isCancelled())
-            status += LongWork::cancelled();
-        else if (!result && !endedWell())
-            status.addError(ToIString(takeException()), "PYTHON");
-        PyErr_Clear();
-        PySys_SetObject("stdout", Py_None);
-        PySys_SetObject("stderr", Py_None);
-        printed.tell(printed.text.size());
-        all = ToIString(std::exchange(printed, {}).text);
-    }
-    running_ = false;
-    watched.reset();
-    return all;
+    const Owned globals(PyDict_New());
+    PyDict_SetItemString(globals.get(), "__builtins__", PyEval_GetBuiltins());
+    PyDict_SetItemString(globals.get(), "__name__", Owned(PyUnicode_FromString("__main__")).get());
+    PyDict_SetItemString(globals.get(), "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
+    const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
+    const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get()) : nullptr);
+    if (!result && watched->isCancelled())
+        status += LongWork::cancelled();
+    else if (!result && !endedWell())
+        status.addError(ToIString(takeException()), "PYTHON");
+    PyErr_Clear();
+    PySys_SetObject("stdout", Py_None);
+    PySys_SetObject("stderr", Py_None);
+    printed.tell(printed.text.size());
+    printed = {};
 }
 
 }  // namespace Ks

@@ -67,7 +67,8 @@ public:
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
     /// Calls it with the object as a dictionary, unless it takes no argument. What goes wrong in it is
-    /// logged, and added to the status. False: the function answered that.
+    /// logged. False: the function answered that. A status is for work that the user waits for: it gets the
+    /// mistakes too, and he can end the function as he can end a script.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 
@@ -82,30 +83,25 @@ public:
 
     /// Receives what a script prints, while it runs: whole lines, or what it flushes.
     using Output = std::function<void(const IString&)>;
-    /// Runs a file to its end and answers what it has printed. What goes wrong is added to the status, with
-    /// the file and line. On the user-interface thread only; a script can't start another one. The windows
-    /// live on, and after a moment the user can end the script.
-    IString runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
-    IString runScript(std::string_view code, Status& status, const HString& name = "<script>",
-                      const Output& output = {});
+    /// Runs a file to its end. What goes wrong is added to the status, with the file and line. On the
+    /// user-interface thread only; a script can't start another one. The windows live on, and after a moment
+    /// the user can end the script.
+    void runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
+    void runScript(std::string_view code, Status& status, const HString& name = "<script>",
+                   const Output& output = {});
     /// Receives what all scripts print, while they run, and how each ended, whoever started it.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
-    bool running() const { return running_; }
-    /// Has a script that computes make room for `work` on the user-interface thread. From any thread. What
-    /// finds no script may run in the next one.
-    static void interrupt(void (*work)());
     /// Forgets an exception that an earlier script has left.
     void clearKorvanePythonException();
 
 private:
     friend class PythonCallback;
     PythonManager() = default;
-    IString interpret(std::string_view code, Status& status, const HString& name, Output hear);
+    static void interpret(std::string_view code, Status& status, const HString& name, Output hear);
     void announce(const Status& outcome, Status& status) const;
 
     Listener listener_;
-    bool running_ = false;
 };
 
 }  // namespace Ks

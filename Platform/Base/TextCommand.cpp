@@ -197,13 +197,17 @@ HString TextCommand::description() const {
 
 IString TextCommand::mistake(const TextCommandParameters& parameters) const {
     const TextCommandUsage& allowed = usage();
+    // After some commands every word may be a password.
+    const auto shown = [name = ToIString(area_ + "." + name_ + " ")](const IString& word) {
+        return withoutSecrets(name + word).substr(name.size());
+    };
     for (const IString& flag : parameters.flags()) {
         const auto isIt = [&flag](const IString& one) { return Strings::equalIgnoringCase(one, flag); };
         if (!allowed.takesAnyFlag && std::ranges::none_of(allowed.flags, isIt))
-            return L"There is no flag /" + flag + L". A path like that needs quotes. " + usageLine();
+            return L"There is no flag /" + shown(flag) + L". A path like that needs quotes. " + usageLine();
     }
     if (parameters.parameters() > allowed.most)
-        return L"\"" + parameters[allowed.most] +
+        return L"\"" + shown(parameters[allowed.most]) +
                L"\" is one word too many. What belongs together stands in quotes. " + usageLine();
     return allowed.isExact && parameters.parameters() < allowed.least ? usageLine() : IString();
 }
@@ -262,6 +266,9 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
         result.code = 1;
+        // Nobody has cancelled what nobody could answer.
+        if (result.status.isOk() && result.status.exitCode() != 0)
+            result.message.clear();
         if (!toQString(result.message).simplified().contains(toQString(reason)))
             result.message = Strings::trimmed(result.message + L" " + reason);
     }

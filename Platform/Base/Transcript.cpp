@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 
@@ -150,7 +151,7 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         const auto result = runStep(line.toStdWString());
         if (result.code != 0) {
             status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
-                            result.message + L" (" + line.toStdWString() + L")");
+                            result.message + L" (" + withoutSecrets(line.toStdWString()) + L")");
             break;
         }
     }

@@ -27,6 +27,7 @@
 #include <sys/resource.h>
 #include <tbb/parallel_for.h>
 #include <tbb/parallel_for_each.h>
+#include <tbb/task_arena.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -34,6 +35,7 @@
 #include <fstream>
 #include <iostream>
 #include <mutex>
+#include <numeric>
 #include <unordered_set>
 
 namespace fs = std::filesystem;
@@ -76,7 +78,14 @@ std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
     return solids;
 }
 
-/// Triangles are kept with the faces and edges. Solids that share some get theirs one after the other.
+int facesOf(const TopoDS_Shape& shape) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(shape, TopAbs_FACE, faces);
+    return faces.Extent();
+}
+
+/// Each processor takes a solid. Triangles are kept with the faces and edges, so solids that share some get
+/// theirs one after the other, from all processors; so do those that would keep one of them busy for longest.
 void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRange& range) {
     std::unordered_set<const Standard_Transient*> seen;
     const auto isNew = [&seen](const TopoDS_Shape& shape) {
@@ -84,20 +93,25 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     };
     // The same solid may stand at many places.
     std::erase_if(solids, [&](const TopoDS_Shape& solid) { return !isNew(solid); });
-    const auto sharing = std::partition(solids.begin(), solids.end(), [&](const TopoDS_Shape& solid) {
+    const int share = std::transform_reduce(solids.begin(), solids.end(), 0, std::plus(), facesOf) /
+                      tbb::this_task_arena::max_concurrency();
+    const auto together = std::partition(solids.begin(), solids.end(), [&](const TopoDS_Shape& solid) {
+        if (facesOf(solid) > share)
+            return false;
         TopTools_IndexedMapOfShape edges;
         TopExp::MapShapes(solid, TopAbs_EDGE, edges);
         return std::count_if(edges.cbegin(), edges.cend(), isNew) == edges.Extent();
     });
     Message_ProgressScope progress(range, nullptr, double(solids.size()));
     std::mutex counting;
-    const auto triangulate = [&](const TopoDS_Shape& solid) {
-        Ks::triangulate(solid);
+    const auto triangulate = [&](const TopoDS_Shape& solid, bool inParallel) {
+        Ks::triangulate(solid, inParallel);
         const std::lock_guard lock(counting);
         progress.Next();
     };
-    tbb::parallel_for_each(solids.begin(), sharing, triangulate);
-    std::for_each(sharing, solids.end(), triangulate);
+    tbb::parallel_for_each(solids.begin(), together,
+                           [&](const TopoDS_Shape& solid) { triangulate(solid, false); });
+    std::for_each(together, solids.end(), [&](const TopoDS_Shape& solid) { triangulate(solid, true); });
 }
 
 /// Returns the number of files.

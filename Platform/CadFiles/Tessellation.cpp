@@ -104,12 +104,12 @@ private:
 
 }  // namespace
 
-void triangulate(const TopoDS_Shape& shape) {
+void triangulate(const TopoDS_Shape& shape, bool inParallel) {
     Bnd_Box box;
     BRepBndLib::Add(shape, box);
     if (!box.IsVoid())
         BRepMesh_IncrementalMesh(shape, std::max(std::sqrt(box.SquareExtent()) * deviation, 1e-6), false,
-                                 bend);
+                                 bend, inParallel);
 }
 
 Mesh meshOf(const TopoDS_Shape& shape) {

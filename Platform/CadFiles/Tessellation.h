@@ -6,8 +6,9 @@ class TopoDS_Shape;
 
 namespace Ks {
 
-/// Gives the faces and edges of a shape triangles as fine as the eye wants them.
-void triangulate(const TopoDS_Shape& shape);
+/// Gives the faces and edges of a shape triangles as fine as the eye wants them. Processors can share the
+/// faces.
+void triangulate(const TopoDS_Shape& shape, bool inParallel);
 
 /// The triangles that the shape got, in centimetres. Faces, edges and normals are those of the exact
 /// surfaces. Without triangles when the shape has no surface.

@@ -168,11 +168,46 @@ INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Line, EveryCommandAlone, testing::Range(0, int(std::size(alone))));
 
-TEST(EveryTextCommand, refuses_one_word_too_many) {
+void loadTextCommands() {
     for (const auto& module : std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory())) {
         if (module.path().extension() == ".so")
             ASSERT_TRUE(::dlopen(module.path().c_str(), RTLD_LAZY | RTLD_LOCAL)) << ::dlerror();
     }
+}
+
+TEST(EveryTextCommand, takes_all_words_that_it_has_a_use_for) {
+    loadTextCommands();
+    for (const wchar_t* const line : {
+             L"Asset.Activate Design part.v3d",
+             L"Camera.Snapshot [0,0,9] [0,0,0] [0,1,0] 1 80 60 name folder 3 /TransparentBackground",
+             L"Commands.Start NewDocumentCommand name string::Lamp count int::2 size double::1.5",
+             L"Configurations.Show Long Bolt off",
+             L"Dashboard.SaveCmd First Lamp \"Release 1\" true",
+             L"Document.Close 3",
+             L"Document.Derive Lamp /open /new",
+             L"Document.DumpDocSchemaByFile designs out.xml /D /v3d /vsim /vcam",
+             L"Document.Open /home/me/lamp.v3d /NoUI /NoGraphics /NoChangeMRU",
+             L"Document.Save lamp.v3d 3 /waitForUpload",
+             L"Document.SaveThumbnail lamp.png lamp.step",
+             L"KuCommands.ExportCmd 3 lamp.step",
+             L"KuCommands.SaveDocumentCmd /o path string::lamp.v3d",
+             L"MockLogin.Logout /force",
+             L"Service.Update minor",
+             L"Test.AcceptResult /on",
+             L"Test.Dialog files Lamp /double",
+             L"Test.Validate OnlineStatus afterStart one two three /anything",
+             L"TextCommands.List Document",
+         }) {
+        Ks::Tokens words = Ks::parseLine(line);
+        const auto* const command = Ks::TextCommand::find(Ks::ToHString(words.front().text));
+        ASSERT_TRUE(command) << Ks::ToHString(line);
+        words.erase(words.begin());
+        EXPECT_EQ(Ks::ToHString(command->mistake(Ks::TextCommandParameters(words))), "");
+    }
+}
+
+TEST(EveryTextCommand, refuses_one_word_too_many) {
+    loadTextCommands();
     auto* const manager = Ks::TextCommandMgr::get();
     EXPECT_GT(manager->commands().size(), 300u);
     for (const Ks::TextCommand* const command : manager->commands()) {
@@ -197,6 +232,33 @@ TEST_P(EveryCommandInTurn, with_a_design) {
 TEST_P(EveryCommandInTurn, offline) {
     useScreen(2);
     surviveIn({"KuCommands.WorkOffline 1"}, "Document.AtLeastOne");
+}
+
+/// At both scales of the screen.
+class EveryPage : public EveryCommand, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Scale, EveryPage, testing::Values(1, 2));
+
+TEST_P(EveryPage, has_its_buttons_in_reach_on_a_small_screen) {
+    useScreen(GetParam());
+    const std::pair<QStringList, const char*> pages[] = {
+        {{}, "veltra-home-tab"},
+        {{"Debug.PersonalizationDialog /on"}, "first-launch-personalize"},
+        {{"Document.Create VeltraAssetType", "Dashboard.SaveCmd Draft Axle"}, "data-panel"},
+        {{"Commands.Start GuideOpenCommand"}, "guide"},
+        {{"Commands.Start ShowHistoryCmd"}, "history-v2"},
+        {{"Commands.Start ShowActivityFeedCommand"}, "comments"},
+        {{"Commands.Start TeamSwitcherCommand"}, "team-switcher"},
+        {{"Commands.Start DesignPropertiesCommand"}, "properties"},
+        {{"Commands.Start ShowExtensionManagerCommand"}, "extension-manager"},
+        {{"Commands.Start NimboRenderCommand"}, "NimboRenderCommandJsObjectIdentifier"},
+        {{"Commands.Start CycleWorkspacesForwardCommand"}, "NimboRenderGalleryFactoryJsObjectIdentifier"},
+    };
+    const QString check = "Test.Page %1 \"When I wait for the page; Then the unreachable should be ''\"";
+    QStringList lines;
+    for (const auto& [openers, page] : pages)
+        lines << openers << check.arg(page);
+    const auto outcome = Tests::execute(lines, Tests::newFolder(), {}, 240000);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
 TEST_P(EveryCommandAlone, with_a_design) {

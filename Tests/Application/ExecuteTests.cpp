@@ -88,6 +88,57 @@ TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
         EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
 }
 
+TEST(Execute, never_takes_for_done_what_it_has_not_done) {
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::FileUtil::writeFile("broken.v3d", "no design");
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const QStringList given{"Document.Open \"" + wedge + "\"", "Document.Save lamp"};
+    const std::pair<QStringList, const char*> cases[] = {
+        {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},
+        {{"Commands.Start SaveDocumentCommand path string::typo/lamp.v3d"}, "There is no folder"},
+        {{"Commands.Start SaveDocumentAsCommand path string::typo/lamp.v3d"}, "There is no folder"},
+        {{"Commands.Start CopyToDesktopCommand path string::typo/lamp.v3d"}, "There is no folder"},
+        {{"Commands.Start ExportCommand path string::typo/lamp.stl"}, "There is no folder"},
+        {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
+        {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
+        {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
+        {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
+        {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
+        {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
+        {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
+        {{"Asset.Path some words"}, "one word too many"}};
+    for (const auto& [lines, reason] : cases) {
+        const auto outcome = Tests::execute(given + lines);
+        EXPECT_EQ(outcome.status, 1) << lines.last().toStdString();
+        EXPECT_THAT(outcome.errors, HasSubstr(lines.last().toStdString() + ": "));
+        EXPECT_THAT(outcome.errors, HasSubstr(reason));
+    }
+    EXPECT_FALSE(std::filesystem::exists("typo"));
+}
+
+TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
+    std::filesystem::current_path(Tests::newFolder());
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const auto outcome = Tests::execute(
+        {"Document.Create VeltraAssetType", "Document.Save lamp", "KuCommands.SaveDocumentCmd other",
+         "Document.SaveAs \"Lamp 1.2\"", "Document.SaveThumbnail wedge.png \"" + wedge + "\"",
+         "Dashboard.SaveCmd First \"Lamp 1.3\"", "Dashboard.SaveCmd First Successor", "Store.Tree"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    for (const char* const file : {"lamp.v3d", "other.v3d", "Lamp 1.2.v3d", "wedge.png"})
+        EXPECT_TRUE(std::filesystem::exists(file)) << file;
+    EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("\"Lamp 1.3\""), HasSubstr("\"Successor\"")));
+}
+
+TEST(Execute, runs_its_lines_although_a_script_of_the_start_has_raised) {
+    std::filesystem::current_path(Tests::newFolder());
+    const auto data = Tests::newFolder();
+    Ks::FileUtil::writeFile(data / "scripts/startup/raises.py", "raise ValueError('no further')");
+    const auto outcome = Tests::execute({"Document.Create VeltraAssetType", "Document.Save lamp"}, data);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("no further"));
+    EXPECT_TRUE(std::filesystem::exists("lamp.v3d"));
+}
+
 TEST(Execute, keeps_what_it_prints_out_of_its_files) {
     const auto data = Tests::newFolder();
     QProcess shell;

@@ -55,24 +55,23 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     const fs::path backup = Tests::newFolder() / "service";
     Tests::execute({"Store.Check"}, data);
     fs::copy(service, backup, fs::copy_options::recursive);
-    const auto tree = Tests::execute(
-        {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree"}, data);
-    const auto lineage = [](const std::string& output, const QString& name) {
+    // In runs of their own, since each run ends when its saves have arrived.
+    const auto lineage = [&](const QString& name) {
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"')
-            .match(QString::fromStdString(output))
+            .match(QString::fromStdString(Tests::execute({"Store.Tree"}, data).output))
             .captured(1);
     };
-    const QString pin = lineage(tree.output, "Pin");
-    const auto whole =
-        Tests::execute({"Document.Create VeltraAssetType",
-                        "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
-                        "Dashboard.SaveCmd First Holder", "Store.Tree"},
-                       data);
+    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"}, data);
+    const QString pin = lineage("Pin");
+    Tests::execute({"Document.Create VeltraAssetType",
+                    "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
+                    "Dashboard.SaveCmd First Holder"},
+                   data);
     // The holder was saved with the first version of the pin, which is fetched beside the second one.
     Tests::execute(
         {"Dashboard.OpenAttachmentCmd " + pin, "Document.PartNumber Second", "Dashboard.SaveCmd Second"},
         data);
-    Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage(whole.output, "Holder")}, data);
+    Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage("Holder")}, data);
 
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
@@ -92,14 +91,30 @@ TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_are_offered_also_with
     EXPECT_THAT(next.output, HasSubstr("successful"));
 }
 
+TEST(SafetyJourney, work_in_a_moved_data_folder_goes_on_in_its_design) {
+    const fs::path data = Tests::newFolder() / "old", moved = Tests::newFolder() / "new";
+    // The failing line ends the run as a crash would.
+    Tests::execute(
+        {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+         "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
+        data);
+    fs::copy(data, moved, fs::copy_options::recursive);
+    const auto next = Tests::execute(
+        {"KuCommands.WorkOffline 0", "AutoSave.RecoveryByName Pin", "Dashboard.SaveCmd Second"}, moved);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(Tests::execute({"Store.Tree"}, moved).output, HasSubstr("\"description\": \"Second\""));
+}
+
 TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they_lack) {
     const fs::path half = Tests::newFolder() / "Hälfte.stl";
     Ks::FileUtil::writeFile(
         half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
     const QString open = "Document.Open " + QString::fromStdString(half);
-    const auto outcome = Tests::execute({open + " /NoUI", open});
-    EXPECT_EQ(outcome.status, 0);
-    EXPECT_EQ(QString::fromStdString(outcome.errors).count("The file ends too early"), 2) << outcome.errors;
+    // Whoever allows it works with what there is.
+    const auto outcome = Tests::execute({"-" + open + " /NoUI", "Asset.List", open});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("The file ends too early"), HasSubstr("Hälfte")));
+    EXPECT_THAT(outcome.errors, HasSubstr("The file ends too early"));
 }
 
 }  // namespace

@@ -1,7 +1,11 @@
 #include "Tests/Support/TestSupport.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -26,9 +30,26 @@ private:
     void OnTestStart(const testing::TestInfo&) override {
         if (!std::exchange(used_, true))
             return;
-        Ks::BaseAuth::globalInstance()->logOut();
+        {
+            // What waits has to run: its owner would take it for queued for ever. The program's end starts
+            // nothing new.
+            const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit,
+                                                     L"A test has ended");
+            Ks::Application::get()->runPending();
+            Ks::BaseAuth::globalInstance()->logOut();
+            Ks::Application::get()->runPending();
+            (void)Ks::OptionMgr::get()->save();
+        }
         Ks::Application::get()->dropPending();
+        using Operation = Ks::OperationContext;
+        for (const int type : {Operation::eApplicationClosing, Operation::eApplicationExit})
+            while (Operation::isOperationActive(type))
+                Operation::endOperation(type, L"The next test begins");
         useNewFolder();
+        Ks::Settings::get()->removeOverrides();
+        Ks::OptionMgr::get()->userFolderId({});
+        Ks::OptionMgr::get()->load();
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
         if (Ks::LocalService::get()->isOpen())
             EXPECT_TRUE(Ks::LocalService::get()->open().isOk());
     }

@@ -92,7 +92,7 @@ JSONNode readDescription(const fs::path& file) {
 }
 
 fs::path unpackingFolder() {
-    return TemporaryFile::generate({}, {}).parent_path() / "V3z";
+    return TemporaryFile::folder() / "V3z";
 }
 
 bool isDrawing(const V3zNode& node) {

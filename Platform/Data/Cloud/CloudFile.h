@@ -68,7 +68,18 @@ struct CloudFile {
 /// A saved file that waits for its upload.
 struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
-    enum class State { waiting, running, failed };
+    enum class State {
+        waiting,
+        /// Somebody else has reserved or locked the design: it waits for the release, however long that
+        /// takes.
+        heldBack,
+        running,
+        /// The service is taking it in: too late to cancel.
+        handedOver,
+        /// It was refused, and counts as on its way until the user has been asked.
+        asking,
+        failed
+    };
 
     IString fileName() const { return fileNameOf(name, extension); }
 

@@ -212,19 +212,23 @@ std::vector<CloudFile> CloudFileStore::files() const {
     return data_->cache.files();
 }
 
+std::vector<CloudFile> CloudFileStore::files(const HString& lineageUrn) const {
+    return data_->cache.files(lineageUrn);
+}
+
+std::optional<int> CloudFileStore::newestCachedVersion(const HString& lineageUrn) const {
+    return data_->cache.newestVersion(lineageUrn);
+}
+
 Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
     Status status;
-    const std::vector<QueueItem> waiting = data_->queue.items();
-    const bool needed = data_->filesOpening > 0 ||
-                        std::any_of(waiting.begin(), waiting.end(),
-                                    [&](const auto& item) { return item.lineageUrn == lineageUrn; });
-    if (needed)
+    if (data_->filesOpening > 0 || isLineageQueued(lineageUrn))
         return StatusCode::makeError(
             text("CachedFileInUse", "The design is being opened or uploaded. Try again later."), "IN_USE");
-    for (const CloudFile& file : files()) {
+    for (const CloudFile& file : files(HString(lineageUrn))) {
         // What was saved and has never arrived exists only here.
         std::error_code error;
-        if (file.lineageUrn != lineageUrn || (!file.isReady() && fs::exists(file.localPath, error)))
+        if (!file.isReady() && fs::exists(file.localPath, error))
             continue;
         Status kept;
         if (!EarlierVersions::isBesideWorkingCopy(file.localPath))
@@ -368,15 +372,11 @@ bool CloudFileStore::isUploading() const {
 }
 
 bool CloudFileStore::isDocumentUploading(const Path& fileOrLineage) const {
-    if (!isUploading())
-        return false;
-    QueueItem item;
-    return getQueueItemById(fileOrLineage, item);
+    return isUploading() && data_->queue.has(fileOrLineage);
 }
 
 bool CloudFileStore::isLineageQueued(std::string_view lineageUrn) const {
-    QueueItem item;
-    return getQueueItemById(Path(HString(lineageUrn)), item);
+    return data_->queue.has(lineageUrn);
 }
 
 bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
@@ -397,11 +397,23 @@ std::vector<QueueItem> CloudFileStore::getAllQueuedFiles() const {
     return data_->queue.items();
 }
 
-bool CloudFileStore::getQueueItemById(const Path& fileOrId, QueueItem& item) const {
-    auto found = data_->queue.item(fileOrId);
-    if (found)
-        item = std::move(*found);
-    return found.has_value();
+std::vector<QueueItem> CloudFileStore::queuedSaves() const {
+    return data_->queue.saves();
+}
+
+std::vector<QueueItem> CloudFileStore::queuedFilesInto(const HString& folderUrn) const {
+    return data_->queue.itemsInto(folderUrn);
+}
+
+std::vector<QueueItem> CloudFileStore::queuedFiles(const Path& fileOrLineage) const {
+    return data_->queue.items(fileOrLineage);
+}
+
+bool CloudFileStore::getQueueItemById(const Path& fileOrLineage, QueueItem& item) const {
+    const auto found = queuedFiles(fileOrLineage);
+    if (!found.empty())
+        item = found.front();
+    return !found.empty();
 }
 
 int CloudFileStore::numQueuedFiles() const {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 
 namespace Ks {
 
@@ -68,6 +69,9 @@ public:
     /// Changes the record of a cached file, if there is one. What other threads write at that time stays.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
     std::vector<CloudFile> files() const;
+    /// All cached versions of a design, and the number of the newest one.
+    std::vector<CloudFile> files(const HString& lineageUrn) const;
+    std::optional<int> newestCachedVersion(const HString& lineageUrn) const;
     /// Removes cached copies. What waits for its upload stays.
     Status removeFromCache(std::string_view lineageUrn);
     /// What its project has refused lives on in another design: the file is again what the project has.
@@ -105,8 +109,15 @@ public:
     /// Also while nothing moves, as without a connection.
     bool isLineageQueued(std::string_view lineageUrn) const;
     std::map<HString, UploadQueuedFileInfo> getQueuedFileList() const;
+    /// In the order of queueing, like what follows.
     std::vector<QueueItem> getAllQueuedFiles() const;
-    bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
+    /// What people have saved here, without the imports.
+    std::vector<QueueItem> queuedSaves() const;
+    std::vector<QueueItem> queuedFilesInto(const HString& folderUrn) const;
+    /// By the file's path, or by its lineage.
+    std::vector<QueueItem> queuedFiles(const Path& fileOrLineage) const;
+    /// The first of them.
+    bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
     /// Stops after what runs now, and waits so long for its end. The rest goes on at the next sign-in, or

@@ -145,10 +145,13 @@ public:
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
             Progress::current().report(double(versions.size()) / double(copies_.size()));
+            const TemporaryFile file(copy.version.extension);
             if (status_.isOk())
-                status_ = rewrite(copy);
+                status_ = rewrite(copy, file.path());
             if (status_.isOk())
                 status_ = versions.emplace_back(copy.version).prepare();
+            if (status_.isOk())
+                status_ = versions.back().takeFiles(folders_[destination].id);
         }
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
@@ -206,7 +209,7 @@ private:
     }
 
     /// A copy is a design of its own: it has its own identity, and refers to the other copies.
-    Status rewrite(Copy& copy) {
+    Status rewrite(Copy& copy, const std::filesystem::path& file) {
         NewVersion& version = copy.version;
         Status status;
         StrongRef<Document> document;
@@ -238,7 +241,7 @@ private:
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
-        version.file = files_.emplace_back(version.extension).path();
+        version.file = file;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);
         return status;
@@ -318,7 +321,6 @@ private:
     const bool keepsPartNumbers_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
-    std::list<TemporaryFile> files_;
     std::set<HString> withoutLastSave_;
     Status status_;
 };

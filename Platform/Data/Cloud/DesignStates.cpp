@@ -148,13 +148,18 @@ std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const 
 }
 
 IString DesignState::reason() const {
-    const About& about = table[main()];
-    const IString text = StringTable::getLocalizedString("KsData", about.key, about.text);
-    return main() == reserved ? (boost::wformat(text) % holder).str() : text;
+    const auto textOf = [](Condition condition) {
+        const About& about = table[condition];
+        return StringTable::getLocalizedString("KsData", about.key, about.text);
+    };
+    const IString text = textOf(main());
+    const IString whole = main() == reserved ? (boost::wformat(text) % holder).str() : text;
+    return isReadOnly() && has(newerVersion) ? whole + L" " + textOf(newerVersion) : whole;
 }
 
-DesignState::Remedy DesignState::remedy() const {
-    return table[main()].remedy;
+bool DesignState::isHelpedBy(Remedy remedy) const {
+    return remedy == table[main()].remedy ||
+           (remedy == Remedy::getLatest && isReadOnly() && has(newerVersion));
 }
 
 HString DesignState::icon() const {

@@ -61,7 +61,8 @@ public:
 
     /// What happened, and what to do now. Empty when there is nothing to say.
     IString reason() const;
-    Remedy remedy() const;
+    /// Whether this is a way out.
+    bool isHelpedBy(Remedy remedy) const;
     /// Names the picture that marks the design in trees and tabs; empty when it needs none.
     HString icon() const;
 

@@ -381,8 +381,8 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         return false;
     // A save that still waits is newer than anything in the project.
     Path source;
-    for (const QueueItem& waiting : data_->queue.items()) {
-        if (waiting.localPath == file && QueuedFiles::isIntact(waiting))
+    for (const QueueItem& waiting : data_->queue.items(file)) {
+        if (QueuedFiles::isIntact(waiting))
             source = waiting.uploadPath;
     }
     if (source.empty() && isOffline())

@@ -89,7 +89,7 @@ bool willContainItself(const Document& document) {
 
 fs::path setAside(CloudFile file) {
     CloudFileStore& store = *CloudFileStore::get();
-    for (const CloudFile& known : store.files()) {
+    for (const CloudFile& known : store.files(file.lineageUrn)) {
         if (known.versionUrn == file.versionUrn && !isWorkingCopy(known) && hasFile(known))
             return known.localPath;
     }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
+#include "Platform/Data/Service/Records.h"
 
 namespace fs = std::filesystem;
 
@@ -101,10 +102,21 @@ HString safeFileName(const IString& name, std::string_view extension) {
 }  // namespace
 
 void FileCache::open(const Path& folder) {
-    std::lock_guard lock(mutex_);
-    folder_ = folder;
-    files_.clear();
-    loaded_ = false;
+    {
+        const std::lock_guard writing(writing_);
+        Entries found;
+        std::error_code error;
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+            CloudFile file = fromJSON(readJSONFile(entry.path() / recordName), entry);
+            if (!file.lineageUrn.empty())
+                found.insert({entry.path().filename(), std::move(file)});
+        }
+        const std::lock_guard lock(mutex_);
+        folder_ = folder;
+        entries_ = std::move(found);
+    }
+    if (!folder.empty())
+        monitor()->fireCacheScanned(LocalCacheMonitorEvent());
 }
 
 FileCache::Path FileCache::folder() const {
@@ -112,93 +124,113 @@ FileCache::Path FileCache::folder() const {
     return folder_;
 }
 
-void FileCache::load() const {
-    if (std::exchange(loaded_, true) || folder_.empty())
-        return;
-    std::error_code error;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {
-        const fs::path record = entry.path() / recordName;
-        if (!fs::exists(record, error))
-            continue;
-        const JSONNode json = readJSONFile(record);
-        if (json.isObject() && json.exists("file"))
-            files_[entry.path().filename().string()] = fromJSON(json, entry.path());
-    }
-    monitor()->fireCacheScanned(LocalCacheMonitorEvent());
-}
-
 std::optional<CloudFile> FileCache::byPath(const Path& file) const {
-    std::lock_guard lock(mutex_);
     const Path plain = file.lexically_normal();
+    std::lock_guard lock(mutex_);
     if (folder_.empty() || plain.parent_path().parent_path() != folder_)
         return {};
-    load();
-    const auto found = files_.find(plain.parent_path().filename().string());
-    return found != files_.end() && found->second.localPath == plain ? std::optional(found->second)
+    const auto found = entries_.find(plain.parent_path().filename().native());
+    return found != entries_.end() && found->file.localPath == plain ? std::optional(found->file)
                                                                      : std::nullopt;
 }
 
+auto FileCache::versionsOf(const HString& lineageUrn) const {
+    const auto [first, end] = entries_.get<ByLineage>().equal_range(std::make_tuple(lineageUrn));
+    return std::ranges::subrange(first, end);
+}
+
 std::optional<CloudFile> FileCache::byId(std::string_view urn) const {
+    const bool isVersion = Store::isVersionId(urn);
     std::lock_guard lock(mutex_);
-    load();
-    const CloudFile* best = nullptr;
-    for (const auto& [name, file] : files_) {
-        if (urn.empty() || (file.versionUrn != urn && file.lineageUrn != urn))
+    const Entry* best = nullptr;
+    for (const Entry& entry : versionsOf(isVersion ? Store::lineageOfVersion(urn) : HString(urn))) {
+        if (isVersion && entry.file.versionUrn != urn)
             continue;
-        const bool working = name.find(".v") == HString::npos;
-        if (!best || working || file.versionNumber > best->versionNumber)
-            best = &file;
-        if (working)
-            break;
+        if (!best || entry.isWorkingCopy() ||
+            (!best->isWorkingCopy() && entry.file.versionNumber > best->file.versionNumber))
+            best = &entry;
     }
-    return best ? std::optional(*best) : std::nullopt;
+    return best ? std::optional(best->file) : std::nullopt;
 }
 
 std::vector<CloudFile> FileCache::files() const {
     std::lock_guard lock(mutex_);
-    load();
     std::vector<CloudFile> result;
-    for (const auto& [name, file] : files_)
-        result.push_back(file);
+    for (const Entry& entry : entries_)
+        result.push_back(entry.file);
     return result;
 }
 
-Status FileCache::save(const CloudFile& file) {
+std::vector<CloudFile> FileCache::files(const HString& lineageUrn) const {
     std::lock_guard lock(mutex_);
-    load();
-    Status status =
-        FileUtil::writeFile(file.localPath.parent_path() / recordName, toJSON(file).stringify(true));
-    // A download may end after its user has signed out.
-    if (status.isError() || file.localPath.parent_path().parent_path() != folder_)
-        return status;
-    const CloudFile before = std::exchange(files_[file.localPath.parent_path().filename().string()], file);
+    std::vector<CloudFile> result;
+    for (const Entry& entry : versionsOf(lineageUrn))
+        result.push_back(entry.file);
+    return result;
+}
+
+std::optional<int> FileCache::newestVersion(const HString& lineageUrn) const {
+    std::lock_guard lock(mutex_);
+    std::optional<int> newest;
+    for (const Entry& entry : versionsOf(lineageUrn))
+        newest = std::max(newest, std::optional(entry.file.versionNumber));
+    return newest;
+}
+
+Status FileCache::save(const CloudFile& file) {
+    return write(file, std::unique_lock(writing_));
+}
+
+Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writing) {
+    const Path folder = file.localPath.parent_path();
+    Status status = FileUtil::writeFile(folder / recordName, toJSON(file).stringify(true));
+    CloudFile before;
+    {
+        std::lock_guard lock(mutex_);
+        // A download may end after its user has signed out.
+        if (status.isError() || folder.parent_path() != folder_)
+            return status;
+        const Entry entry{folder.filename(), file};
+        if (const auto [known, isNew] = entries_.insert(entry); !isNew) {
+            before = known->file;
+            entries_.replace(known, entry);
+        }
+    }
+    writing.unlock();
     if (file.isReady() && (file.versionUrn != before.versionUrn || file.keepOffline != before.keepOffline))
         monitor()->fireCacheFileAdded(LocalCacheMonitorEvent(file.lineageUrn));
     return status;
 }
 
 void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& change) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock writing(writing_);
     std::optional<CloudFile> record = byPath(file);
     if (!record)
         return;
     // Other threads may be reading the tree, which all copies of a record share.
     record->openArguments = record->openArguments.duplicate();
     change(*record);
-    if (const Status status = save(*record); status.isError())
+    if (const Status status = write(*record, std::move(writing)); status.isError())
         appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());
 }
 
 Status FileCache::remove(const Path& file) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock writing(writing_);
     const auto record = byPath(file);
     if (!record)
         return {};
-    files_.erase(file.parent_path().filename().string());
-    if (!byId(record->lineageUrn))
-        monitor()->fireCacheFileRemoved(LocalCacheMonitorEvent(record->lineageUrn));
+    const Path folder = record->localPath.parent_path();
+    bool isLast = false;
+    {
+        std::lock_guard lock(mutex_);
+        entries_.erase(folder.filename().native());
+        isLast = versionsOf(record->lineageUrn).empty();
+    }
     std::error_code error;
-    fs::remove_all(file.parent_path(), error);
+    fs::remove_all(folder, error);
+    writing.unlock();
+    if (isLast)
+        monitor()->fireCacheFileRemoved(LocalCacheMonitorEvent(record->lineageUrn));
     return error ? FileUtil::failure(file, error.value()) : Status();
 }
 

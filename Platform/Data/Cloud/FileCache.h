@@ -3,8 +3,11 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 
+#include <boost/multi_index/key.hpp>
+#include <boost/multi_index/ordered_index.hpp>
+#include <boost/multi_index_container.hpp>
+
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
 
@@ -25,6 +28,9 @@ public:
     /// By version, or by lineage: then the copy that people work on, else the newest one.
     std::optional<CloudFile> byId(std::string_view urn) const;
     std::vector<CloudFile> files() const;
+    /// All cached versions of a design.
+    std::vector<CloudFile> files(const HString& lineageUrn) const;
+    std::optional<int> newestVersion(const HString& lineageUrn) const;
     /// Remembers the record of a file.
     Status save(const CloudFile& file);
     /// Changes the record of a file, if there is one.
@@ -37,13 +43,29 @@ public:
                std::string_view extension) const;
 
 private:
-    void load() const;
+    struct Entry {
+        /// The name of its folder.
+        HString folder;
+        CloudFile file;
+        const HString& lineage() const { return file.lineageUrn; }
+        bool isWorkingCopy() const { return folder.find(".v") == HString::npos; }
+    };
+    struct ByLineage {};
+    using Entries = boost::multi_index_container<
+        Entry,
+        boost::multi_index::indexed_by<
+            boost::multi_index::ordered_unique<boost::multi_index::key<&Entry::folder>>,
+            boost::multi_index::ordered_unique<boost::multi_index::tag<ByLineage>,
+                                               boost::multi_index::key<&Entry::lineage, &Entry::folder>>>>;
 
-    mutable std::recursive_mutex mutex_;
+    auto versionsOf(const HString& lineageUrn) const;
+    Status write(const CloudFile& file, std::unique_lock<std::mutex> writing);
+
+    /// Held while the disk is changed. Whoever only looks something up doesn't wait for that.
+    std::mutex writing_;
+    mutable std::mutex mutex_;
     Path folder_;
-    mutable bool loaded_ = false;
-    /// By the names of their folders.
-    mutable std::map<HString, CloudFile> files_;
+    Entries entries_;
 };
 
 /// Puts the same content at another place at once: shared where the file system allows it, else copied and

@@ -118,14 +118,17 @@ std::map<HString, IString> overtakenSources(const Document& document) {
         if (!seen.insert(&holder).second)
             return;
         for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+            const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
             // What components have taken over is their own business.
-            if (link->keepsGeometry() && (&holder != &document || document.isReadOnly()))
-                continue;
-            const DesignState state = DesignStates::get()->of(*link);
-            if (state.has(DesignState::newerVersion))
-                found.emplace(Store::versionId(ToHString(link->lineageId()), state.latestVersion),
-                              state.name);
-            if (const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument())
+            const bool isOwn = link->keepsGeometry() && &holder == &document && !document.isReadOnly();
+            // Large assemblies are looked through after each change, and hardly anything in them is old.
+            if (isOwn || (component && !component->isCloudTipVersion())) {
+                const DesignState state = DesignStates::get()->of(*link);
+                if (state.has(DesignState::newerVersion))
+                    found.emplace(Store::versionId(ToHString(link->lineageId()), state.latestVersion),
+                                  state.name);
+            }
+            if (component)
                 visit(*component);
         }
     };

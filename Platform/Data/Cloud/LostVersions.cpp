@@ -82,13 +82,13 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
     return cache.save(file);
 }
 
-void tell(const std::map<HString, IString>& names) {
+void tell(const std::set<IString>& names) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsData", key, english);
     };
     constexpr std::ptrdiff_t most = 5;
     IString list;
-    for (const auto& [version, name] : names | std::views::take(most))
+    for (const IString& name : names | std::views::take(most))
         list += (list.empty() ? L"" : L", ") + Strings::sanitizeName(name);
     if (std::ssize(names) > most)
         list += L", …";
@@ -154,7 +154,7 @@ void keepLostVersions(FileCache& cache, const fs::path& uploads) {
         waiting.insert(item.lineageUrn);
     // Recovered together, so that designs find their components.
     const IString context = ToIString(Store::newId());
-    std::map<HString, IString> names;
+    std::set<IString> names;
     for (const CloudFile& cached : lost) {
         if (isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) {
             followService(cache, cached);
@@ -170,7 +170,7 @@ void keepLostVersions(FileCache& cache, const fs::path& uploads) {
         }
         if (!item || !isWorkingCopy(cached) || replaceByNewest(cache, cached, *item).isError())
             cache.remove(cached.localPath);
-        names[cached.versionUrn] = cached.displayName();
+        names.insert(cached.displayName());
     }
     if (!names.empty())
         tell(names);

@@ -222,12 +222,10 @@ Collection<Folder> Folder::folders() {
 }
 
 Collection<File> Folder::waitingFiles() const {
-    const Rows rows;
-    const auto isNewHere = [&](const CloudService::QueueItem& upload) {
-        return rows.isNewIn(id(), upload) && !CloudService::isImport(upload);
-    };
+    auto uploads = uploadsOfNewFiles(id());
+    std::erase_if(uploads, CloudService::isImport);
     std::vector<std::shared_ptr<File>> files;
-    for (const Store::Recent& item : rows.waiting(isNewHere))
+    for (const Store::Recent& item : arrivingItems(uploads))
         files.push_back(std::make_shared<File>(item));
     return files;
 }

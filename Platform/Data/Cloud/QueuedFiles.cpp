@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
+#include "Platform/Base/StoredPath.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
@@ -27,7 +28,7 @@ JSONNode toJSON(const QueueItem& item) {
     json["lineageUrn"] = item.lineageUrn;
     json["name"] = item.name;
     json["extension"] = item.extension;
-    json["localPath"] = item.localPath.string();
+    json["localPath"] = toStoredPath(item.localPath).string();
     json["uploadFile"] = item.uploadPath.filename().string();
     json["content"] = item.content;
     json["projectId"] = item.projectId;
@@ -46,7 +47,7 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
     item.lineageUrn = json["lineageUrn"].asHString();
     item.name = json["name"].asIString();
     item.extension = json["extension"].asHString();
-    item.localPath = json["localPath"].asHString();
+    item.localPath = fromStoredPath(json["localPath"].asHString());
     item.uploadPath = folder / fs::path(json["uploadFile"].asHString()).filename();
     item.content = json["content"].asHString();
     item.projectId = json["projectId"].asHString();

@@ -146,16 +146,19 @@ Status QueuedImport::store(Store::Version& created) {
         created.id = existing_->tipVersionId();
         return {};
     }
-    const auto storeAll = [&] {
+    const HString& folder = item_.parentFolderUrn;
+    const auto forAll = [this](const auto& work) {
         Status status;
         for (Store::DesignVersion& version : versions_) {
             if (status.isOk())
-                status = version.store(item_.parentFolderUrn, created);
+                status = work(version);
         }
         return status;
     };
-    // A transaction keeps all other changes waiting while a large file is copied.
-    const Status status = versions_.size() == 1 ? storeAll() : service.atomically(storeAll);
+    Status status = forAll([&](auto& version) { return version.takeFiles(folder); });
+    if (status.isOk())
+        status = service.atomically(
+            [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
     for (const StrongRef<Document>& design : translated_) {
         // Scenes belong to the main thread.
         const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;

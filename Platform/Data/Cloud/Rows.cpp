@@ -71,16 +71,9 @@ std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
     return milestones.empty() ? std::nullopt : std::optional(describeMilestone(milestones.front()));
 }
 
-Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
-    for (const CloudService::CloudFile& file : CloudService::CloudFileStore::get()->files())
-        cached_[file.lineageUrn] = std::max(cached_[file.lineageUrn], file.versionNumber);
+Rows::Rows() {
     const auto locked = LocalService::get()->lockedItems();
     locked_.insert(locked.begin(), locked.end());
-    for (const CloudService::QueueItem& item : queue_) {
-        queued_.insert(item.lineageUrn);
-        if (item.state == CloudService::QueueItem::State::failed)
-            refused_.insert(item.lineageUrn);
-    }
 }
 
 void Rows::project(const JSONRef& row, const Store::Project& project) {
@@ -151,12 +144,12 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     for (const char* flag : itemKind.flags)
         row[flag] = true;
     const HString& project = projectKind(item.projectId);
-    const auto cached = cached_.find(item.id);
-    const bool isCached = cached != cached_.end();
+    const auto& store = *CloudService::CloudFileStore::get();
+    const auto cached = store.newestCachedVersion(item.id);
     for (const auto& [flag, isSet] :
-         {std::pair("fileCached", isCached),
-          std::pair("onlyEarlierCached", isCached && cached->second < item.tipVersion),
-          std::pair("savedOffline", queued_.contains(item.id)),
+         {std::pair("fileCached", cached.has_value()),
+          std::pair("onlyEarlierCached", cached && *cached < item.tipVersion),
+          std::pair("savedOffline", store.isLineageQueued(item.id)),
           std::pair("isLibraryProject", project == "library"), std::pair("isSample", project == "sample")}) {
         if (isSet)
             row[flag] = true;
@@ -180,13 +173,12 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
 }
 
-std::vector<Store::Recent> Rows::waiting(
-    const std::function<bool(const CloudService::QueueItem&)>& wanted) const {
+std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads) {
     const LocalService& service = *LocalService::get();
     std::vector<Store::Recent> items;
     std::set<HString> listed;
-    for (const CloudService::QueueItem& upload : queue_ | std::views::reverse) {
-        if (!wanted(upload) || !listed.insert(upload.lineageUrn).second)
+    for (const CloudService::QueueItem& upload : uploads | std::views::reverse) {
+        if (!listed.insert(upload.lineageUrn).second)
             continue;
         Store::Recent item;
         if (const auto stored = service.item(upload.lineageUrn)) {
@@ -212,9 +204,18 @@ std::vector<Store::Recent> Rows::waiting(
     return items;
 }
 
-bool Rows::isNewIn(const HString& folderId, const CloudService::QueueItem& upload) const {
-    return upload.parentFolderUrn == folderId && !refused_.contains(upload.lineageUrn) &&
-           upload.target == CloudService::QueueItem::Target::newItem;
+std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId) {
+    using CloudService::QueueItem;
+    auto uploads = CloudService::CloudFileStore::get()->queuedFilesInto(folderId);
+    std::set<HString> refused;
+    for (const QueueItem& upload : uploads) {
+        if (upload.state == QueueItem::State::failed)
+            refused.insert(upload.lineageUrn);
+    }
+    std::erase_if(uploads, [&](const QueueItem& upload) {
+        return upload.target != QueueItem::Target::newItem || refused.contains(upload.lineageUrn);
+    });
+    return uploads;
 }
 
 const Rows::Kind& Rows::kind(const Store::Item& item) {

@@ -4,7 +4,6 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
-#include <functional>
 #include <optional>
 #include <set>
 
@@ -22,13 +21,6 @@ public:
     void folder(const JSONRef& row, const Store::Folder& folder);
     void file(const JSONRef& row, const Store::Item& item);
 
-    /// The files that wait for their upload, the newest first, each as the item that it will be. One that is
-    /// not in its project yet has no version.
-    std::vector<Store::Recent> waiting(
-        const std::function<bool(const CloudService::QueueItem&)>& wanted) const;
-    /// Whether an upload is going to add a file to this folder. A refused design only stays in the queue.
-    bool isNewIn(const HString& folderId, const CloudService::QueueItem& upload) const;
-
 private:
     struct Kind {
         HString fileType;
@@ -42,11 +34,14 @@ private:
 
     std::map<HString, HString> people_, permissions_, locations_, projectKinds_;
     std::map<HString, Kind> kinds_;
-    std::vector<CloudService::QueueItem> queue_;
-    /// The newest cached version of each item.
-    std::map<HString, int> cached_;
-    std::set<HString> queued_, refused_, locked_;
+    std::set<HString> locked_;
 };
+
+/// The files that these uploads bring, the newest first, each as the item that it will be. One that is not in
+/// its project yet has no version.
+std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads);
+/// The uploads that are going to add a file to the folder. A refused design only stays in the queue.
+std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId);
 
 /// Makes `place` a list with a row for each record.
 template <class Records, class Write>

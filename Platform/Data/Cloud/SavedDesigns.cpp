@@ -84,6 +84,9 @@ private:
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
         if (!file)
             return;
+        // Those that nobody opens any more are the first to leave the cache.
+        std::error_code ignored;
+        fs::last_write_time(file->localPath.parent_path(), fs::file_time_type::clock::now(), ignored);
         document->lineageId(ToIString(file->lineageUrn));
         document->parentFolderUrn(ToIString(file->parentFolderUrn));
         document->projectId(ToIString(file->projectId));

@@ -63,13 +63,14 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
         if (!project.archived)
             inThisHub.insert(project.id);
     }
-    Rows rows;
-    auto files = withWaiting(
-        rows.waiting([](const auto& upload) { return upload.arguments["recent"].asBool(); }), recents());
+    auto uploads = CloudService::CloudFileStore::get()->queuedSaves();
+    std::erase_if(uploads, [](const auto& upload) { return !upload.arguments["recent"].asBool(); });
+    auto files = withWaiting(arrivingItems(uploads), recents());
     std::erase_if(files, [&](const Store::Item& item) { return !inThisHub.contains(item.projectId); });
     // Not before: those of other teams may be newer.
     constexpr std::size_t most = 1000;
     files.resize(std::min(files.size(), most));
+    Rows rows;
     list(answer["files"], files, [&](const JSONRef& row, const Store::Recent& recent) {
         rows.file(row, recent);
         row["lastOpenedDate"] = recent.opened;
@@ -113,8 +114,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     rows.folder(answer["folder"], *folder);
     list(answer["folders"], service().folders(id),
          [&](const JSONRef& row, const auto& each) { rows.folder(row, each); });
-    const auto isNewHere = [&](const CloudService::QueueItem& upload) { return rows.isNewIn(id, upload); };
-    auto files = withWaiting(rows.waiting(isNewHere), service().items(id));
+    auto files = withWaiting(arrivingItems(uploadsOfNewFiles(id)), service().items(id));
     if (keepFirstByName(files, args["first"].asInt()))
         answer["isPartial"] = true;
     list(answer["files"], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });

@@ -47,10 +47,8 @@ void giveUpUnsentSave(const fs::path& file) {
     if (unsentSaves().erase(file) == 0 || !record)
         return;
     fs::path before = record->isReady() ? LocalService::get()->content(record->versionUrn) : fs::path();
-    for (const QueueItem& waiting : store->getAllQueuedFiles()) {
-        if (waiting.localPath == file)
-            before = waiting.uploadPath;
-    }
+    if (const auto waiting = store->queuedFiles(file); !waiting.empty())
+        before = waiting.back().uploadPath;
     // A new design has nothing to go back to.
     if (before.empty() && !record->isReady())
         return;

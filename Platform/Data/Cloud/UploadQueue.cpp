@@ -27,6 +27,7 @@
 #include <QtGui/QGuiApplication>
 
 #include <future>
+#include <ranges>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -136,6 +137,12 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
 
 }  // namespace
 
+template <class Index, class... Keys>
+auto UploadQueue::all(const Keys&... keys) const {
+    const auto [first, end] = entries_.get<Index>().equal_range(std::make_tuple(keys...));
+    return std::ranges::subrange(first, end);
+}
+
 UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
     LocalServiceEventSite::listenOnAnyThread();
     OnlineStatusEventSource::get()->subscribe(this);
@@ -143,7 +150,7 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
 }
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
-    std::vector<std::shared_ptr<Entry>> found;
+    std::vector<Found> found;
     {
         // An upload of the session before may end right now: its files are here as a whole or not at all.
         std::lock_guard lock(mutex_);
@@ -154,9 +161,11 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         paused_ = false;
         // Its news may have been dropped with the session before.
         tellsProgress_ = false;
-        entries_.assign(found.begin(), found.end());
-        for (const auto& entry : found)
-            start(isImport(entry->item));
+        reviewed_.clear();
+        entries_.clear();
+        entries_.insert(found.begin(), found.end());
+        for (const Found& entry : found)
+            start(entry->isImport);
     }
     for (const auto& entry : found) {
         entry->job->update([](const JSONRef& job) {
@@ -169,8 +178,7 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
     changed_.notify_all();
 }
 
-std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
-    auto entry = std::make_shared<Entry>();
+UploadQueue::Found UploadQueue::entryOf(QueueItem item) {
     JSONNode job;
     job["name"] = item.fileName();
     job["status"] = "waiting";
@@ -183,24 +191,23 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
     job["onlineSave"] = isSavedDesign(item) && !item.arguments["savedOffline"].asBool();
     if (item.arguments.exists("tempId"))
         job["tempId"] = item.arguments["tempId"];
-    if (isImport(item))
+    const bool imports = isImport(item);
+    if (imports)
         describeImport(item, job);
     else
         job["suppressUI"] = true;
-    entry->job = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
-    entry->job->onCancel = [this, item] {
+    const auto upload = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
+    upload->onCancel = [this, item] {
         discardTranslation(item.lineageUrn);
         if (!cancel(item.id))
             return false;
-        const bool hasLaterSave = std::ranges::any_of(items(), [&](const QueueItem& other) {
-            return other.lineageUrn == item.lineageUrn && other.id > item.id;
-        });
+        const auto others = items(item.lineageUrn);
+        const bool hasLaterSave = !others.empty() && others.back().id > item.id;
         if (isSavedDesign(item) && !hasLaterSave)
             markUnsaved(item);
         return true;
     };
-    entry->item = std::move(item);
-    return entry;
+    return std::make_shared<Entry>(Entry{std::move(item), imports, upload});
 }
 
 Status UploadQueue::add(QueueItem item) {
@@ -209,7 +216,7 @@ Status UploadQueue::add(QueueItem item) {
         std::lock_guard lock(mutex_);
         folder = folder_;
         if (!entries_.empty())
-            item.queuedTime = entries_.back()->item.queuedTime;
+            item.queuedTime = (*entries_.rbegin())->item.queuedTime;
     }
     if (folder.empty())
         return StatusCode::makeError(
@@ -220,7 +227,6 @@ Status UploadQueue::add(QueueItem item) {
         return status;
     if (const Status status = QueuedFiles::keep(item, folder); status.isError())
         return status;
-    const bool imports = isImport(item);
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     const auto entry = entryOf(std::move(item));
     bool hasToWait = false, isStalled = false;
@@ -230,18 +236,16 @@ Status UploadQueue::add(QueueItem item) {
         if (folder_ != folder)
             return {};
         // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
-        for (const auto& earlier : entries_) {
-            if (earlier->item.lineageUrn != entry->item.lineageUrn)
-                continue;
-            hasToWait |= earlier->heldBack || earlier->item.attempts > 0;
+        for (const Found& earlier : all<ByLineage>(entry->item.lineageUrn)) {
+            hasToWait |= earlier->state() == State::heldBack || earlier->item.attempts > 0;
             isStalled |= earlier->item.attempts >= attemptsUntilStuck;
-            if (earlier->item.state == QueueItem::State::failed) {
-                earlier->item.state = QueueItem::State::waiting;
+            if (earlier->state() == State::failed) {
+                enter(earlier, State::waiting);
                 earlier->due = {};
             }
         }
-        entries_.push_back(entry);
-        start(imports);
+        entries_.insert(entry);
+        start(entry->isImport);
     }
     if (hasToWait) {
         entry->job->update([&](const JSONRef& job) {
@@ -262,7 +266,7 @@ void UploadQueue::announceProgress(int arrived) {
     {
         std::lock_guard lock(mutex_);
         arrived_ += arrived;
-        // A thousand files may come at once, and each look at the queue takes longer the longer it is.
+        // A thousand files may come at once.
         if (std::exchange(tellsProgress_, true))
             return;
     }
@@ -272,7 +276,7 @@ void UploadQueue::announceProgress(int arrived) {
             {
                 std::lock_guard lock(mutex_);
                 tellsProgress_ = false;
-                const auto waiting = withoutObstacle().size();
+                const int waiting = int(entries_.size()) - stopped();
                 if (waiting == 0)
                     arrived_ = 0;
                 news["progress"] = waiting ? arrived_ / double(arrived_ + waiting) : 1.0;
@@ -282,30 +286,44 @@ void UploadQueue::announceProgress(int arrived) {
         "Upload progress");
 }
 
+static std::vector<QueueItem> itemsOf(auto&& entries) {
+    std::vector<QueueItem> items;
+    for (const auto& entry : entries)
+        items.push_back(entry->item);
+    return items;
+}
+
 std::vector<QueueItem> UploadQueue::items() const {
     std::lock_guard lock(mutex_);
-    std::vector<QueueItem> result;
-    for (const auto& entry : entries_)
-        result.push_back(entry->item);
-    return result;
+    return itemsOf(entries_);
 }
 
-std::optional<QueueItem> UploadQueue::item(const Path& fileOrId) const {
-    const HString& id = fileOrId.native();
+std::vector<QueueItem> UploadQueue::itemsInto(const HString& folderUrn) const {
     std::lock_guard lock(mutex_);
-    for (const auto& entry : entries_) {
-        if (const QueueItem& each = entry->item;
-            each.lineageUrn == id || each.id == id || each.localPath == fileOrId)
-            return each;
-    }
-    return {};
+    return itemsOf(all<ByFolder>(folderUrn));
 }
 
-bool UploadQueue::hasSave(std::string_view lineageUrn) const {
+std::vector<QueueItem> UploadQueue::saves() const {
     std::lock_guard lock(mutex_);
-    return std::ranges::any_of(entries_, [&](const auto& entry) {
-        return entry->item.lineageUrn == lineageUrn && !isImport(entry->item);
-    });
+    return itemsOf(entries_ | std::views::filter([](const Found& entry) { return !entry->isImport; }));
+}
+
+std::vector<QueueItem> UploadQueue::items(const Path& fileOrLineage) const {
+    const HString& key = fileOrLineage.native();
+    std::lock_guard lock(mutex_);
+    const auto ofDesign = all<ByLineage>(key);
+    return ofDesign.empty() ? itemsOf(all<ByFile>(key)) : itemsOf(ofDesign);
+}
+
+bool UploadQueue::has(const Path& fileOrLineage) const {
+    const auto key = std::make_tuple(fileOrLineage.native());
+    std::lock_guard lock(mutex_);
+    return entries_.get<ByLineage>().count(key) + entries_.get<ByFile>().count(key) > 0;
+}
+
+bool UploadQueue::hasSave(const HString& lineageUrn) const {
+    std::lock_guard lock(mutex_);
+    return !std::ranges::all_of(all<ByLineage>(lineageUrn), &Entry::isImport);
 }
 
 int UploadQueue::size() const {
@@ -317,7 +335,7 @@ std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<UploadJob>> result;
     for (const auto& entry : entries_) {
-        if (entry->item.state != QueueItem::State::failed)
+        if (entry->state() != State::failed)
             result.push_back(entry->job);
     }
     return result;
@@ -329,43 +347,49 @@ bool UploadQueue::canMove() const {
 
 bool UploadQueue::isMoving() const {
     std::lock_guard lock(mutex_);
-    return std::ranges::any_of(withoutObstacle(), [&](const auto& entry) {
-        return entry->item.state == QueueItem::State::running || canMove();
-    });
+    const auto isAny = [this](State state) { return !all<ByState>(state).empty(); };
+    return isAny(State::running) || isAny(State::handedOver) || isAny(State::asking) ||
+           (canMove() && std::ranges::any_of(all<ByState>(State::waiting),
+                                             [this](const Found& entry) { return isFirst(*entry); }));
 }
 
-UploadQueue::Entries UploadQueue::withoutObstacle() const {
-    std::set<HString> stopped;
-    Entries others;
-    for (const auto& entry : entries_) {
-        if (entry->heldBack || entry->item.state == QueueItem::State::failed)
-            stopped.insert(entry->item.lineageUrn);
-        if (!stopped.contains(entry->item.lineageUrn))
-            others.push_back(entry);
+bool UploadQueue::isFirst(const Entry& entry) const {
+    return all<ByLineage>(entry.lineage()).front().get() == &entry;
+}
+
+int UploadQueue::stopped() const {
+    std::ptrdiff_t count = 0;
+    for (const State state : {State::heldBack, State::failed}) {
+        for (const Found& entry : all<ByState>(state))
+            count += std::ranges::distance(all<ByLineage>(entry->lineage()));
     }
-    return others;
+    return int(count);
 }
 
-UploadQueue::Entries::iterator UploadQueue::find(const HString& id) {
-    return std::find_if(entries_.begin(), entries_.end(),
-                        [&](const auto& each) { return each->item.id == id; });
+UploadQueue::Found UploadQueue::find(const HString& id) const {
+    const auto found = entries_.find(id);
+    return found == entries_.end() ? nullptr : *found;
+}
+
+/// The state is part of an index.
+void UploadQueue::enter(const Found& entry, State state) {
+    entries_.modify(entries_.find(entry->id()), [state](const Found& each) { each->item.state = state; });
 }
 
 bool UploadQueue::cancel(const HString& id) {
-    QueueItem item;
-    std::shared_ptr<UploadJob> job;
+    Found entry;
     {
         std::lock_guard lock(mutex_);
-        const auto found = find(id);
-        if (found == entries_.end() || (*found)->handedOver)
+        entry = find(id);
+        if (!entry || entry->state() == State::handedOver)
             return false;
-        item = (*found)->item;
-        job = (*found)->job;
-        if ((*found)->progress)
-            (*found)->progress->cancel();
-        QueuedFiles::remove(item);
-        entries_.erase(found);
+        if (entry->progress)
+            entry->progress->cancel();
+        QueuedFiles::remove(entry->item);
+        entries_.erase(id);
     }
+    const QueueItem& item = entry->item;
+    const auto& job = entry->job;
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(item);
     if (!job->complete()) {
@@ -381,9 +405,8 @@ bool UploadQueue::cancel(const HString& id) {
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {
-    std::vector<QueueItem> saves = items();
-    std::erase_if(saves, [&](const QueueItem& save) { return save.localPath != file; });
-    if (std::ranges::count(saves, QueueItem::State::failed, &QueueItem::state) == 0)
+    const std::vector<QueueItem> saves = items(file);
+    if (std::ranges::count(saves, State::failed, &QueueItem::state) == 0)
         return false;
     for (const QueueItem& save : saves)
         cancel(save.id);
@@ -426,27 +449,25 @@ void UploadQueue::serviceChangedOnAnyThread(LocalServiceEvent& event) {
 void UploadQueue::hurry() {
     {
         std::lock_guard lock(mutex_);
-        for (const auto& entry : entries_) {
+        ++releases_;
+        for (const Found& entry : entries_) {
             entry->due = {};
-            entry->heldBack = false;
+            if (entry->state() == State::heldBack)
+                enter(entry, State::waiting);
         }
     }
     changed_.notify_all();
 }
 
-std::shared_ptr<UploadQueue::Entry> UploadQueue::next(bool imports) {
+UploadQueue::Found UploadQueue::next(bool imports) const {
     if (!canMove())
         return nullptr;
-    std::set<HString> waitingItems;
-    for (const auto& entry : entries_) {
-        // The versions of a design arrive in the order in which they were saved.
-        if (!waitingItems.insert(entry->item.lineageUrn).second ||
-            entry->item.state != QueueItem::State::waiting || isImport(entry->item) != imports)
-            continue;
-        if (entry->due <= std::chrono::steady_clock::now())
-            return entry;
-    }
-    return nullptr;
+    const auto waiting = all<ByState>(State::waiting, imports);
+    // The versions of a design arrive in the order in which they were saved.
+    const auto found = std::ranges::find_if(waiting, [&](const Found& entry) {
+        return entry->due <= std::chrono::steady_clock::now() && isFirst(*entry);
+    });
+    return found == waiting.end() ? nullptr : *found;
 }
 
 void UploadQueue::start(bool imports) {
@@ -456,17 +477,18 @@ void UploadQueue::start(bool imports) {
 
 void UploadQueue::run(bool imports) {
     while (true) {
-        std::shared_ptr<Entry> entry;
+        Found entry;
         QueueItem item;
         HString userId;
+        int releases = 0;
         {
             std::unique_lock lock(mutex_);
             while (!(entry = next(imports)))
                 changed_.wait_for(lock, 500ms);
-            entry->item.state = QueueItem::State::running;
-            entry->due = std::chrono::steady_clock::now();
+            enter(entry, State::running);
             item = entry->item;
             userId = userId_;
+            releases = releases_;
             ++busy_;
         }
         const QScopeGuard done([this] {
@@ -496,7 +518,7 @@ void UploadQueue::run(bool imports) {
         if (status.isOk())
             finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
-            holdBack(item, status);
+            holdBack(item, status, releases);
         else if (endsUpload(item, status))
             giveUp(item, status);
         else
@@ -509,9 +531,10 @@ void UploadQueue::review() {
     std::vector<Entry> fresh;
     {
         std::lock_guard lock(mutex_);
-        for (const auto& entry : entries_) {
-            if (!std::exchange(entry->reviewed, true) && entry->item.arguments["savedOffline"].asBool())
-                fresh.push_back(*entry);
+        for (auto entry = entries_.upper_bound(reviewed_); entry != entries_.end(); ++entry) {
+            reviewed_ = (*entry)->id();
+            if ((*entry)->item.arguments["savedOffline"].asBool())
+                fresh.push_back(**entry);
         }
     }
     std::vector<std::pair<std::shared_ptr<UploadJob>, std::function<void(const JSONRef&)>>> news;
@@ -533,10 +556,10 @@ void UploadQueue::review() {
 
 Status UploadQueue::handOver(const QueueItem& item) {
     std::lock_guard lock(mutex_);
-    const auto found = find(item.id);
-    if (found == entries_.end())
+    const Found entry = find(item.id);
+    if (!entry)
         return LongWork::cancelled();
-    (*found)->handedOver = true;
+    enter(entry, State::handedOver);
     return {};
 }
 
@@ -672,12 +695,9 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(item);
-        const auto found = find(item.id);
-        isOfThisSession = found != entries_.end();
-        if (isOfThisSession) {
-            job = (*found)->job;
-            entries_.erase(found);
-        }
+        if (const Found entry = find(item.id))
+            job = entry->job;
+        isOfThisSession = entries_.erase(item.id) > 0;
     }
     job->update([&](const JSONRef& job) {
         if (job.exists("newDesignFromLocalWithCloud")) {
@@ -708,17 +728,16 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
 }
 
 void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
-    std::shared_ptr<UploadJob> job;
+    Found entry;
     {
         std::lock_guard lock(mutex_);
-        const auto found = find(item.id);
-        if (found == entries_.end())
+        entry = find(item.id);
+        if (!entry)
             return;
-        job = (*found)->job;
-        (*found)->handedOver = false;
+        enter(entry, State::running);
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
-    job->update([&](const JSONRef& job) {
+    entry->job->update([&](const JSONRef& job) {
         job["status"] = "failed";
         job["canCancel"] = false;
         job["workerLog"] = status.toString();
@@ -730,25 +749,18 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
 }
 
-void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
-    std::shared_ptr<UploadJob> job;
+void UploadQueue::holdBack(const QueueItem& item, const Status& status, int releases) {
+    Found entry;
     {
         std::lock_guard lock(mutex_);
-        const auto found = find(item.id);
-        if (found == entries_.end())
+        entry = find(item.id);
+        if (!entry)
             return;
-        Entry& entry = **found;
-        job = entry.job;
-        entry.handedOver = false;
-        entry.item.state = QueueItem::State::waiting;
-        // A release since the refusal has cleared the time: it is due again at once.
-        if (entry.due != std::chrono::steady_clock::time_point()) {
-            entry.due = std::chrono::steady_clock::time_point::max();
-            entry.heldBack = true;
-        }
+        // It may have been released since the refusal.
+        enter(entry, releases == releases_ ? State::heldBack : State::waiting);
     }
     bool isNews = false;
-    note(*job, [&](const JSONRef& job) {
+    note(*entry->job, [&](const JSONRef& job) {
         isNews = !job.exists("waitReason");
         job["status"] = "waiting";
         job["onlineSave"] = false;
@@ -763,20 +775,15 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
     // Only a saved design can be opened, and saved elsewhere.
     const bool again = isPassing(status), asks = isSavedDesign(item) && isRefusedByPlace(status);
-    std::shared_ptr<Entry> entry;
+    Found entry;
     int attempts = 0;
     {
         std::lock_guard lock(mutex_);
-        const auto found = find(item.id);
-        if (found == entries_.end())
+        entry = find(item.id);
+        if (!entry)
             return;
-        entry = *found;
         attempts = ++entry->item.attempts;
-        entry->handedOver = false;
-        // It counts as on its way until the user has been asked.
-        entry->item.state = again  ? QueueItem::State::waiting
-                            : asks ? QueueItem::State::running
-                                   : QueueItem::State::failed;
+        enter(entry, again ? State::waiting : asks ? State::asking : State::failed);
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
@@ -805,22 +812,18 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
 }
 
 /// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
-void UploadQueue::settle(const std::shared_ptr<Entry>& entry, bool asks) {
+void UploadQueue::settle(const Found& entry, bool asks) {
     QueueItem item;
     // The user's last save counts: it has tried the earlier ones again.
     bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);
         // Cancelled, or tried again since, as after a new sign-in: then that attempt has its own outcome.
-        const auto left = asks ? QueueItem::State::running : QueueItem::State::failed;
-        if (std::ranges::find(entries_, entry) == entries_.end() || entry->item.state != left)
+        if (find(entry->id()) != entry || entry->state() != (asks ? State::asking : State::failed))
             return;
-        entry->item.state = QueueItem::State::failed;
+        enter(entry, State::failed);
         item = entry->item;
-        for (const auto& save : entries_) {
-            if (save->item.lineageUrn == item.lineageUrn)
-                savedOffline = save->item.arguments["savedOffline"].asBool();
-        }
+        savedOffline = all<ByLineage>(item.lineageUrn).back()->item.arguments["savedOffline"].asBool();
     }
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
     announceProgress();

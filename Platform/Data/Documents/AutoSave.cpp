@@ -7,6 +7,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StoredPath.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Base/Zip.h"
@@ -56,7 +57,7 @@ struct Record {
 Status write(const Record& record) {
     const AutoSavedFileInfo& info = record.info;
     JSONNode node;
-    node["original"] = info.oriSourceFile;
+    node["original"] = toStoredPath(toPath(info.oriSourceFile)).string();
     node["name"] = info.fileName;
     node["nameWithExtension"] = info.fileNameWithExt;
     node["time"] = info.fileSavedTime;
@@ -86,7 +87,7 @@ void removeUnfinishedCopies(const fs::path& folder) {
 Record read(const fs::path& copy) {
     const JSONNode node = readJSONFile(recordOf(copy));
     return {{.autoSavedFile = ToIString(copy),
-             .oriSourceFile = node["original"].asIString(),
+             .oriSourceFile = ToIString(fromStoredPath(node["original"].asHString())),
              .fileName = node["name"].asIString(ToIString(copy.stem())),
              .fileNameWithExt = node["nameWithExtension"].asIString(ToIString(copy.filename())),
              .fileSavedTime = node["time"].asIString(),
@@ -345,7 +346,10 @@ void AutoSaveController::noteOutcome(const Backup& backup) {
         return endTrouble(backup.document.get(), backup.record.info.autoSavedFile);
     const bool isNews = troubled_.empty();
     troubled_.insert(backup.document.get());
-    trouble_ = backup.status;
+    // The copy's own name says nothing to the user.
+    const QString copy = toQString(backup.record.info.autoSavedFile);
+    trouble_ = StatusCode::makeError(
+        toQString(backup.status.toString()).replace(copy, QFileInfo(copy).path()).toStdWString());
     if (isNews) {
         AutoSaveEvent event({}, backup.document.get(), Event::after);
         AutoSaveEventSource::get()->fireTroubleChanged(event);

@@ -87,9 +87,9 @@ public:
 
 protected:
     bool read(const IString& path, Asset* into, Status& status) const override {
-        const QTemporaryDir temporary;
+        const QTemporaryDir temporary(toQString((TemporaryFile::folder() / "XXXXXX").native()));
         if (!temporary.isValid())
-            status += FileUtil::failure(QDir::tempPath().toStdString(), errno);
+            status += FileUtil::failure(TemporaryFile::folder(), errno);
         const fs::path folder = temporary.path().toStdString();
         if (status.isError() || (status += translate(path, folder)).isError())
             return false;

@@ -3,6 +3,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -42,12 +43,29 @@ bool Translator::reads(const IString& path) const {
 
 Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context,
                            Status& status) const {
-    const StrongRef<Document> document = toDesign(options.fileName(), status);
+    Status own;
+    const StrongRef<Document> document = toDesign(options.fileName(), own);
+    status += own;
     if (!document)
         return nullptr;
+    // A person sees what the design lacks. A script would take it for the whole.
+    if (own.isWarning())
+        TextCommandMgr::get()->fail(own.toString());
     document->isNoUI(context.noUI());
     document->isNoGraphics(context.noGraphics());
     return DocumentMgr::get()->addNew(document);
+}
+
+Document* openFile(const IString& path, bool noUI, bool noGraphics, Status& status) {
+    const Translator* const translator = TranslatorFileRecognizer().translator(path);
+    if (!translator)
+        return DocumentMgr::get()->open(path, noUI, noGraphics, status);
+    const auto options = translator->createOpenOptions();
+    options->fileName(path);
+    TranslatorContext context;
+    context.noUI(noUI);
+    context.noGraphics(noGraphics);
+    return translator->open(*options, context, status);
 }
 
 StrongRef<Document> Translator::toDesign(const IString& path, Status& status) const {

@@ -73,4 +73,7 @@ private:
     std::set<HString> identifiers_;
 };
 
+/// Opens a design, or translates a file of another kind.
+Document* openFile(const IString& path, bool noUI, bool noGraphics, Status& status);
+
 }  // namespace Ks

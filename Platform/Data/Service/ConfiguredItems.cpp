@@ -8,6 +8,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
+#include <QtCore/QScopedValueRollback>
+
 #include <boost/uuid/random_generator.hpp>
 
 namespace Ks::Store {
@@ -106,8 +108,21 @@ Status DesignVersion::prepare() {
     return status;
 }
 
-Status DesignVersion::store(const HString& folderId, Version& created) {
+Status DesignVersion::takeFiles(const HString& folderId) {
     version_.folderId = folderId;
+    Status status = service().takeFiles(version_);
+    for (NewVersion& member : members_) {
+        // Their own folder comes with the design.
+        const QScopedValueRollback place(member.folderId, folderId);
+        if (status.isOk())
+            status = service().takeFiles(member);
+    }
+    return status;
+}
+
+Status DesignVersion::store(const HString& folderId, Version& created) {
+    if (const Status status = takeFiles(folderId); status.isError())
+        return status;
     if (members_.empty())
         return service().addVersion(version_, created);
     return service().atomically([&] { return storeWithMembers(created); });

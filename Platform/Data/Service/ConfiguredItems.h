@@ -21,6 +21,9 @@ public:
 
     /// Writes the members' files. It takes time, so it comes before any transaction.
     Status prepare();
+    /// Has the service take in the files. Whoever stores several versions together does it for all of them
+    /// before.
+    Status takeFiles(const HString& folderId);
     /// Stores all of it or nothing.
     Status store(const HString& folderId, Version& created);
 

@@ -3,11 +3,11 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QDateTime>
-#include <QtCore/QLocale>
 
 namespace Ks::Store {
 
@@ -54,8 +54,7 @@ HString person(const HString& id) {
 }
 
 HString when(Time time) {
-    return escaped(
-        QLocale().toString(QDateTime::fromMSecsSinceEpoch(time), QLocale::ShortFormat).toStdString());
+    return escaped(ToHString(timeText(QDateTime::fromMSecsSinceEpoch(time))));
 }
 
 HString row(std::initializer_list<HString> cells, const char* tag = "td") {

@@ -109,6 +109,9 @@ public:
 
     // Versions.
     Status addVersion(const Store::NewVersion& version, Store::Version& created);
+    /// Copies and flushes the files of a version that is going to be added. Within `atomically`, where
+    /// everybody would wait for that, `addVersion` then only has to list them.
+    Status takeFiles(Store::NewVersion& version);
     std::optional<Store::Version> version(const HString& versionId) const;
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;

@@ -146,8 +146,8 @@ void LocalService::Data::tidyContents() {
     if (!sealed && !allThere) {
         const IString advice = text(
             "ContentsMissing",
-            "Stored files of your designs are missing. To get them back, close the application and put the "
-            "folder \"contents\", or that of a backup, back into %1%.");
+            "Stored files of your designs are missing. To get them back, close the application and copy the "
+            "folder \"contents\" from a backup into %1%.");
         warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str());
     }
     if (!sealed)

@@ -27,6 +27,23 @@ Item usableItem(Change& change, const HString& id) {
     return item;
 }
 
+/// What the same upload has already made, before the program ended.
+std::optional<Version> madeBefore(Database& db, const NewVersion& version) {
+    return version.requestId.empty()
+               ? std::nullopt
+               : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", version.requestId);
+}
+
+/// Refuses when the user can't add the version. Answers its item, if there is one.
+std::optional<Item> checkPlace(Change& change, const NewVersion& version) {
+    const auto known = change.db.one<Item>("WHERE id = ?", version.itemId);
+    const HString& folderId = known ? known->folderId : version.folderId;
+    change.need<Store::Folder>(folderId);
+    change.allow(folderId, Role::editor);
+    change.allowWork(version.itemId);
+    return known;
+}
+
 void placeConfigurations(Change& change, const HString& designId, const Store::Folder& parent) {
     const HString id = configurationFolderId(designId);
     // Folders beside each other need different names, and nobody would choose this one.
@@ -158,38 +175,35 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
     });
 }
 
-Status LocalService::addVersion(const NewVersion& request, Version& created) {
-    if (!request.requestId.empty()) {
-        const auto made = data_->read([&](Database& db) {
-            return db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)",
-                                   request.requestId);
-        });
-        if (made) {
-            created = *made;
-            return {};
-        }
-    }
-    const auto place = [&](Change& change) {
-        const auto known = change.db.one<Item>("WHERE id = ?", request.itemId);
-        const HString& folderId = known ? known->folderId : request.folderId;
-        change.need<Store::Folder>(folderId);
-        change.allow(folderId, Role::editor);
-        change.allowWork(request.itemId);
-        return known;
-    };
-    // Refuse before the bytes are moved, and again below: others may change the place meanwhile.
-    Status status = data_->change([&](Change& change) { place(change); });
-    Version version;
-    std::error_code error;
+Status LocalService::takeFiles(NewVersion& version) {
+    if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
+        return {};
+    // Refuse before the bytes are moved.
+    Status status = data_->change([&](Change& change) { checkPlace(change, version); });
+    HString file, thumbnail;
     if (status.isOk())
-        status = data_->contents->add(request.file, request.shareFile, version.content);
-    if (status.isOk() && !request.thumbnail.empty())
-        status = data_->contents->add(request.thumbnail, request.shareFile, version.thumbnail);
-    if (status.isError())
-        return status;
+        status = data_->contents->add(version.file, version.shareFile, file);
+    if (status.isOk() && !version.thumbnail.empty())
+        status = data_->contents->add(version.thumbnail, version.shareFile, thumbnail);
+    if (status.isOk())
+        std::tie(version.storedFile, version.storedThumbnail) = std::tie(file, thumbnail);
+    return status;
+}
 
+Status LocalService::addVersion(const NewVersion& asked, Version& created) {
+    if (const auto made = data_->read([&](Database& db) { return madeBefore(db, asked); })) {
+        created = *made;
+        return {};
+    }
+    NewVersion request = asked;
+    if (const Status status = takeFiles(request); status.isError())
+        return status;
     return data_->change([&](Change& change) {
-        const auto known = place(change);
+        // Others may have changed the place meanwhile.
+        const auto known = checkPlace(change, request);
+        Version version;
+        version.content = request.storedFile;
+        version.thumbnail = request.storedThumbnail;
         Item item = known.value_or(Item());
         if (!known) {
             item.id = isLineageId(request.itemId) ? request.itemId : newLineageId();
@@ -283,11 +297,10 @@ Status LocalService::setThumbnail(const HString& versionId, const std::filesyste
     if (const auto found = version(versionId);
         found && Store::hashFile(picture, known).isOk() && found->thumbnail == known)
         return {};
+    HString name;
+    if (const Status status = data_->contents->add(picture, false, name); status.isError())
+        return status;
     return data_->change([&](Change& change) {
-        HString name;
-        const Status status = data_->contents->add(picture, false, name);
-        if (status.isError())
-            throw Refusal(status);
         changeVersion(change, versionId, [&](Version& version) { version.thumbnail = name; });
     });
 }

@@ -152,6 +152,8 @@ struct NewVersion {
     /// Names the upload. Sent again after a crash, the same upload answers the version that it has already
     /// made.
     HString requestId;
+    /// The names under which `takeFiles` has stored the file and the picture.
+    HString storedFile, storedThumbnail;
 };
 
 struct Comment {

@@ -71,9 +71,13 @@ Status LocalService::check() const {
         [](Database& db) { return db.value<HString>("PRAGMA integrity_check").value_or("unreadable"); });
     if (database != "ok")
         report("database", database);
+    const auto nameOfVersion = [this](const Version& version) {
+        const auto item = this->item(version.itemId);
+        return (item ? item->name + " v" + std::to_string(version.number) + ", " : "") + version.id;
+    };
     for (const HString& item : data_->read([](Database& db) {
              return db.values<HString>(
-                 "SELECT id FROM items WHERE folder NOT IN (SELECT id FROM folders) OR "
+                 "SELECT name || ', ' || id FROM items WHERE folder NOT IN (SELECT id FROM folders) OR "
                  "(SELECT max(number) FROM versions WHERE item = items.id) IS NOT tipVersion");
          }))
         report("item without its place or version", item);
@@ -81,7 +85,7 @@ Status LocalService::check() const {
         for (const HString& name : {version.content, version.thumbnail}) {
             HString hash;
             if (!name.empty() && (hashFile(data_->contents->path(name), hash).isError() || hash != name))
-                report("content", version.id);
+                report("content", nameOfVersion(version));
         }
     }
     return status;

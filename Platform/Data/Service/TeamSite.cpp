@@ -62,7 +62,9 @@ HString nameOf(Role role) {
 }
 
 HString dateOf(Time time) {
-    return QLocale().toString(QDateTime::fromMSecsSinceEpoch(time).date(), QLocale::LongFormat).toStdString();
+    return QLocale::system()
+        .toString(QDateTime::fromMSecsSinceEpoch(time).date(), QLocale::ShortFormat)
+        .toStdString();
 }
 
 std::int64_t bytesIn(const HString& folderId) {

@@ -17,6 +17,7 @@ TEST(DamagedFiles, AreNamedWithTheirLine) {
     const std::pair<const char*, const char*> cases[] = {{"{\n\"a\": 1,\n\"b\" 2\n}", ":3: not valid JSON"},
                                                          {"{\"a\": 1", ":1: not valid JSON"},
                                                          {"", ":1: not valid JSON"},
+                                                         {"{\"a\": 1e999}", ":1: a number is too large"},
                                                          {"[1, 2]", ":1: an object is expected"}};
     for (const auto& [content, message] : cases) {
         const auto file = Tests::newFolder() / "settings.json";

@@ -32,9 +32,24 @@ const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "<function> Cal
                                            return Ks::TextCommandResult();
                                        });
 
-std::string script(const char* code, Ks::Status& status) {
-    return Ks::ToHString(Ks::PythonManager::get()->runScript(code, status));
+/// What the script has printed.
+std::string script(std::string_view code, Ks::Status& status, const std::string& name = "<script>") {
+    std::string printed;
+    Ks::PythonManager::get()->runScript(code, status, name,
+                                        [&](const Ks::IString& text) { printed += Ks::ToHString(text); });
+    return printed;
 }
+
+/// Cancels every piece of long work as soon as the user could.
+struct ImpatientUser {
+    ImpatientUser() {
+        Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {
+            progress.cancel();
+            return std::make_unique<QObject>();
+        });
+    }
+    ~ImpatientUser() { Ks::LongWork::showWith(nullptr); }
+};
 
 TEST(Python, CallsTextCommandsInEveryForm) {
     Ks::Status status;
@@ -76,10 +91,9 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
 }
 
 TEST(Python, ErrorsNameTheScriptAndItsLine) {
-    const auto file = Tests::newFolder() / "broken.py";
-    Ks::FileUtil::writeFile(file, "import kvn\nprint('before')\nkvn.PythonTest.Fail()\n");
     Ks::Status status;
-    EXPECT_EQ(Ks::PythonManager::get()->runScriptFile(file, status), L"before\n");
+    EXPECT_EQ(script("import kvn\nprint('before')\nkvn.PythonTest.Fail()\n", status, "broken.py"),
+              "before\n");
     EXPECT_THAT(Ks::ToHString(status.toString()),
                 testing::AllOf(testing::HasSubstr("broken.py\", line 3"),
                                testing::HasSubstr("It does not work today.")));
@@ -141,26 +155,42 @@ TEST(Python, WhatAScriptPrintsIsHeardWhileItRuns) {
         return Ks::TextCommandResult(0, std::to_wstring(heard.size()));
     });
     Ks::Status status;
-    const Ks::IString all = Ks::PythonManager::get()->runScript(
-        "import kvn\nprint('one', 'line')\nprint('a part', end='', flush=True)\n"
-        "print(kvn.run('PythonTest.Heard'), end='')",
+    Ks::PythonManager::get()->runScript(
+        "import kvn, threading\nprint('one', 'line')\nprint('a part', end='', flush=True)\n"
+        "print(kvn.run('PythonTest.Heard'))\n"
+        "threading.Thread(target=print, args=['from aside']).start()\n"
+        "while kvn.run('PythonTest.Heard') == '3': pass\n"
+        "print('rest', end='')",
         status, "<script>", [&](const Ks::IString& text) { heard.push_back(Ks::ToHString(text)); });
-    EXPECT_THAT(heard, testing::ElementsAre("one line\n", "a part", "2"));
-    EXPECT_EQ(all, L"one line\na part2");
+    EXPECT_THAT(heard, testing::ElementsAre("one line\n", "a part", "2\n", "from aside\n", "rest"));
 }
 
-TEST(Python, TheUserCanEndAScriptThatComputesWithoutEnd) {
-    Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {
-        progress.cancel();
-        return std::make_unique<QObject>();
+TEST(Python, TheUserCanEndAScriptWhateverItDoes) {
+    const Ks::TextCommandFunction read("PythonTest", "Read", "Takes its time", "", [&](const auto&) {
+        Ks::LongWork::run(L"Reading",
+                          [](Ks::Progress&) { std::this_thread::sleep_for(std::chrono::milliseconds(400)); });
+        return Ks::TextCommandResult();
     });
+    const ImpatientUser user;
     for (const char* work :
-         {"while True: pass", "while True: kvn.run('PythonTest.Join')", "import time\ntime.sleep(1000)"}) {
+         {"while True: pass", "while True: kvn.run('PythonTest.Join')",
+          "while True: kvn.run('PythonTest.Read')", "import time\ntime.sleep(1000)",
+          "import threading\nthreading.Event().wait()", "import queue\nqueue.SimpleQueue().get()",
+          "import subprocess\nsubprocess.run(['sleep', '1000'])",
+          "import subprocess\nsubprocess.run(['sleep', '1000'], capture_output=True)"}) {
         Ks::Status status;
-        EXPECT_EQ(script((std::string("import kvn\nprint('begun')\n") + work).c_str(), status), "begun\n");
+        EXPECT_EQ(script(std::string("import kvn\nprint('begun')\n") + work, status), "begun\n");
         EXPECT_TRUE(Ks::LongWork::wasCancelled(status)) << work;
     }
-    Ks::LongWork::showWith(nullptr);
+
+    auto* const startup = Ks::PythonAutorunScripts::get();
+    Ks::Status status;
+    script(
+        "import kvn, time\nnaps = [1000]\n"
+        "kvn.Scripts.OnClosing(lambda: time.sleep(naps.pop() if naps else 0))",
+        status);
+    EXPECT_TRUE(startup->fireClosingDown(status));
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::Not(testing::HasSubstr("KeyboardInterrupt")));
 }
 
 TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {
@@ -169,8 +199,7 @@ TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {
                              "waiting = threading.Thread(target=threading.Event().wait, daemon=True)\n"
                              "waiting.start()\nwaiting.join()"}) {
         Ks::Status status;
-        const std::string code = std::string("import kvn, threading\nprint('begun')\n") + work;
-        EXPECT_EQ(script(code.c_str(), status), "begun\n");
+        EXPECT_EQ(script(std::string("import kvn, threading\nprint('begun')\n") + work, status), "begun\n");
         EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     }
 }

@@ -289,6 +289,11 @@ private:
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
+    /// A component that was missing has come.
+    void assetRefAdded(Ks::AssetEvent& event) override {
+        if (event.asset() == model_.asset())
+            refreshLater();
+    }
     /// It may be the design of a component.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
     /// Only the rows in sight ask again.

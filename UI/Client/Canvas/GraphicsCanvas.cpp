@@ -94,7 +94,11 @@ bool isMeasured(GraphicsView* view) {
 }  // namespace
 
 GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
-    : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()), overlays_(commonOverlays()) {
+    : QWidget(parent),
+      area_(area),
+      drawing_(std::make_unique<Drawing>()),
+      overlays_(commonOverlays()),
+      cube_(new OrientationCube(this)) {
     setObjectName("graphicsCanvas");
     DragDropEventSource::get()->watch(this);
     setAttribute(Qt::WA_OpaquePaintEvent);
@@ -104,7 +108,6 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     canvases().push_back(this);
     Ks::Scene::SceneEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
-    new OrientationCube(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
@@ -144,7 +147,7 @@ void GraphicsCanvas::view(GraphicsView* view) {
         if (view->canvas_ && view->canvas_ != this)
             view->canvas_->view(nullptr);
         view->canvas_ = this;
-        findChild<OrientationCube*>()->place();
+        cube_->place();
         view->viewNode()->colors(colorsOf(*view_));
     }
     drawing_->revision = 0;
@@ -269,7 +272,10 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
     if (isMeasured(view_.get()))
         paintPerformance(painter);
     const SplitViewMgr* views = SplitViewMgr::get();
-    if (views && views->activeCanvas() == this && allCanvases().size() > 1) {
+    const bool isChosen = views && views->activeCanvas() == this && allCanvases().size() > 1;
+    // Those who go through the window with the keyboard see where they are. The mouse needs no such line.
+    const bool isReached = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
+    if (isChosen || isReached) {
         painter.setPen(QPen(Theme::get()->color("accent"), 2));
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(rect().adjusted(1, 1, -1, -1));
@@ -327,6 +333,8 @@ MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
 }
 
 void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
+    window()->setAttribute(Qt::WA_KeyboardFocusChange, false);
+    update();
     MouseScript::activate(*this);
     // A second button leaves the drag to the first one.
     if (event->buttons() == event->button()) {
@@ -365,7 +373,8 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     } else if (alive) {
         source->fireMouseMove(moved);
     }
-    source->fireMouseMoveGlobal(moved);
+    if (alive)
+        source->fireMouseMoveGlobal(moved);
 }
 
 void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
@@ -374,7 +383,8 @@ void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     const bool isFirst = int(event->button()) == pressed_;
     if (dragging_ && isFirst)
         MouseEventSource::get()->fireMouseDragEnd(up);
-    MouseEventSource::get()->fireMouseUp(up);
+    if (alive)
+        MouseEventSource::get()->fireMouseUp(up);
     if (!alive || !isFirst)
         return;
     const bool clicked = !std::exchange(dragging_, false);

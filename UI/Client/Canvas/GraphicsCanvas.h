@@ -11,6 +11,7 @@ class QNativeGestureEvent;
 namespace Ku {
 
 class MouseEvent;
+class OrientationCube;
 
 /// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the
 /// theme.
@@ -80,6 +81,7 @@ private:
     struct Drawing;
     std::unique_ptr<Drawing> drawing_;
     std::map<const void*, Painter> overlays_;
+    OrientationCube* const cube_;
     QPoint pressedAt_;
     int pressed_ = 0;
     bool dragging_ = false;

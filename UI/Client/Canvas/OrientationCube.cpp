@@ -1,7 +1,6 @@
 #include "UI/Client/Canvas/OrientationCube.h"
 
 #include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Canvas/MouseScript.h"
 #include "UI/Client/Canvas/OrbitUtil.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
@@ -56,9 +55,8 @@ OrientationCube::OrientationCube(GraphicsCanvas* canvas) : QWidget(canvas), canv
 void OrientationCube::place() {
     move(canvas_->width() - width() - 8, 8);
     // It draws nothing while the canvas has no view, which comes and goes without a word.
-    const Ks::Asset* const design = designOf(*canvas_);
-    const bool isDrawing = design && design->assetTypeIdentifier() == Ks::drawingAssetType;
-    setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && !isDrawing && canvas_->width() > 3 * side &&
+    const bool isPaper = canvas_->view() && isDrawing(*canvas_->view());
+    setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && !isPaper && canvas_->width() > 3 * side &&
                canvas_->height() > 2 * side);
 }
 

@@ -36,15 +36,16 @@ void SplitViewMgr::activeCanvas(GraphicsCanvas* canvas) {
         return;
     active_ = canvas;
     if (previous) {
+        previous->update();
         SplitViewEvent left(previous->view());
         SplitViewEventSource::get()->fireSplitViewDeactivate(left);
-        previous->update();
     }
-    if (!canvas)
+    // A handler may have chosen another one, or arranged the canvases anew.
+    if (!canvas || active_ != canvas)
         return;
+    canvas->update();
     SplitViewEvent entered(canvas->view());
     SplitViewEventSource::get()->fireSplitViewActivate(entered);
-    canvas->update();
 }
 
 std::vector<GraphicsView*> SplitViewMgr::visibleViews() const {

@@ -51,7 +51,7 @@ TransferDialog::TransferDialog(const char* name, QWidget* parent)
     buttons->addWidget(goOn_);
     buttons->addWidget(stay_);
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(20, 20, 20, 16);
+    layout->setContentsMargins(24, 20, 24, 20);
     layout->setSpacing(12);
     layout->addWidget(title_);
     layout->addWidget(text_);

@@ -380,7 +380,8 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
     Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
     return blocked.missing.empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
-               : text("ReferencesMissing", "Nothing newer can be had, since designs are missing:") +
+               : text("ReferencesMissing",
+                      "All references that can be had are up to date. These are missing:") +
                      blocked.missing;
 }
 

@@ -54,8 +54,21 @@ bool select(QAbstractItemView& view, const QString& text, bool twice) {
     return false;
 }
 
+/// Why a step could not be done: a script that names no entry of a list is told which there are.
+QString mistakeIn(const QDialog& dialog, const QString& name) {
+    const auto* const widget = dialog.findChild<const QWidget*>(name);
+    const auto* const box = qobject_cast<const QComboBox*>(widget);
+    const auto* const view = box ? box->view() : qobject_cast<const QAbstractItemView*>(widget);
+    QStringList entries;
+    constexpr int most = 20;
+    for (int row = 0; view && widget->isEnabled() && row < std::min(most, view->model()->rowCount()); ++row)
+        entries << view->model()->index(row, 0).data().toString();
+    return entries.empty() ? ". It has no usable " + name
+                           : ". The entries of " + name + " are " + entries.join(" | ");
+}
+
 /// Has the line fail that opened the dialog, and tells the script which widgets take an answer.
-void refuse(const QDialog& dialog, const QString& missing) {
+void refuse(const QDialog& dialog, const QString& mistake) {
     QStringList names;
     for (const auto* widget : dialog.findChildren<QWidget*>()) {
         const bool isNamed = !widget->objectName().isEmpty() && !widget->objectName().startsWith("qt_");
@@ -63,7 +76,6 @@ void refuse(const QDialog& dialog, const QString& missing) {
             names << widget->objectName();
     }
     const QString title = dialog.windowTitle().isEmpty() ? dialog.objectName() : dialog.windowTitle();
-    const QString mistake = missing.isEmpty() ? "" : ". It has no usable " + missing;
     ScriptedAnswers::refuse(title.toHtmlEscaped().toStdWString(),
                             (QStringLiteral("Test.Dialog ") + names.join(" | ") + mistake).toStdWString());
 }
@@ -109,7 +121,9 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
     const Step step{Ks::toQString(objectName), Ks::toQString(value), twice};
     if (steps_.empty()) {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (qobject_cast<QDialog*>(window) && window->isVisible() && perform(*window, step))
+            // The progress of the script itself takes no answers.
+            if (qobject_cast<QDialog*>(window) && window->isVisible() &&
+                window->objectName() != "LongWorkProgress" && perform(*window, step))
                 return;
         }
     }
@@ -149,7 +163,7 @@ int DialogScript::run(QDialog& dialog) {
 
     const QPointer<QDialog> alive(&dialog);
     const auto closed = [&] { return !alive || !alive->isVisible(); };
-    QString missing;
+    QString mistake;
     dialog.setModal(true);
     dialog.show();
     while (!closed() && !steps_.empty()) {
@@ -170,13 +184,13 @@ int DialogScript::run(QDialog& dialog) {
         if (!done && !closed()) {
             // The others must not answer what nobody has thought of.
             steps_.clear();
-            missing = step.widget;
+            mistake = mistakeIn(*alive, step.widget);
             break;
         }
     }
     // The last click may start work that closes the dialog only when it is done.
     if (!closed() && !Ks::waitFor(closed, 2000)) {
-        refuse(dialog, missing);
+        refuse(dialog, mistake);
         dialog.reject();
     }
     return alive ? dialog.result() : int(QDialog::Rejected);

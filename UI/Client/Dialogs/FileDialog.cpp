@@ -124,7 +124,8 @@ bool givenPath(const CommandContext& context, Ks::IString& path) {
     const auto given = context.argumentAsString(CommandContext::pathArgumentName());
     if (given.empty())
         return false;
-    path = given;
+    // The design keeps it, also for a run that starts elsewhere.
+    path = Ks::ToIString(Ks::FileUtil::fullPath(given));
     return true;
 }
 
@@ -163,12 +164,23 @@ bool FileDialog::getTranscriptableFilename(const Ks::IString& filter, Ks::IStrin
     return givenPath(context, path) || recorded(getFilenameForOpen(filter, path, {}, title), path);
 }
 
+bool FileDialog::completeTarget(Ks::IString& path) {
+    try {
+        path = Ks::ToIString(Ks::TextCommandParameters({{path, true}}).parameterAsTarget(0));
+        return true;
+    } catch (const std::invalid_argument& reason) {
+        MessageBox::error(Ks::Strings::sanitizeName(Ks::ToIString(reason.what())));
+        return false;
+    }
+}
+
 bool FileDialog::getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                     Ks::IString& path, const CommandContext& context,
                                                     Ks::IString* selectedFilter, const Ks::IString& folder,
                                                     int) {
-    return givenPath(context, path) ||
-           recorded(getFilenameForSave(filter, path, folder, title, selectedFilter), path);
+    if (givenPath(context, path))
+        return completeTarget(path);
+    return recorded(getFilenameForSave(filter, path, folder, title, selectedFilter), path);
 }
 
 bool FileDialog::getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,

@@ -32,6 +32,8 @@ public:
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
                                                    const Ks::IString& folder = {}, int = 0);
+    /// Makes the name of a file to write a full path. False when it can't be written, which the user is told.
+    static bool completeTarget(Ks::IString& path);
     /// `key` names the kind of file whose last folder is remembered.
     static bool getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,
                                           const CommandContext& context, const Ks::IString& folder,

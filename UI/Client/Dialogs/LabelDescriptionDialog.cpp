@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Support/ClientText.h"
 
 #include <QtGui/QKeyEvent>
@@ -57,11 +58,7 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
     column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(8);
 
-    auto* heading = new QLabel(windowTitle());
-    heading->setTextFormat(Qt::PlainText);
-    heading->setWordWrap(true);
-    heading->setProperty("look", "title");
-    column->addWidget(heading);
+    column->addLayout(makeDialogTitle(this));
     if (!message.empty()) {
         auto* explanation = new QLabel(Ks::toQString(message));
         explanation->setWordWrap(true);

@@ -16,6 +16,7 @@
 #include <QtCore/QPointer>
 #include <QtGui/QTextDocumentFragment>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
@@ -75,8 +76,11 @@ public:
         setObjectName("messageBox");
         // A title is plain text and always bold, though some come marked as such.
         setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_).remove("<b>").remove("</b>"));
-        auto* columns = new QGridLayout(this);
-        columns->setContentsMargins(20, 20, 20, 16);
+        auto* rows = new QVBoxLayout(this);
+        rows->setContentsMargins(24, 20, 24, 20);
+        rows->setSpacing(16);
+        auto* columns = new QGridLayout;
+        rows->addLayout(columns, 1);
         columns->setHorizontalSpacing(16);
         columns->setVerticalSpacing(8);
         static const char* const pictures[] = {nullptr, "question", "information", "warning", "error"};
@@ -120,9 +124,8 @@ public:
                                    this);
             columns->addWidget(again_, 3, 1);
         }
-        columns->setRowMinimumHeight(4, 4);
-        columns->addLayout(makeButtons(), 5, 0, 1, 2);
         columns->setColumnStretch(1, 1);
+        rows->addLayout(makeButtons());
         setupUI();
     }
 

@@ -44,7 +44,7 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
 std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     std::vector<Ks::HString> lineages;
     for (const Missing& each : missing) {
-        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+        if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
             lineages.push_back(each.lineage());
     }
     return lineages;
@@ -79,11 +79,19 @@ static void restoreAndTell(const Ks::Document* document, const std::vector<Ks::H
         MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));
 }
 
+void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+    Ks::Application::get()->tasks()->add(
+        [lineages, design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+            restoreAndTell(design.get(), lineages);
+        },
+        "Find References");
+}
+
 /// What lies in the trash is missing for everybody, until somebody brings it back.
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
     Ks::IString names;
     for (const Missing& each : missing) {
-        if (each.state.remedy() == Ks::DesignState::Remedy::restore)
+        if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
             names += (names.empty() ? L"" : L", ") + each.name();
     }
     MessageBox box;
@@ -147,9 +155,7 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
                                       : text("Restore", "Restore");
     notice.linkAction = [inTrash,
                          design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
-        // The search may take away the notice whose button is being clicked.
-        Ks::Application::get()->tasks()->add([inTrash, design] { restoreAndTell(design.get(), inTrash); },
-                                             "Find References");
+        restoreLater(design.get(), inTrash);
     };
     Ks::NotificationStore::get()->createNotification(notice);
 }

@@ -17,5 +17,7 @@ void showMissingXRefDialogs(const Ks::Document* document);
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Brings these designs back from the trash, and into the open one that misses them.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
+/// The same for a click on a notice, which the search may take away. Shows what went wrong.
+void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 
 }  // namespace Ku::MissingXRefDIUtil

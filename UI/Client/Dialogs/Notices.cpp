@@ -164,7 +164,9 @@ private:
         QWidget* canvas = areas.empty() ? nullptr : areas.front()->widget();
         if (!canvas || !frame.pages()->currentWidget()->isAncestorOf(canvas))
             canvas = frame.pages();
-        canvas->installEventFilter(this);
+        // It moves with everything around it.
+        for (QWidget* each = canvas; each && each != &frame; each = each->parentWidget())
+            each->installEventFilter(this);
         return {canvas->mapTo(&frame, QPoint()), canvas->size()};
     }
 

@@ -1,5 +1,6 @@
 #include "UI/Client/Dialogs/PreferencesDialog.h"
 
+#include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/UIApplication.h"
@@ -98,9 +99,6 @@ Preference::Editor Preference::text(const Ks::IString& value, std::function<void
 PreferencesDialog::PreferencesDialog(std::string_view pageId) : QTFrameWindow(QApplication::activeWindow()) {
     setObjectName("PreferencesDialog");
     setWindowTitle(clientText("Preferences", "Preferences"));
-    auto* const heading = new QLabel(windowTitle());
-    heading->setProperty("look", "title");
-
     auto* const list = new QListWidget;
     list->setObjectName("pages");
     list->setAccessibleName(translated("Groups", "Groups"));
@@ -123,7 +121,7 @@ PreferencesDialog::PreferencesDialog(std::string_view pageId) : QTFrameWindow(QA
     auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(16);
-    column->addWidget(heading);
+    column->addLayout(makeDialogTitle(this));
     column->addLayout(middle, 1);
     column->addLayout(makeButtons());
     setMinimumSize(640, 360);

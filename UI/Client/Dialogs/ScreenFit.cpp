@@ -51,6 +51,7 @@ void scrollAboveButtons(QLayout* layout) {
     if (buttons <= 0)
         return;
     auto* const area = new QScrollArea(column->parentWidget());
+    area->setObjectName("dialogRows");
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
     auto* const rows = new QWidget(area);

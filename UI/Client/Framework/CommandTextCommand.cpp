@@ -42,8 +42,8 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
             return status;
         if (!ok)
             return Ks::StatusCode::makeError(
-                L"\"" + words[i] + L" " + typed +
-                L"\" is no argument. Write: name string::value, or int::, double::");
+                L"The argument \"" + words[i] +
+                L"\" has no value. Write: name string::value, or int::, double::");
     }
     return {};
 }

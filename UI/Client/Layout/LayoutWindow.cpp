@@ -254,6 +254,9 @@ void PanelWindow::fold(bool isSideFolded) {
     QSizePolicy contentsPolicy(policy, policy);
     contentsPolicy.setRetainSizeWhenHidden(folded);
     contents_->setSizePolicy(contentsPolicy);
+    // Buttons show which panels are open.
+    if (contents_->isHidden() != folded)
+        CommandWatch::get()->touch();
     contents_->setVisible(!folded);
     const int height = titleHeight();
     const bool asTitle = folded && !asStrip;
@@ -296,7 +299,6 @@ void LayoutWindow::clear() {
         delete panel;
     standIns_.clear();
     sizes_.clear();
-    given_.clear();
     opened_.clear();
     foldedForRoom_.clear();
     setMenuWidget(nullptr);
@@ -324,18 +326,17 @@ void LayoutWindow::placePanel(Area* area) {
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
     panel->hide();
-    const auto moved = [this] {
-        given_.clear();
-        arrange();
-    };
-    connect(panel, &QDockWidget::dockLocationChanged, this, moved);
-    connect(panel, &QDockWidget::topLevelChanged, this, moved);
+    connect(panel, &QDockWidget::dockLocationChanged, this, &LayoutWindow::arrange);
+    connect(panel, &QDockWidget::topLevelChanged, this, &LayoutWindow::arrange);
 }
 
 void LayoutWindow::followPanel(PanelWindow* panel) {
     if (arranging_)
         return;
-    rememberSizes();
+    const Area* const area = panel->area();
+    const bool isFolded = area->collapsed() && !isFoldedForRoom(area), isClosed = !area->visible();
+    if (isFolded || (isClosed && !panel->isHidden()))
+        std::erase(opened_, area);
     panel->follow();
     arrange();
 }
@@ -368,7 +369,10 @@ std::vector<PanelWindow*> LayoutWindow::panelsOn(Qt::DockWidgetArea side) const 
 
 std::vector<PanelWindow*> LayoutWindow::openPanelsOn(Qt::DockWidgetArea side) const {
     std::vector<PanelWindow*> panels = panelsOn(side);
-    std::erase_if(panels, [](const PanelWindow* panel) { return panel->area()->collapsed(); });
+    std::erase_if(panels, [](const PanelWindow* panel) {
+        // Qt keeps what stands behind another panel beyond the edge.
+        return panel->area()->collapsed() || panel->geometry().right() < 0;
+    });
     return panels;
 }
 
@@ -468,8 +472,6 @@ void LayoutWindow::sizePanels() {
         resizeDocks({panel}, {width()}, Qt::Horizontal);
         resizeDocks({panel}, {int(heightsOf({panel}).front())}, Qt::Vertical);
     }
-    layout()->activate();
-    given_ = openSizes();
 }
 
 std::vector<double> LayoutWindow::heightsOf(const std::vector<PanelWindow*>& open) const {
@@ -514,43 +516,44 @@ void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
     arrange();
 }
 
-std::map<PanelWindow*, QSize> LayoutWindow::openSizes() const {
-    std::map<PanelWindow*, QSize> sizes;
-    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->isOpen() && panel->isVisible() && !panel->isFloating())
-            sizes[panel] = panel->size();
-    }
-    return sizes;
-}
-
-void LayoutWindow::rememberSizes() {
-    const auto sizes = openSizes();
-    const auto given = std::exchange(given_, sizes);
-    if (!std::ranges::equal(sizes | std::views::keys, given | std::views::keys))
+void LayoutWindow::takeSizes() {
+    auto before = std::exchange(grabbed_, {});
+    if (before.empty())
         return;
-    const QSizeF scale = scaleOf(window());
-    for (const auto& [panel, size] : sizes) {
-        const Qt::DockWidgetArea side = dockWidgetArea(panel);
-        const auto isBeside = [&](const auto& each) { return dockWidgetArea(each.first) == side; };
-        const auto isNewHeight = [&](const auto& each) {
-            return isBeside(each) && each.second.height() != given.at(each.first).height();
+    const auto isNew = [&before](int (QSize::*length)() const) {
+        return [&before, length](const PanelWindow* panel) {
+            return (before[panel].*length)() != (panel->size().*length)();
         };
-        QSizeF& own = sizes_[panel->area()];
-        // A panel that fills its side doesn't choose its height, and one beside a wider one not its width.
-        if ((!isUpright(side) || std::ranges::count_if(sizes, isBeside) > 1) &&
-            std::ranges::any_of(sizes, isNewHeight))
-            own.setHeight(size.height() / scale.height());
-        const int before = given.at(panel).width();
-        if (isUpright(side) && size.width() != before && own.width() * scale.width() > before - 1)
-            own.setWidth(size.width() / scale.width());
+    };
+    const QSizeF scale = scaleOf(window());
+    const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
+    for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
+        const auto open = openPanelsOn(side);
+        // A panel that fills its side doesn't choose its height.
+        const bool isHeightNew =
+            (open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height));
+        const int widest = widthOf(side);
+        for (const PanelWindow* panel : open) {
+            QSizeF& own = sizes_[panel->area()];
+            if (isHeightNew)
+                own.setHeight(panel->height() / scale.height());
+            // In a crowded window the other side is narrower than it would be, and has to stay so.
+            const double width = panel->width() / scale.width();
+            if (isWidthNew && isUpright(side))
+                own.setWidth(own.width() * scale.width() > widest - 1 ? width : std::min(own.width(), width));
+        }
     }
 }
 
 bool LayoutWindow::event(QEvent* event) {
-    const bool isDone = QMainWindow::event(event);
     // The window itself gets the mouse only between its panels, where it changes their sizes.
+    if (event->type() == QEvent::MouseButtonPress) {
+        for (const PanelWindow* panel : findChildren<PanelWindow*>())
+            grabbed_[panel] = panel->size();
+    }
+    const bool isDone = QMainWindow::event(event);
     if (event->type() == QEvent::MouseButtonRelease)
-        rememberSizes();
+        takeSizes();
     return isDone;
 }
 
@@ -641,8 +644,7 @@ PanelEventSource* PanelEventSource::get() {
     return instance;
 }
 
-Ks::IString LayoutWindow::panelState() {
-    rememberSizes();
+Ks::IString LayoutWindow::panelState() const {
     return QString::fromLatin1(saveState().toBase64()).toStdWString();
 }
 

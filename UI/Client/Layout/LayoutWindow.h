@@ -86,7 +86,7 @@ public:
     /// The size that an area has in a window of 1440 x 900, while it is open.
     QSize ownSize(const Area* area) const;
     /// Where the panels are, for `restoreState`.
-    Ks::IString panelState();
+    Ks::IString panelState() const;
     /// In a window of the usual width; a wider one makes its panels wider too.
     void panelWidth(PanelWindow* panel, int width);
     /// The panels above and below share what is left.
@@ -111,10 +111,10 @@ private:
     void sizePanels();
     /// Of panels that stand above each other. Those that don't say how high they are share the rest.
     std::vector<double> heightsOf(const std::vector<PanelWindow*>& open) const;
-    /// Takes over what the user has changed since the panels got their sizes.
-    void rememberSizes();
-    std::map<PanelWindow*, QSize> openSizes() const;
+    /// Takes over the sizes that the user has given the panels.
+    void takeSizes();
     std::vector<PanelWindow*> panelsOn(Qt::DockWidgetArea side) const;
+    /// Of panels behind each other, the one in front.
     std::vector<PanelWindow*> openPanelsOn(Qt::DockWidgetArea side) const;
     int widthOf(Qt::DockWidgetArea side) const;
     /// What the open panels of a side share.
@@ -129,8 +129,8 @@ private:
     std::map<Area*, QWidget*> standIns_;
     /// How large panels are while they are open, in a window of 1440 x 900.
     std::map<const Area*, QSizeF> sizes_;
-    /// The sizes that open panels got last.
-    std::map<PanelWindow*, QSize> given_;
+    /// The sizes of open panels when the user took hold of a line between them.
+    std::map<const PanelWindow*, QSize> grabbed_;
     /// Those that somebody asked for, the last one first.
     std::vector<const Area*> opened_;
     std::set<const Area*> foldedForRoom_;

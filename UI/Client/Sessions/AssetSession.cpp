@@ -44,13 +44,17 @@ bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
         return false;
     if (definition == activeEnvironment())
         return true;
+    const Ks::StrongRef<AssetSession> alive(this);
     cancelActiveCommand();
-    EnvironmentState* previous = environment_;
-    if (previous) {
+    EnvironmentState* const previous = environment_;
+    if (previous && !isClosing()) {
         previous->environmentDefinition()->onDeactivate(this);
         EnvironmentEvent left(previous, Ks::Event::after);
         EnvironmentEventSource::get()->fireDeactivated(left);
     }
+    // A command or handler may have asked the user, who closed the design or went elsewhere meanwhile.
+    if (isClosing() || environment_ != previous)
+        return definition == activeEnvironment();
     environment_ = environmentState(definition);
     if (previous)
         environment_->returnState(previous);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StoredPath.h"
 
 namespace Ku {
 
@@ -36,8 +37,9 @@ void RecentDocumentMgr::switchRecentDocuments() {
     hub_ = currentHub();
     documents_.clear();
     for (const Ks::JSONRef& entry : Ks::readJSONFile(file_)[hub_].children())
-        documents_.push_back({entry["id"].asIString(), entry["path"].asIString(), entry["name"].asIString(),
-                              entry["cloud"].asBool()});
+        documents_.push_back({entry["id"].asIString(),
+                              Ks::ToIString(Ks::fromStoredPath(entry["path"].asHString())),
+                              entry["name"].asIString(), entry["cloud"].asBool()});
 }
 
 void RecentDocumentMgr::followUser() {
@@ -54,7 +56,7 @@ void RecentDocumentMgr::save() const {
     for (const RecentDocument& document : documents_) {
         Ks::JSONNode entry;
         entry["id"] = document.identifier;
-        entry["path"] = document.path_;
+        entry["path"] = Ks::toStoredPath(Ks::toPath(document.path_)).string();
         entry["name"] = document.name_;
         entry["cloud"] = document.isCloud;
         list.push_back(entry);

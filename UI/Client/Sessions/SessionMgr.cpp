@@ -67,8 +67,8 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
         active_ = {};
         SessionEventSource::get()->fireDeactivateForAsset(left);
     }
-    // A handler may have asked the user, who closed the design meanwhile.
-    if (!session || session->isClosing())
+    // A handler may have asked the user, who closed the design or chose another one meanwhile.
+    if (!session || session->isClosing() || active_)
         return;
     active_ = session;
     session->active_ = true;
@@ -79,6 +79,8 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
     }
     SessionEvent entered(session, session->documentSession());
     SessionEventSource::get()->fireActivateForAsset(entered);
+    if (active_.get() != session)
+        return;
     CommandManagerEvent activated(session->commandManager());
     CommandEventSource::get()->fireCommandManagerActivated(activated);
 }
@@ -110,7 +112,7 @@ Ks::IString SessionMgr::activeWorkspaceName() const {
 }
 
 void SessionMgr::preActivate() {
-    AssetSession* session = currentAssetSession();
+    const Ks::StrongRef<AssetSession> session = currentAssetSession();
     if (!session || session->activeEnvironment())
         return;
     for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {

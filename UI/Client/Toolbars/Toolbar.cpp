@@ -25,8 +25,8 @@ Ks::IString ToolbarItem::toolTip() const {
     const Info* about = info();
     const ToolTipInfo& tip = about->tooltip();
     Ks::IString text = tip.base.empty() ? this->text() : tip.base;
-    if (!about->shortcut().empty())
-        text += L" (" + Ks::ToIString(about->shortcut()) + L")";
+    if (const Ks::HString& keys = this->keys.empty() ? about->shortcut() : this->keys; !keys.empty())
+        text += L" (" + Ks::ToIString(keys) + L")";
     return tip.description.empty() ? text : text + L"\n" + tip.description;
 }
 
@@ -204,6 +204,7 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
         if (child["text"].exists())
             item->text(localized(child["text"].value()));
         item->icon = Ks::ToIString(child["icon"].value());
+        item->keys = child["keys"].value();
         item->showsText(child["showText"].value() == "true");
         item->designSubType = std::atoi(child["designSubType"].value().c_str());
         readItems(child, toolbar, item->items);

@@ -49,6 +49,8 @@ public:
     bool IsTextClipped() const { return width_ >= 0 && width_ < textWidth(); }
     Ks::IString icon;
     bool showsIcon = true;
+    /// They open a menu that has no command of its own: "F10; Alt+F".
+    Ks::HString keys;
     /// In place of the command's tool tip.
     Ks::IString tip;
     /// Only for designs of this kind: 1 parts, 2 assemblies, 0 all.

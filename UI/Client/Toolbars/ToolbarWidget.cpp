@@ -12,6 +12,7 @@
 #include <QtCore/QThread>
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
+#include <QtGui/QShortcut>
 #include <QtGui/QTextDocument>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
@@ -153,6 +154,8 @@ void ToolbarWidget::refresh() {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
+    const QWidget* const focus = QApplication::focusWidget();
+    const QString focused = focus && isAncestorOf(focus) ? focus->objectName() : QString();
     // After a change of the toolbar its former items may be gone.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
@@ -161,24 +164,28 @@ void ToolbarWidget::refresh() {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
     }
-    for (const Entry& entry : entries_)
+    for (Entry& entry : entries_)
         follow(entry);
     // A line stands between two things that are shown, not beside nothing.
-    QWidget* line = nullptr;
+    Entry* line = nullptr;
     bool begun = false;
-    for (const Entry& entry : entries_) {
+    for (Entry& entry : entries_) {
         if (entry.item->type() == ToolbarItem::separator) {
-            entry.widget->hide();
-            line = begun ? entry.widget : nullptr;
-        } else if (!entry.widget->isHidden()) {
+            entry.isWanted = false;
+            line = begun ? &entry : nullptr;
+        } else if (entry.isWanted) {
             begun = true;
             if (line)
-                std::exchange(line, nullptr)->show();
+                std::exchange(line, nullptr)->isWanted = true;
         }
     }
-    for (Entry& entry : entries_)
-        entry.isWanted = !entry.widget->isHidden();
     shrinkToFit();
+    // The new button takes over the keyboard from the one in whose place it stands.
+    for (QToolButton* button :
+         focused.isEmpty() ? QList<QToolButton*>() : findChildren<QToolButton*>(focused)) {
+        if (button->isVisible())
+            button->setFocus();
+    }
 }
 
 void ToolbarWidget::givesWayAt(Qt::Edge edge) {
@@ -193,25 +200,39 @@ QSize ToolbarWidget::minimumSizeHint() const {
 
 /// Buttons that find no room give way. They stand in the menu of their group, or of the button for more.
 void ToolbarWidget::shrinkToFit() {
+    // Toolbars are refreshed all the time, and measuring them takes long.
+    Fitted now{isVisible() ? width() : -1, {}};
+    for (const Entry& entry : entries_) {
+        // Not its item, which may be gone when the toolbar is shown before it is refreshed.
+        const bool counts = entry.isWanted && !entry.isGroup;
+        now.sizes.emplace_back(
+            entry.isWanted,
+            counts ? entry.widget->sizeHint().expandedTo(entry.widget->minimumSize()) : QSize());
+    }
+    if (std::exchange(fitted_, now) == now)
+        return;
     for (const Entry& entry : entries_)
         entry.widget->setVisible(entry.isWanted);
-    if (more_)
-        more_->hide();
     const auto measure = [this] {
         for (const QWidget* group : findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly))
             group->layout()->activate();
         layout()->invalidate();
         return layout()->sizeHint();
     };
-    if (const QSize whole = measure(); std::exchange(whole_, whole) != whole)
+    QSize whole = measure();
+    // Hidden for a moment, it would lose the keyboard.
+    if (more_ && !more_->isHidden())
+        whole.rwidth() -= more_->sizeHint().width() + layout()->spacing();
+    if (std::exchange(whole_, whole) != whole)
         updateGeometry();
-    while (isVisible() && measure().width() > width()) {
+    const bool hasRoom = !isVisible() || whole.width() <= width();
+    if (more_)
+        more_->setVisible(!hasRoom);
+    while (!hasRoom && measure().width() > width()) {
         QWidget* const last = nextToGiveWay();
         if (!last)
             return;
         last->hide();
-        if (more_)
-            more_->show();
     }
 }
 
@@ -219,7 +240,7 @@ void ToolbarWidget::shrinkToFit() {
 QWidget* ToolbarWidget::nextToGiveWay() const {
     std::map<QWidget*, std::vector<QWidget*>> groups;
     for (const Entry& entry : entries_) {
-        if (entry.item->type() != ToolbarItem::group && !entry.widget->isHidden())
+        if (!entry.isGroup && !entry.widget->isHidden())
             groups[entry.widget->parentWidget()].push_back(entry.widget);
     }
     QWidget* last = nullptr;
@@ -262,6 +283,7 @@ static QMenu* addMenu(QToolButton* button) {
 
 void ToolbarWidget::build() {
     entries_.clear();
+    fitted_.reset();
     more_ = nullptr;
     while (QLayoutItem* place = layout()->takeAt(0)) {
         if (QWidget* widget = place->widget()) {
@@ -279,6 +301,7 @@ void ToolbarWidget::build() {
     if (look_ == largeIcons)
         return row->addStretch(1);
     more_ = new QToolButton(this);
+    more_->setObjectName("moreButtons");
     more_->setText("\u00BB");
     more_->setToolTip(Ks::toQString(clientString("MoreButtons", "More")));
     more_->setAccessibleName(more_->toolTip());
@@ -328,7 +351,7 @@ void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
     });
     column->addWidget(caption, 0, Qt::AlignHCenter);
     row->addWidget(group);
-    entries_.push_back({&item, group, nullptr});
+    entries_.push_back({&item, group, nullptr, true});
 }
 
 QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
@@ -350,7 +373,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     const int icon = look_ == largeIcons ? 24 : 20;
     button->setIconSize(QSize(icon, icon));
     button->setFocusPolicy(Qt::TabFocus);
-    button->setObjectName(Ks::toQString(item.commandId()));
+    button->setObjectName(Ks::toQString(item.commandId().empty() ? item.text() : item.commandId()));
     const auto* const list = dynamic_cast<ListControl*>(control);
     const bool isMenu = item.type() == ToolbarItem::menu || dynamic_cast<MenuControl*>(control);
     if (list || isMenu) {
@@ -364,6 +387,13 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             else
                 Menus::fill(menu, item.items);
         });
+        // Whoever opens it with the keyboard goes on from its first entry.
+        const auto open = [button, menu] {
+            QTimer::singleShot(0, menu, [menu] { menu->setActiveAction(menu->actions().value(0)); });
+            button->showMenu();
+        };
+        for (const QKeySequence& keys : QKeySequence::listFromString(QString::fromStdString(item.keys)))
+            connect(new QShortcut(keys, button), &QShortcut::activated, button, open);
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
         const Click click;
@@ -378,19 +408,18 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     return button;
 }
 
-void ToolbarWidget::follow(const Entry& entry) const {
+void ToolbarWidget::follow(Entry& entry) const {
     ToolbarItem& item = *entry.item;
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
     if (item.type() == ToolbarItem::menu || item.type() == ToolbarItem::group)
-        entry.widget->setVisible(hasVisible(item.items, context));
-    // Qt would show a new label only later, and a floating toolbar would be placed without its width.
+        entry.isWanted = hasVisible(item.items, context);
     if (item.type() == ToolbarItem::label)
-        entry.widget->show();
+        entry.isWanted = true;
     CommandDefinition* const command = item.definition();
     if (item.type() == ToolbarItem::button) {
         const bool fits = !item.designSubType || !toolbar_->designSubType() ||
                           item.designSubType == toolbar_->designSubType();
-        entry.widget->setVisible(fits && command && command->isVisible(&context) && entry.control->visible());
+        entry.isWanted = fits && command && command->isVisible(&context) && entry.control->visible();
     }
     if (command)
         entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() &&
@@ -416,7 +445,10 @@ void ToolbarWidget::follow(const Entry& entry) const {
         if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
             tip += '\n' + Ks::toQString(more);
     // A person's name is no markup, even if it looks like it.
-    button->setToolTip(Qt::mightBeRichText(tip) ? Qt::convertFromPlainText(tip) : tip);
+    if (Qt::mightBeRichText(tip))
+        tip = Qt::convertFromPlainText(tip);
+    if (button->toolTip() != tip)
+        button->setToolTip(tip);
     button->setAccessibleName(Ks::toQString(text));
     const bool withText = item.showsText() || icon.isNull();
     button->setToolButtonStyle(!withText       ? Qt::ToolButtonIconOnly

@@ -5,6 +5,8 @@
 #include <QtWidgets/QToolButton>
 #include <QtWidgets/QWidget>
 
+#include <optional>
+
 class QBoxLayout;
 class QMenu;
 
@@ -39,8 +41,15 @@ private:
         ToolbarItem* item;
         QWidget* widget;
         InputControl* control;
-        /// It is only hidden for lack of room.
+        bool isGroup = false;
+        /// Shown, unless there is no room for it.
         bool isWanted = false;
+    };
+    /// What decides which buttons have room.
+    struct Fitted {
+        int width;  // -1 while the toolbar can't be seen
+        std::vector<std::pair<bool, QSize>> sizes;
+        bool operator==(const Fitted&) const = default;
     };
     void refresh();
     void shrinkToFit();
@@ -51,12 +60,13 @@ private:
     void add(ToolbarItem& item, QBoxLayout* row);
     void addGroup(ToolbarItem& item, QBoxLayout* row);
     QWidget* makeWidget(ToolbarItem& item);
-    void follow(const Entry& entry) const;
+    void follow(Entry& entry) const;
 
     Toolbar* toolbar_;
     const Look look_;
     int shown_ = -1;
     std::vector<Entry> entries_;
+    std::optional<Fitted> fitted_;
     QSize whole_;
     Qt::Edge givesWayAt_ = Qt::RightEdge;
     /// Opens a menu of the small buttons that have no room.

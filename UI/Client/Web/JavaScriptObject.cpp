@@ -38,6 +38,12 @@ void JavaScriptObject::send(Message message) {
         if (port_->connected_)
             Q_EMIT port_->sent(message.number, message.name, message.payload, bool(message.callback));
         unconfirmed_.push_back(std::move(message));
+        // Nobody may ever open the page. When it starts, it asks for the present state itself.
+        constexpr std::size_t most = 1000;
+        const auto oldest =
+            std::ranges::find_if(unconfirmed_, [](const auto& each) { return !each.callback; });
+        if (unconfirmed_.size() > most && oldest != unconfirmed_.end())
+            unconfirmed_.erase(oldest);
     });
 }
 

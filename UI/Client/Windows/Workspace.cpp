@@ -33,13 +33,18 @@ Workspace* WorkspaceMgr::create() {
 }
 
 void WorkspaceMgr::close(Workspace* workspace) {
-    const auto found = std::find_if(workspaces_.begin(), workspaces_.end(),
-                                    [&](const auto& own) { return own.get() == workspace; });
-    if (found == workspaces_.end())
+    const auto find = [&] {
+        return std::ranges::find(workspaces_, workspace, &std::unique_ptr<Workspace>::get);
+    };
+    if (find() == workspaces_.end())
         return;
     workspace->shellManager()->activeShell(nullptr);
     WorkspaceShellEvent closed(workspace);
     WorkspaceEventSource::get()->fireClose(closed);
+    // Handlers may have opened or closed other windows.
+    const auto found = find();
+    if (found == workspaces_.end())
+        return;
     // The window goes last: shells still take their panels out of it.
     const std::unique_ptr<Workspace> gone = std::move(*found);
     workspaces_.erase(found);

@@ -23,7 +23,9 @@
 #include <QtQuickWidgets/QQuickWidget>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QRadioButton>
 #include <QtWidgets/QStackedWidget>
 #include <QtWidgets/QStyle>
 #include <QtWidgets/QVBoxLayout>
@@ -188,9 +190,10 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
 }
 
 void QTMainWindow::keyPressEvent(QKeyEvent* event) {
-    // Return presses the button that has the focus, as in dialogs and on pages.
+    // Return presses the button that has the focus, as in dialogs and on pages. Boxes take the space bar.
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr)
+    auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr;
+    if (button && !qobject_cast<QCheckBox*>(button) && !qobject_cast<QRadioButton*>(button))
         return button->click();
     KeyEvent pressed(event->key(), int(event->modifiers()));
     KeyEventSource::get()->fireKeyPress(pressed);

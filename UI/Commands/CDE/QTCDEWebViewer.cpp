@@ -12,6 +12,7 @@
 #include "UI/Commands/CDE/CDEWebController.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QScreen>
@@ -84,26 +85,10 @@ void QTCDEWebViewer::createDialog() {
 }
 
 QWidget* QTCDEWebViewer::makeHeader() {
-    auto* header = new QFrame(this);
+    QWidget* const header =
+        DialogParts::makeHeader(this, "titleLabel", hasHeaderCloseButton_ ? "closeButton" : nullptr);
     header->setObjectName("HeaderFrame");
-    header->setFixedHeight(47);
-    auto* row = new QHBoxLayout(header);
-    row->setContentsMargins(15, 0, 10, 0);
-    title_ = new QLabel(windowTitle(), header);
-    title_->setObjectName("titleLabel");
-    title_->setTextFormat(Qt::PlainText);
-    title_->setProperty("look", "title");
-    row->addWidget(title_, 1);
-    if (hasHeaderCloseButton_) {
-        auto* close = new QPushButton(Icons::of(Resources::SaveAsClose()), {}, header);
-        close->setObjectName("closeButton");
-        close->setFlat(true);
-        close->setAutoDefault(false);
-        close->setToolTip(localizedQString("CDEWebViewerClose", "Close"));
-        close->setAccessibleName(close->toolTip());
-        row->addWidget(close);
-        connect(close, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
-    }
+    title_ = header->findChild<QLabel*>("titleLabel");
     return header;
 }
 

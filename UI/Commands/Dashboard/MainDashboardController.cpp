@@ -60,12 +60,16 @@ void offerRecovery() {
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
     const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
                       !ScriptedAnswers::get()->automated();
-    Ks::Application::get()->tasks()->add(
+    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
         [asks] {
+            // After what the user is reading, which may be why there are copies.
+            if (asks && QGuiApplication::modalWindow())
+                return false;
             Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
                                                                         : L"AutoSave.NotifyAutoSavedFiles");
+            return true;
         },
-        "Ku::AutoSaveRecoveryNotifyTask");
+        "Ku::AutoSaveRecoveryNotifyTask"));
 }
 
 }  // namespace

@@ -48,10 +48,8 @@ void refreshRenamedItem(const CommandContext& context) {
     const auto record = store && !name.empty() ? store->fileById(Ks::ToHString(lineage)) : nullptr;
     if (!record)
         return;
-    for (const auto& file : store->files()) {
-        if (file.lineageUrn == record->lineageUrn)
-            store->change(file.localPath, [&](auto& cached) { cached.name = name; });
-    }
+    for (const auto& file : store->files(record->lineageUrn))
+        store->change(file.localPath, [&](auto& cached) { cached.name = name; });
     for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage)) {
         // Earlier versions go on saying which one they are.
         const auto file = Ks::EarlierVersions::isEarlierVersion(*document)

@@ -9,6 +9,10 @@ namespace Ku::Commands {
 /// May be null.
 Ks::Document* commandDocument(const CommandContext* context);
 
+/// The file with the extension of the design's kind, unless it has that of another kind of file. The "2" of
+/// "Lamp 1.2" is none.
+std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document);
+
 /// `[session] path`, for commands that write a design.
 class SaveText : public KuCommandsTextCommand {
 public:

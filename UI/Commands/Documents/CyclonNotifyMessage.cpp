@@ -20,7 +20,7 @@ void showError(const Ks::IString& text) {
     MessageBox box;
     box.text(text);
     box.icon(MessageBox::errorIcon);
-    box.addButton(MessageBox::ok, true);
+    box.addButton(localizedString("CloseDiagnosticsDialog", "Close"), true);
     std::optional<int> request;
     if (support->isAvailable(context))
         request = box.addButton(localizedString("SupportRequestEntry", "Write a Support Request..."));

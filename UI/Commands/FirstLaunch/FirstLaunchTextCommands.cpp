@@ -273,10 +273,10 @@ const Ks::TextCommandFunction textCommands[] = {
     {"FirstLaunch", "OpenOrient",
      "Open OrientExperience window [workspaceId] (design, cam, electronicsDesign, electronicsLibrary)", "",
      openOrient},
-    {"FirstLaunch", "CurrentEnvTest", "[language] Run current env test [/manual]", "",
-     testCurrentEnvironment},
-    {"FirstLaunch", "WalkthroughTest", "[name] [language] Run test, provide name and optional language", "",
-     testWalkthrough},
+    {"FirstLaunch", "CurrentEnvTest", "Run current env test [/manual]",
+     "FirstLaunch.CurrentEnvTest [language] [/manual]", testCurrentEnvironment},
+    {"FirstLaunch", "WalkthroughTest", "Run test, provide name and optional language",
+     "FirstLaunch.WalkthroughTest [name] [language]", testWalkthrough},
     {"FirstLaunch", "ResetShownWalkthrough", "Reset walkthrough to uninitialized state", "",
      [](const Parameters&) {
          WalkthroughMgr::get()->clearShownWalkthroughs();
@@ -288,26 +288,26 @@ const Ks::TextCommandFunction textCommands[] = {
          LocalRulesEngine::get()->clear();
          return Result(0, L"OK");
      }},
-    {"Debug", "ZeroDocNotification",
-     "[/show|/reset|/status] Show or reset the First Time Zero Doc notification.", "", zeroDocNotification},
+    {"Debug", "ZeroDocNotification", "Show or reset the First Time Zero Doc notification.",
+     "Debug.ZeroDocNotification [/show|/reset|/status]", zeroDocNotification},
     {"Test", "LaunchZeroDocFlow", "Launch Zero Doc workflow for testing.", "",
      [](const Parameters&) {
          FirstLaunchMgr::get()->zeroDocLaunch(true, true);
          return Result(0, L"Launched Zero Doc flow as a test.");
      }},
-    {"Test", "OverrideLaunchParameters",
-     "<HomeAvailable|HomeEnabledInSingleBrowser> <on|off|reset> Override parameters used in Veltra launch.",
-     "", overrideLaunchParameters},
-    {"Debug", "IntentSelectorDialog", "Show or hide IntentSelector dialog [/on|/off]", "",
-     intentSelectorDialog},
-    {"Debug", "PersonalizationDialog", "Show or hide personalization dialog [/on|/off|/reset]", "",
-     personalizationDialog},
+    {"Test", "OverrideLaunchParameters", "Override parameters used in Veltra launch.",
+     "Test.OverrideLaunchParameters [HomeAvailable|HomeEnabledInSingleBrowser] [on|off|reset]",
+     overrideLaunchParameters},
+    {"Debug", "IntentSelectorDialog", "Show or hide IntentSelector dialog [on|off]",
+     "Debug.IntentSelectorDialog [/on|/off]", intentSelectorDialog},
+    {"Debug", "PersonalizationDialog", "Show or hide personalization dialog [on|off|reset]",
+     "Debug.PersonalizationDialog [/on|/off|/reset]", personalizationDialog},
     {"Debug", "PersonalizationFF", "Get comprehensive info affecting Personalization feature flags", "",
      describeFlags},
-    {"Debug", "PersonalizationIndustryFF",
-     "[/on|/off|/reset] Override the Personalization industry field feature flag", "", overrideIndustryField},
-    {"Debug", "SetPersonalizationCompleted", "Set personalization completed for current user [/true|/false]",
-     "", setCompleted},
+    {"Debug", "PersonalizationIndustryFF", "Override the Personalization industry field feature flag",
+     "Debug.PersonalizationIndustryFF [/on|/off|/reset]", overrideIndustryField},
+    {"Debug", "SetPersonalizationCompleted", "Set personalization completed for current user [true|false]",
+     "Debug.SetPersonalizationCompleted [/true|/false]", setCompleted},
     {"Debug", "SetPersonalizationEligibleDate",
      "Set the date in which the personalization dialog is eligible for new users. Any users with accounts "
      "created prior to this date [ms] at 00:00.00 UTC will not be eligible for the dialog. You can reset "

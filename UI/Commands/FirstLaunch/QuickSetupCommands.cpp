@@ -10,6 +10,7 @@
 #include "UI/Client/Windows/Shell.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/OrientExperience.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -85,7 +86,7 @@ private:
             return true;
         }
         // One panel is enough, should the guide have opened itself.
-        const bool welcomes = UIApplication::firstLaunch() && !options->showGuidePanel() &&
+        const bool welcomes = UIApplication::firstLaunch() && isOnline() && !options->showGuidePanel() &&
                               !FirstLaunchUtils::isSkipped() &&
                               environment->id() == L"VeltraSolidEnvironment";
         show(welcomes || options->gettingStartedPaletteVisible());
@@ -93,7 +94,15 @@ private:
         return true;
     }
 
+    /// A workspace that still has to introduce itself counts as new at the next start too.
+    static bool isIntroductionDue() {
+        return UIApplication::firstLaunch() && HomeTabSelectionUtility::isHomeTabEnabled() &&
+               OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design");
+    }
+
     static void remember() {
+        if (isIntroductionDue())
+            return;
         auto* const options = UIBaseOptionGroup::get();
         if (const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment())
             options->addEnvironmentKey(environment->id(), "firstDisplay",

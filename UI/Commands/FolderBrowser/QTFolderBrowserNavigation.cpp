@@ -157,10 +157,6 @@ void QTFolderBrowser::setupFolderTable() {
     m_folderTable->selectionModel()->setObjectName("folderSelection");
     m_folderTable->setWordWrap(false);
     updateFolderTableLabels();
-    const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
-    for (const QKeySequence& keys : {QKeySequence(Qt::ALT | Qt::Key_Up), QKeySequence(Qt::Key_Backspace)})
-        connect(new QShortcut(keys, m_folderTable, nullptr, nullptr, Qt::WidgetShortcut),
-                &QShortcut::activated, this, goUp);
     // Rows that are gone must not be found again.
     const auto forgetRows = [this] { m_rowsById.clear(); };
     connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
@@ -172,6 +168,8 @@ void QTFolderBrowser::setupFolderTable() {
     m_messageLabel = new QLabel(m_messagePage);
     m_messageLabel->setWordWrap(true);
     m_messageLabel->setAlignment(Qt::AlignCenter);
+    m_messageLabel->setObjectName("folderMessage");
+    m_messageLabel->setFocusPolicy(Qt::TabFocus);
     m_tryAgainButton = new QPushButton(m_messagePage);
     m_tryAgainButton->setObjectName("TryAgainButton");
     m_tryAgainButton->setAutoDefault(false);
@@ -180,6 +178,14 @@ void QTFolderBrowser::setupFolderTable() {
     m_messageLayout->addWidget(m_messageLabel);
     m_messageLayout->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
     m_messageLayout->addStretch();
+
+    const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
+    for (QWidget* const part :
+         {static_cast<QWidget*>(m_folderTable), static_cast<QWidget*>(m_messageLabel)}) {
+        for (const QKeySequence& keys : {QKeySequence(Qt::ALT | Qt::Key_Up), QKeySequence(Qt::Key_Backspace)})
+            connect(new QShortcut(keys, part, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated,
+                    this, goUp);
+    }
 
     m_folderStack = new QStackedWidget(this);
     m_folderStack->addWidget(m_folderTable);

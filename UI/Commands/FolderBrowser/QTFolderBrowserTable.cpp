@@ -106,7 +106,11 @@ void QTFolderBrowser::cleanFolderTable(const QString& message) {
     removeFolderRows();
     m_messageLabel->setText(message);
     m_tryAgainButton->hide();
+    // The text has the keyboard until there are rows again.
+    const bool hadFocus = m_folderTable->hasFocus();
     m_folderStack->setCurrentIndex(1);
+    if (hadFocus)
+        m_messageLabel->setFocus();
 }
 
 void QTFolderBrowser::onSortFolderList() {
@@ -274,8 +278,9 @@ QLayout* QTFolderBrowser::buildTitle() {
     m_titleLabel->setProperty("look", "title");
     m_closeButton = addButton(m_titleLayout, "CloseButton", {});
     m_closeButton->setFlat(true);
+    m_closeButton->setFocusPolicy(Qt::NoFocus);
     m_closeButton->setAccessibleName(localizedQString("CDEWebViewerClose", "Close"));
-    setIcon(m_closeButton, Resources::SaveAsClose());
+    m_closeButton->setIcon(Icons::named("close"));
     m_titleLayout->insertWidget(0, m_titleLabel, 1);
     return m_titleLayout;
 }

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
-#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QDeadlineTimer>
@@ -21,21 +21,16 @@ QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width, const c
     column->setSpacing(12);
     column->setSizeConstraint(QLayout::SetFixedSize);
     column->addStrut(width);
-    auto* const label = new QLabel(title);
-    label->setObjectName("title_lbl");
-    label->setProperty("look", "title");
     dialog->setWindowTitle(QString(title).remove("<b>").remove("</b>"));
-    auto* const row = new QHBoxLayout;
-    row->addWidget(label, 1);
-    column->addLayout(row);
-    if (closeButtonName) {
-        QPushButton* const cross = addButton(row, closeButtonName, {});
-        cross->setFlat(true);
-        cross->setIcon(Theme::get()->picture("close", 16));
-        cross->setAccessibleName(Commands::localizedQString("Update_Close_Button", "Close"));
-        QObject::connect(cross, &QPushButton::clicked, dialog, &QDialog::reject);
-    }
+    column->addLayout(makeDialogTitle(dialog, "title_lbl", closeButtonName));
     return column;
+}
+
+QWidget* makeHeader(QDialog* dialog, const char* labelName, const char* closeButtonName) {
+    auto* const header = new QFrame(dialog);
+    header->setLayout(makeDialogTitle(dialog, labelName, closeButtonName));
+    header->layout()->setContentsMargins(24, 20, 24, 8);
+    return header;
 }
 
 QLabel* addText(QVBoxLayout* column, const QString& text) {

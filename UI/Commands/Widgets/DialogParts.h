@@ -8,14 +8,16 @@ class QLabel;
 class QPlainTextEdit;
 class QPushButton;
 class QVBoxLayout;
+class QWidget;
 
 /// The parts that small dialogs are made of, so that they all look alike.
 namespace Ku::DialogParts {
 
-/// Gives a dialog its title and the column for its contents. The dialog takes the size of these. With a name,
-/// a cross of that name beside the title rejects the dialog.
+/// Gives a dialog its title and the column for its contents. The dialog takes the size of these.
 QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width,
-                       const char* closeButtonName = nullptr);
+                       const char* closeButtonName = "CloseButton");
+/// The first row of a dialog whose contents reach its edges.
+QWidget* makeHeader(QDialog* dialog, const char* labelName, const char* closeButtonName);
 /// Wrapped rich text: names go through Strings::sanitizeName first.
 QLabel* addText(QVBoxLayout* column, const QString& text);
 /// The last row; buttons stand at its right end.

@@ -1,9 +1,9 @@
 #include "UI/Commands/Widgets/QTConfirmationDialog.h"
 
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
-#include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QLabel>
@@ -105,34 +105,13 @@ QTConfirmationDialog::QTConfirmationDialog(bool leave, int openDocuments, const 
     auto* const layout = new QVBoxLayout(this);
     layout->setContentsMargins(2, 2, 2, 2);
     layout->setSpacing(0);
-    layout->addLayout(makeTitle());
-    layout->addWidget(information);
-    layout->addWidget(makeButtons(), 0, Qt::AlignBottom);
-}
-
-QLayout* QTConfirmationDialog::makeTitle() {
-    auto* const title = new QLabel(windowTitle());
-    title->setObjectName("titleLabel");
-    title->setProperty("look", "title");
-    QPushButton* const close = makeButton("CloseButton", {});
-    close->setAccessibleName(localizedQString("QTConfirmationDialog_close", "Close"));
-    close->setFlat(true);
-    close->setIcon(Icons::of(Commands::Resources::SaveAsClose()));
-    connect(close, &QPushButton::clicked, this, &QDialog::reject);
-    auto* const row = new QHBoxLayout;
-    row->setObjectName("titleHorizontalLayout");
-    row->addWidget(title, 0, Qt::AlignLeft);
-    row->addWidget(close, 0, Qt::AlignRight);
-
+    layout->addWidget(DialogParts::makeHeader(this, "titleLabel", "CloseButton"));
     auto* const separator = new QFrame;
     separator->setObjectName("separator");
     separator->setFrameShape(QFrame::HLine);
-    auto* const layout = new QVBoxLayout;
-    layout->setContentsMargins(11, 11, 11, 20);
-    layout->setSpacing(6);
-    layout->addLayout(row);
-    layout->addWidget(separator, 0, Qt::AlignTop);
-    return layout;
+    layout->addWidget(separator);
+    layout->addWidget(information);
+    layout->addWidget(makeButtons(), 0, Qt::AlignBottom);
 }
 
 QWidget* QTConfirmationDialog::makeButtons() {
@@ -150,7 +129,7 @@ QWidget* QTConfirmationDialog::makeButtons() {
     frame->setObjectName("standardActions");
     frame->setMinimumHeight(60);
     auto* const row = new QHBoxLayout(frame);
-    row->setContentsMargins(12, 12, 12, 12);
+    row->setContentsMargins(24, 12, 24, 20);
     row->addStretch();
     row->addWidget(cancel);
     row->addWidget(confirm);

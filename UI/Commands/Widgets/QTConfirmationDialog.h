@@ -28,7 +28,6 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
-    QLayout* makeTitle();
     QWidget* makeButtons();
     QString message() const;
 

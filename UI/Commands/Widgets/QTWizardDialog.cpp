@@ -22,7 +22,7 @@ namespace Ku {
 
 using Commands::localizedQString;
 
-constexpr int margin = 34;
+constexpr int margin = 24;
 
 /// A dot for each page.
 class QTPageIndicator : public QWidget {
@@ -57,8 +57,7 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
       analyticsFeature_(std::move(analyticsFeature)),
       analyticsName_(std::move(analyticsName)),
       scrollArea_(new QScrollArea),
-      indicator_(new QTPageIndicator),
-      close_(new QPushButton) {
+      indicator_(new QTPageIndicator) {
     setObjectName(Ks::toQString(analyticsName_));
     setWindowTitle(title);
     setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::TransferProjectsAsStyle()->asHString(),
@@ -86,7 +85,8 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
     column->setSizeConstraint(QLayout::SetFixedSize);
-    column->addLayout(makeHeader(title));
+    column->addWidget(DialogParts::makeHeader(this, "title_lbl", "close_btn"));
+    close_ = findChild<QPushButton*>("close_btn");
     column->addWidget(separator);
     column->addWidget(scrollArea_);
     column->addWidget(indicator_);
@@ -104,27 +104,9 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
     setupUI();
 }
 
-QLayout* QTWizardDialog::makeHeader(const QString& title) {
-    auto* const label = new QLabel(title);
-    label->setObjectName("title_lbl");
-    label->setProperty("look", "title");
-    close_->setObjectName("close_btn");
-    close_->setFlat(true);
-    close_->setAutoDefault(false);
-    close_->setFocusPolicy(Qt::NoFocus);
-    close_->setIcon(Theme::get()->picture("close", 16));
-    close_->setAccessibleName(localizedQString("Update_Close_Button", "Close"));
-    connect(close_, &QPushButton::clicked, this, [this] { press(Cancel); });
-    auto* const row = new QHBoxLayout;
-    row->setContentsMargins(margin, 20, margin - 4, 20);
-    row->addWidget(label, 1);
-    row->addWidget(close_);
-    return row;
-}
-
 QLayout* QTWizardDialog::makeButtons() {
     auto* const row = new QHBoxLayout;
-    row->setContentsMargins(margin, 8, margin, 28);
+    row->setContentsMargins(margin, 8, margin, 20);
     row->setSpacing(8);
     buttons_[Back] =
         DialogParts::addButton(row, "back_btn", localizedQString("QTWizardDialogBackStr", "Back"));

@@ -48,7 +48,6 @@ public:
 private:
     /// A second click or Enter in haste was meant for the page before, and must not confirm this one unread.
     bool eventFilter(QObject* watched, QEvent* event) override;
-    QLayout* makeHeader(const QString& title);
     QLayout* makeButtons();
     void setCurrentPage(int index);
     void press(WizardButtons button);
@@ -56,7 +55,7 @@ private:
     const Ks::IString analyticsFeature_, analyticsName_;
     QScrollArea* const scrollArea_;
     QTPageIndicator* const indicator_;
-    QPushButton* const close_;
+    QPushButton* close_ = nullptr;
     std::array<QPushButton*, 3> buttons_{};
     QList<QTWizardPage*> pages_;
     int current_ = -1;

@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -343,6 +344,35 @@ TEST_F(CloudFiles, NamesAreDataAndNeverPaths) {
         save(path, "content");
         EXPECT_EQ(store->fileByPath(path)->name, name);
     }
+}
+
+TEST_F(CloudFiles, ALookUpDoesNotWaitUntilARecordIsWritten) {
+    const auto path = create(L"Bracket");
+    std::future<bool> found;
+    store->change(path, [&](auto&) {
+        found = std::async(std::launch::async, [&] { return store->isCloudFile(path); });
+        EXPECT_EQ(found.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    });
+    EXPECT_TRUE(found.get());
+}
+
+TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
+    constexpr int size = 1000;
+    std::vector<std::filesystem::path> paths;
+    for (const wchar_t* name : {L"Kept offline", L"With changes", L"Old", L"New"}) {
+        paths.push_back(create(name));
+        save(paths.back(), HString(size, char(paths.size())));
+    }
+    waitForUploads();
+    ASSERT_TRUE(store->makeAvailableOffline(store->fileByPath(paths[0])->lineageUrn).isOk());
+    ASSERT_TRUE(Ks::FileUtil::writeFile(paths[1], HString(size, 'x')).isOk());
+    auto time = std::filesystem::file_time_type::clock::now();
+    for (const auto& path : paths)
+        std::filesystem::last_write_time(path.parent_path(), time += std::chrono::hours(1));
+    Ks::CloudService::limitCache(3.5 * size);
+    Tests::waitUntil([&] { return !store->isCloudFile(paths[2]); });
+    for (const int stays : {0, 1, 3})
+        EXPECT_TRUE(std::filesystem::exists(paths[std::size_t(stays)])) << stays;
 }
 
 TEST_F(CloudFiles, ANameServesOnceInAFolder) {

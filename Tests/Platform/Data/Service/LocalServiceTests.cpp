@@ -117,6 +117,16 @@ TEST_F(LocalServiceTest, AnUploadSentAgainMakesNoSecondVersion) {
     EXPECT_EQ(other.name, "Bracket (2)");
 }
 
+TEST_F(LocalServiceTest, AChangeOnlyListsFilesThatWereTakenBefore) {
+    Store::NewVersion version{.folderId = project.rootFolderId, .name = "Bracket", .extension = "v3d"};
+    version.file = fileWith("content");
+    ASSERT_TRUE(service.takeFiles(version).isOk());
+    std::filesystem::remove(version.file);
+    Store::Version created;
+    ASSERT_TRUE(service.atomically([&] { return service.addVersion(version, created); }).isOk());
+    EXPECT_EQ(read(service.content(created.id)), "content");
+}
+
 TEST_F(LocalServiceTest, SharedFilesAreLinkedAndOthersCopied) {
     for (const bool share : {true, false}) {
         const auto file = fileWith(share ? "shared" : "copied");
@@ -512,7 +522,7 @@ TEST_F(LocalServiceTest, MissingContentsAreToldOnceAndCanBePutBack) {
     const auto contents = folder / "contents", elsewhere = folder / "elsewhere";
     std::filesystem::rename(contents, elsewhere);
     EXPECT_THAT(ToHString(service.open(folder).toString()),
-                testing::HasSubstr("back into " + folder.string()));
+                testing::HasSubstr("from a backup into " + folder.string()));
     EXPECT_TRUE(service.open(folder).codes().empty());
     service.close();
     std::filesystem::remove_all(contents);

@@ -2,9 +2,11 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtGui/QKeyEvent>
+#include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QDialog>
+#include <QtWidgets/QPushButton>
 
 using Ku::MessageBox;
 
@@ -93,6 +95,21 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
             EXPECT_EQ(answer(box, {key}), key == Qt::Key_Return ? each.enter : each.escape) << each.name;
         }
     }
+}
+
+TEST(MessageBox, KeepsItsButtonsInSightBelowALongText) {
+    MessageBox box;
+    box.text(QString("One more file was not saved.\n").repeated(200).toStdWString());
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add([] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        const auto* const ok = dialog->findChild<QPushButton*>();
+        Tests::waitUntil([&] { return dialog->rect().contains(ok->geometry()); });
+        EXPECT_TRUE(dialog->screen()->availableGeometry().contains(dialog->frameGeometry()));
+        dialog->done(0);
+    });
+    box.show();
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 TEST(MessageBox, TheLeftKeyGoesFromTheMainButtonToTheOneBesideIt) {

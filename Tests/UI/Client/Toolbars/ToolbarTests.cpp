@@ -2,10 +2,13 @@
 #include "Platform/Base/Paths.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/FunctionCommand.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtCore/QTimer>
+#include <QtTest/QSignalSpy>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QToolButton>
 
@@ -95,7 +98,7 @@ TEST_F(Toolbars, put_buttons_that_have_no_room_into_a_menu) {
     window.show();
     EXPECT_EQ(shown(), "TestFirst TestSecond TestThird");
     widget.resize(whole / 2, 40);
-    EXPECT_EQ(shown(), "TestFirst");
+    EXPECT_EQ(shown(), "TestFirst moreButtons");
     EXPECT_EQ(widget.sizeHint().width(), whole) << "else it would never get its room back";
     QMenu* menu = nullptr;
     for (const QToolButton* each : widget.findChildren<QToolButton*>())
@@ -105,6 +108,28 @@ TEST_F(Toolbars, put_buttons_that_have_no_room_into_a_menu) {
     EXPECT_EQ(menu->actions().size(), 2);
     widget.resize(whole, 40);
     EXPECT_EQ(shown(), "TestFirst TestSecond TestThird");
+}
+
+TEST_F(Toolbars, leave_the_keyboard_where_it_is_when_they_change) {
+    const Tool first(L"TestLeft"), second(L"TestRight");
+    Ku::Toolbar* const toolbar =
+        load("Test9", "<Item command='TestLeft'/><Item command='TestRight'/><Item command='TestRight2'/>");
+    QWidget window;
+    Ku::ToolbarWidget widget(toolbar, Ku::ToolbarWidget::smallIcons, &window);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    for (const char* const name : {"TestLeft", "moreButtons"}) {
+        widget.resize(widget.sizeHint().width() - (name == std::string("TestLeft") ? 0 : 1), 40);
+        button(widget, name)->setFocus();
+        ASSERT_TRUE(button(widget, name)->hasFocus()) << name;
+        for (const bool isNew : {false, true}) {
+            QSignalSpy told(Ku::CommandWatch::get(), &Ku::CommandWatch::changed);
+            isNew ? toolbar->updateUI() : Ku::CommandWatch::get()->touch();
+            Tests::waitUntil([&] { return !told.isEmpty(); });
+            const auto* const focus = QApplication::focusWidget();
+            EXPECT_EQ(focus ? focus->objectName() : QString(), name) << isNew;
+        }
+    }
 }
 
 TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {

@@ -220,7 +220,7 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     const auto* const lock = tab.icon;
     run(L"Test.Answer \"Save As Latest\"");
     run(L"Dashboard.SaveCmd Second");
-    EXPECT_NE(tab.icon, lock);
+    waitUntil([&] { return tab.icon != lock; });
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }

@@ -525,10 +525,10 @@ TEST_F(Versions, ATabCanBeClosedWhileAnotherDesignIsOpened) {
     choose(2);
     save(shown());
     closeAll();
-    const Document* const left = open(pin);
+    const IString left = open(pin)->path();
     const ClickDuringOpening user(frame, [] { run("Commands.Start CloseDocumentCommand"); });
     const Document* const opened = open(frame);
-    EXPECT_FALSE(documents->isValid(left));
+    EXPECT_FALSE(documents->document(left));
     EXPECT_EQ(shown(), opened);
     EXPECT_EQ(insertedBodies(opened), 2);
 }

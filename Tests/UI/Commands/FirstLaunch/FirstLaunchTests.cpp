@@ -165,6 +165,21 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_FALSE(UIApplication::firstLaunch());
 }
 
+TEST_F(FirstLaunch, AnIntroductionThatCouldNotComeIsDueAtTheNextStart) {
+    run(L"KuCommands.WorkOffline 1");
+    letAPersonIn();
+    for (int start = 0; start < 2; ++start) {
+        comeBack();
+        manager->shouldLaunchPersonalization();
+        EXPECT_TRUE(UIApplication::firstLaunch());
+        newDesign(L"Plate");
+        settle();
+        EXPECT_FALSE(viewer() || QTProductTutorial::LearningPanelVisible());
+    }
+    ScriptedAnswers::get()->automated(true);
+    run(L"KuCommands.WorkOffline 0");
+}
+
 TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
     letAPersonIn();
     inModal(

@@ -104,6 +104,18 @@ TEST_F(Guide, shows_fitting_tips_and_keeps_what_became_of_them_over_a_sign_out) 
     page.expect("texts('article h2')", "<b>News</b>");
 }
 
+TEST_F(Guide, folds_when_the_user_has_left_nothing_to_read) {
+    const Tests::PageDriver page(open());
+    page.click("input[type=checkbox]");
+    page.click("[data-insight=tour] [data-element=close]");
+    settle();
+    EXPECT_FALSE(VeltraGuideController::palette()->collapsed()) << "it lists all tips";
+    page.click("input[type=checkbox]");
+    repeat(L"FitCommand", 4);
+    page.click("[data-insight=named-views] [data-element=snooze]");
+    Tests::waitUntil([] { return VeltraGuideController::palette()->collapsed(); });
+}
+
 TEST_F(Guide, shows_its_error_and_offline_pages_and_finds_back) {
     run(L"Store.Answers 503 0 guide");
     const Tests::PageDriver page(open());

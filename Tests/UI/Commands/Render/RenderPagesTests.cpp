@@ -192,6 +192,8 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     // The picture is of the current view, which is still being chosen.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
+    run(L"KuCommands.RestoreCameraCmd Home");
+    run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
     service.answers("slow", 60000, "upload");
     QTimer leave;
     QObject::connect(&leave, &QTimer::timeout, [&] {
@@ -232,7 +234,8 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"CancelButton", L"click");
-    run(L"Commands.Start SaveAsImageCommand");
+    EXPECT_NE(TextCommandMgr::get()->executeCommand(L"Commands.Start SaveAsImageCommand").code, 0)
+        << "it was cancelled";
     DialogScript::get()->add(L"comboBoxSize", L"256 x 256 (1:1)");
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"editName", L"Picture");

@@ -29,9 +29,19 @@ void runScript(const Ks::IString& path) {
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, [](const Ks::IString& printed) {
-            QTTextCommandControl::writeOutput(printed.substr(0, printed.size() - printed.ends_with(L'\n')));
+        // The panel shows whole lines, and a script may print a part of one.
+        Ks::IString line;
+        const auto write = [&line] {
+            QTTextCommandControl::writeOutput(line.substr(0, line.size() - line.ends_with(L'\n')));
+            line.clear();
+        };
+        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, [&](const Ks::IString& printed) {
+            line += printed;
+            if (line.ends_with(L'\n'))
+                write();
         });
+        if (!line.empty())
+            write();
     }
     if (status.isError() && !status.reported())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));

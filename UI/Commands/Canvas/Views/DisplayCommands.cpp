@@ -77,6 +77,8 @@ ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
       ViewCmdDefBase(&declaredInfo),
       setting_(std::move(setting)) {
     joinCommandGroup(CommandGroup::VisualizationGroup);
+    if (setting_.movesCamera)
+        joinCommandGroup(CommandGroup::CameraGroup);
     definitions().push_back(this);
     for (const auto& choice : setting_.choices) {
         const Info& item =

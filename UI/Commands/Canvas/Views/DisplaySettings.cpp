@@ -104,6 +104,7 @@ DisplaySetting projections(const char* id) {
     return {.id = id,
             .name = "Camera",
             .icon = Resources::ViewCameraPersp(),
+            .movesCamera = true,
             .state = {read, chooseProjection},
             .choices = {
                 {"ViewCameraOrthoCommand", "Orthographic", 1, nullptr, Resources::ViewCameraOrtho()},

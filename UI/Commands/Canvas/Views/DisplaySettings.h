@@ -40,6 +40,7 @@ struct DisplaySetting {
     bool inPresets = false;
     /// The attribute under which the choice is reported.
     const char* reportedAs = "ViewDisplayCmdId";
+    bool movesCamera = false;
     State state;
     std::vector<Choice> choices;
 };

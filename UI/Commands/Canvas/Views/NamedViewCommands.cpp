@@ -194,6 +194,7 @@ struct RestoreCameraCmdDef : NamedViewCommand {
                .name = localizedString("RestoreCameraCommand", "Restore Named View"),
                .textCommand = {"RestoreCameraCmd", "<named view name> Update a given named view camera.",
                                "%s", takeNames},
+               .groups = {CommandGroup::CameraGroup, CommandGroup::BaseGroup},
                .stacking = StackingCategory::cameraStackingCategory,
                .run = restore},
               "RestoreCamera", "<named view name> Restore camera from named view.") {}

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -128,6 +129,8 @@ private:
         box.icon(MessageBox::informationIcon);
         box.addButton(MessageBox::ok);
         box.show();
+        // A script would go on in the former team.
+        Ks::TextCommandMgr::get()->fail(L"There is no team \"" + hub_ + L"\" for you.");
     }
 
     const Ks::IString hub_, name_, fileUrl2Open_, projectId_, queryJobType_;

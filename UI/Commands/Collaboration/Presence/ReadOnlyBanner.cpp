@@ -58,9 +58,7 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
-    const Ks::IString closed =
-        forbidden ? Utils::whyPlaceIsClosed(document->projectId(), document->parentFolderUrn())
-                  : Ks::IString();
+    const Ks::IString closed = forbidden ? Utils::whyPlaceIsClosed(document) : Ks::IString();
     if (!closed.empty())
         return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};

@@ -1,9 +1,11 @@
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -24,8 +26,15 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
+bool isInTrash(const Ks::Document* document) {
+    return Ks::DesignStates::get()->of(*document).main() == Ks::DesignState::inTrash;
+}
+
 /// What others do to the design that keeps the user from simply saving it; empty for nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
+    if (isInTrash(document))
+        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+                               shownName(document));
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
     if (document->isReadOnly(ROType::reserved))
@@ -42,9 +51,14 @@ Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
 
 /// Keeps one notice about the active design true for as long as others stand in the way of saving it, and
 /// answers the keys of Save when Save can't be used.
-class ReadOnlyNotices : Ks::DRSEventSite, Ks::DocumentEventSite, SessionEventSite, ShortcutEventSite {
+class ReadOnlyNotices : Ks::DRSEventSite,
+                        Ks::DesignStateEventSite,
+                        Ks::DocumentEventSite,
+                        SessionEventSite,
+                        ShortcutEventSite {
 public:
     ReadOnlyNotices() {
+        Ks::DesignStateEventSource::get()->subscribe(this);
         Ks::DRSEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
@@ -62,6 +76,7 @@ private:
         overtaken_.insert(event.document()->sessionWideID());
         follow();
     }
+    void designStatesChanged(Ks::DesignStateEvent&) override { follow(); }
     void documentSaved(Ks::DocumentEvent& event) override { documentClosed(event); }
     void documentClosed(Ks::DocumentEvent& event) override {
         overtaken_.erase(event.document()->sessionWideID());
@@ -94,12 +109,22 @@ private:
 
     void follow() { show(ActiveAssetUtils::getActiveDocument()); }
 
+    static bool isBlocked(const Ks::Document* document) {
+        return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
+    }
+    int newestVersion(const Ks::Document* document) const {
+        const bool isOvertaken = overtaken_.contains(document->sessionWideID()) && !isBlocked(document);
+        return isOvertaken ? Ks::DesignStates::get()->of(*document).latestVersion : 0;
+    }
+
     void show(const Ks::Document* document) {
         Ks::NotificationInfo notice;
         notice.id = L"designUsedByOthers";
         if (document)
             notice.message = whatOthersDo(document, overtaken_.contains(document->sessionWideID()));
-        if (std::exchange(shown_, notice.message) == notice.message)
+        // A notice that was closed comes back with the next version.
+        const auto news = std::pair(notice.message, document ? newestVersion(document) : 0);
+        if (std::exchange(shown_, news) == news)
             return;
         if (notice.message.empty()) {
             Ks::NotificationStore::get()->deleteNotification(notice.id);
@@ -108,9 +133,17 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
-        const bool blocked = document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
+        if (isInTrash(document)) {
+            notice.linkText = localizedString("RestoreDesign", "Restore");
+            notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+                if (design)
+                    MissingXRefDIUtil::restoreLater(design.get(), {Ks::ToHString(design->lineageId())});
+            };
+            Ks::NotificationStore::get()->createNotification(notice);
+            return;
+        }
         const Ks::IString command =
-            blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
+            isBlocked(document) ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
             notice.linkText = definition->info()->name();
             notice.linkUrl = L"executeCommand/" + command;
@@ -120,7 +153,8 @@ private:
 
     /// Designs of which somebody saved a newer version while they were open.
     std::set<std::uint32_t> overtaken_;
-    Ks::IString shown_;
+    /// The last message, and the version that it was about.
+    std::pair<Ks::IString, int> shown_;
 };
 
 const Ks::Initializer listen("ReadOnlyNotices", [] { static ReadOnlyNotices notices; });

@@ -29,9 +29,9 @@ std::shared_ptr<Ks::LinkInfo> selectedLink() {
     return instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
 }
 
-Remedy selectedRemedy() {
+bool isHelpedBy(Remedy remedy) {
     const auto link = selectedLink();
-    return link ? Ks::DesignStates::get()->of(*link).remedy() : Remedy::none;
+    return link && Ks::DesignStates::get()->of(*link).isHelpedBy(remedy);
 }
 
 Ks::HString selectedLineage() {
@@ -78,13 +78,18 @@ const Offer offers[] = {
 const SimpleCommands commands(
     offers, [](const Offer& offer) { return offer.className; },
     [](const Offer& offer) -> CommandDeclaration {
-        const auto fits = [remedy = offer.remedy] { return selectedRemedy() == remedy; };
+        const auto fits = [remedy = offer.remedy] { return isHelpedBy(remedy); };
         return {.id = offer.id,
                 .name = localizedString(offer.id, offer.name),
                 .requiresConnection = true,
                 .inContextMenuIf = fits,
                 .applies = fits,
-                .run = offer.run};
+                .run = [run = offer.run](const CommandContext& context, Ks::Status& status) {
+                    if (context.asset() && selectedLink())
+                        run(context, status);
+                    else
+                        status.addError(localizedString("SelectComponentFirst", "Select a component first."));
+                }};
     });
 
 bool isInProject() {
@@ -99,7 +104,10 @@ const SimpleCommands viewCommand{
              .name = localizedString("ViewComponentInDataPanelCommand", "View in Data Panel"),
              .inContextMenuIf = isInProject,
              .applies = isInProject,
-             .run = [] { DataPanel::showInLocation(Ks::ToIString(selectedLineage())); }};
+             .run = [] {
+                 if (const Ks::HString lineage = selectedLineage(); !lineage.empty())
+                     DataPanel::showInLocation(Ks::ToIString(lineage));
+             }};
      }}};
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtGui/QIcon>
@@ -65,7 +66,10 @@ QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title,
     auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
-    column->addWidget(makeHeader(title));
+    QWidget* const header = DialogParts::makeHeader(this, "HeaderLabel", "CloseButton");
+    header->setObjectName("Header");
+    column->addWidget(header);
+    closeButton_ = findChild<QPushButton*>("CloseButton");
     column->addWidget(makeBody(), 1);
     column->addWidget(makeFooter());
     for (QPushButton* button : {closeButton_, cancelButton_})
@@ -81,26 +85,6 @@ QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title,
 }
 
 QTDocumentTypeSelectorDialog::~QTDocumentTypeSelectorDialog() = default;
-
-QWidget* QTDocumentTypeSelectorDialog::makeHeader(const QString& title) {
-    auto* const header = new QFrame(this);
-    header->setObjectName("Header");
-    auto* const label = new QLabel(title, header);
-    label->setObjectName("HeaderLabel");
-    label->setProperty("look", "title");
-    closeButton_ = new QPushButton(header);
-    closeButton_->setObjectName("CloseButton");
-    closeButton_->setFlat(true);
-    closeButton_->setAutoDefault(false);
-    connect(closeButton_, &QPushButton::clicked, this, &QTDocumentTypeSelectorDialog::reject);
-
-    auto* const row = new QHBoxLayout(header);
-    row->setContentsMargins(16, 12, 8, 12);
-    row->addWidget(label);
-    row->addStretch();
-    row->addWidget(closeButton_);
-    return header;
-}
 
 QWidget* QTDocumentTypeSelectorDialog::makeBody() {
     auto* const body = new QFrame(this);
@@ -270,7 +254,6 @@ void QTDocumentTypeSelectorDialog::showRightPanel(BaseDocumentCreationInfo* info
 }
 
 void QTDocumentTypeSelectorDialog::showPictures() {
-    closeButton_->setIcon(picture(Resources::SaveAsClose(), 16));
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         tiles_[i]
             ->findChild<QLabel*>("ButtonImageLabel")

@@ -51,7 +51,6 @@ private:
     /// Also when cancelling is blocked: the next user gets a design of his own.
     void onLoggedOut(Ks::AuthenticationEvent&) override { done(Rejected); }
 
-    QWidget* makeHeader(const QString& title);
     QWidget* makeBody();
     QWidget* makeFooter();
     QPushButton* makeTile(const BaseDocumentCreationInfo& info);

@@ -281,9 +281,7 @@ void AttachmentOpening::useCachedDesign() {
     const bool changes = Ks::Utility::isVersionRebrandingEnabled();
     Ks::IString which;
     if (version && changes)
-        which = QLocale::system()
-                    .toString(QDateTime::fromMSecsSinceEpoch(version->creationTime()), QLocale::ShortFormat)
-                    .toStdWString();
+        which = Ks::timeText(QDateTime::fromMSecsSinceEpoch(version->creationTime()));
     else if (version)
         which = std::to_wstring(version->number());
     Ks::NotificationInfo notice;

@@ -50,7 +50,7 @@ void tellWhetherBackupsWork() {
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("AutoSaveFails", "Your changes can't be backed up");
         notice.message =
-            Ks::Strings::sanitizeName(trouble.toString()) + L" " +
+            Ks::Strings::sanitizeName(trouble.toString()) + L"\n" +
             localizedString("AutoSaveFailsAdvice", "Until then, a crash would cost what you haven't saved.");
     } else {
         notice.type = Ks::NotificationInfo::success;

@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
@@ -61,9 +62,6 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
     setObjectName("QTFileRecovery");
     setWindowTitle(localizedQString("DocumentRecovery", "Recovered Documents"));
     setMinimumSize(580, 360);
-    auto* const heading = new QLabel(windowTitle());
-    heading->setObjectName("HeaderLabel");
-    heading->setProperty("look", "title");
     auto* const explanation = new QLabel(localizedQString(
         "CrashRecoveryFailureNotice",
         "<b>The following unsaved documents are available. Select a document to open or delete it.</b>"));
@@ -72,6 +70,7 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
     auto* const hint = new QLabel(
         localizedQString("recoveryInfo", "To access later, select<b> File > Recover Documents.</b>"));
     hint->setObjectName("BodyLabel2");
+    hint->setWordWrap(true);
     auto* const close = makeButton("CloseButton2", localizedQString("Close", "Close"));
     makeTable();
 
@@ -81,9 +80,9 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
         actions->addWidget(button);
     openButton_->setDefault(true);
     auto* const column = new QVBoxLayout(this);
-    column->setContentsMargins(16, 16, 16, 16);
+    column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(12);
-    column->addWidget(heading);
+    column->addLayout(makeDialogTitle(this, "HeaderLabel"));
     column->addWidget(explanation);
     column->addWidget(table_, 1);
     column->addLayout(actions);

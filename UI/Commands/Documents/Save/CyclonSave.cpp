@@ -28,6 +28,7 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -374,7 +375,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     // A bare file name says what the design is called, not where it lies.
     std::filesystem::path path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path()) {
-        name = Ks::ToIString(std::exchange(path, {}).stem());
+        name = Ks::ToIString(designFile(std::exchange(path, {}), *document).stem());
     } else if (path.is_relative() && !path.empty()) {
         status.addError(localizedString(
             "SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", Ks::ToIString(path)));
@@ -521,12 +522,18 @@ protected:
     }
 
 private:
-    /// A design that lies in an ordinary folder stays there as it is, and the project gets one of its own.
-    static void fileInProject(const Ks::IString& name, CommandContext& context) {
+    /// A design that lies in an ordinary folder, or in the project under another name, stays there as it is,
+    /// and the project gets one of its own.
+    static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-        if (!document || document->isCloud() || !document->isOnDisk())
+        if (!document || !document->isOnDisk())
             return;
-        context.addArgument(Args::itemName(), name.empty() ? document->displayName() : name);
+        const Ks::IString name = named.empty()
+                                     ? document->displayName()
+                                     : Ks::ToIString(designFile(Ks::toPath(named), *document).stem());
+        if (document->isCloud() && (name == document->displayName() || Ks::toPath(named).has_parent_path()))
+            return;
+        context.addArgument(Args::itemName(), name);
         context.addArgument(Args::isSaveAs(), 1);
         context.runBatchMode(true);
     }

@@ -2,6 +2,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -25,7 +26,6 @@
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QDateTime>
-#include <QtCore/QLocale>
 
 namespace fs = std::filesystem;
 
@@ -102,7 +102,7 @@ Ks::IString nameOfVersion(const Ks::Document* document) {
     if (!version->milestone().empty())
         return Ks::ToIString(version->milestone());
     const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC();
-    return QLocale().toString(time, QLocale::ShortFormat).toStdWString() + L" GMT";
+    return Ks::timeText(time) + L" GMT";
 }
 
 Ks::IString usualDescription(const Save& save, ConfigurationState state) {

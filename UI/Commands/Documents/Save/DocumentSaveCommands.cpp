@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/CommandRun.h"
 
@@ -41,17 +42,11 @@ struct Target {
     Ks::IString error;
 };
 
-void completeExtension(fs::path& path, const Ks::Document* document) {
-    if (path.has_filename() && (path.extension().empty() || path.extension() == "."))
-        path.replace_extension(Ks::toPath(document->documentType()->extension()));
-}
-
 /// The file that the first word names, with the design's extension unless it has one. A person who types a
 /// bare name in the window means the folder that was used last.
 fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
-    fs::path name = Ks::toPath(parameters[0]);
-    completeExtension(name, document);
+    const fs::path name = designFile(Ks::toPath(parameters[0]), *document);
     const fs::path inLast = Ks::toPath(last()) / name;
     const bool isBare = !name.empty() && !name.has_parent_path();
     if (isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk())
@@ -82,17 +77,15 @@ Result save(const Parameters& parameters, bool saveAs) {
         return {1, saveAs ? L"There is no active document to save"
                           : L"No document session associated with the document"};
 
-    fs::path path;
-    if (target.hasPath) {
-        // As the name of a new design, it goes where the old one is.
-        const bool isName = saveAs && document->isCloud() && !Ks::toPath(parameters[0]).has_parent_path();
-        path = isName ? Ks::toPath(parameters[0]) : fileToWrite(parameters, document);
-        completeExtension(path, document);
-    }
+    fs::path path = designFile(Ks::toPath(target.hasPath ? parameters[0] : L""), *document);
+    // As the name of a new design, it goes where the old one is.
+    const bool isName = saveAs && document->isCloud() && !path.has_parent_path();
+    if (target.hasPath && !isName)
+        path = fileToWrite(parameters, document);
     if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(path)))
         return {1, L"Designs are saved as " + document->documentType()->extension() +
                        L". KuCommands.ExportCmd writes files for other programs."};
-    const Ks::Document* const other = Ks::DocumentMgr::get()->document(path);
+    const Ks::Document* const other = isName ? nullptr : Ks::DocumentMgr::get()->document(path);
     if (other && other != document)
         return {1, L"A document has the same path, you need to modify the path."};
     // What has its file or its place in a project keeps that, and the path gets a design of its own.
@@ -148,6 +141,9 @@ Result saveThumbnail(const Parameters& parameters) {
         return {1, L"Parameters error, there are more than two parameters"};
     const Ks::IString picture = Ks::ToIString(parameters.parameterAsTarget(0)),
                       file = Ks::ToIString(Ks::FileUtil::fullPath(parameters[1]));
+    if (const Ks::IString ending = Ks::ToIString(Ks::toPath(picture).extension());
+        !ending.empty() && !Ks::Strings::equalIgnoringCase(ending, L".png"))
+        return {1, L"Thumbnails are PNG files. KuCommands.SaveAsImageCmd writes others."};
     std::error_code ignored;
     Ks::StrongRef<Ks::Document> document;
     bool openedHere = false;
@@ -162,7 +158,7 @@ Result saveThumbnail(const Parameters& parameters) {
         openedHere = !document;
         Ks::Status status;
         if (openedHere)
-            document = Ks::DocumentMgr::get()->open(file, true, false, status);
+            document = Ks::openFile(file, true, false, status);
         if (!document)
             return {1, L"Failed in opening the document. " + status.toString()};
     }

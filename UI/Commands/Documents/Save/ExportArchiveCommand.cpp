@@ -9,6 +9,7 @@
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -34,8 +35,10 @@ protected:
         Ks::IString path;
         if (!FileDialog::getTranscriptableFilenameForSaveAs(
                 document->linkMgr()->hasLinks() ? whole + L";;" + alone : alone + L";;" + whole,
-                localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext()))
+                localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext())) {
+            status += cancelledByUser();
             return;
+        }
         // Whoever gets the file sees what it is.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
         const bool before = preview();

@@ -17,6 +17,7 @@
 #include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -159,7 +160,7 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
     const auto request = std::make_shared<ExportRequest>(document.get());
     request->context = context;
     request->dismiss = [document](std::string_view reason, const SaveQuestion& answer) {
-        return reason == "OK" ? exportTo(*document, answer) : Ks::Status();
+        return reason == "OK" ? exportTo(*document, answer) : cancelledByUser();
     };
     SaveQuestion& question = request->question;
     question.title = localizedString("ExportCaption", "Export");

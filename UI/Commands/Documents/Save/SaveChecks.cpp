@@ -73,20 +73,35 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
+static Ks::IString closedBy(Ks::DesignState::Condition condition) {
+    switch (condition) {
+        case Ks::DesignState::deletedProject:
+            return localizedString("PlaceProjectDeleted", "The project was deleted");
+        case Ks::DesignState::archivedProject:
+            return localizedString("PlaceProjectArchived", "The project is archived");
+        case Ks::DesignState::inTrashedFolder:
+            return localizedString("PlaceFolderDeleted", "The folder was deleted");
+        default:
+            return {};
+    }
+}
+
+Ks::IString whyPlaceIsClosed(const Ks::Document* document) {
+    return closedBy(Ks::DesignStates::get()->of(*document).main());
+}
+
 Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn) {
     const auto project = Ks::LocalService::get()->project(Ks::ToHString(projectId));
-    if (!project && !projectId.empty())
-        return localizedString("PlaceProjectDeleted", "The project was deleted");
-    if (project && project->archived)
-        return localizedString("PlaceProjectArchived", "The project is archived");
     const auto folder = Ks::LocalService::get()->folder(Ks::ToHString(folderUrn));
-    return folder && folder->trashed ? localizedString("PlaceFolderDeleted", "The folder was deleted")
-                                     : Ks::IString();
+    return closedBy(!project && !projectId.empty() ? Ks::DesignState::deletedProject
+                    : project && project->archived ? Ks::DesignState::archivedProject
+                    : folder && folder->trashed    ? Ks::DesignState::inTrashedFolder
+                                                   : Ks::DesignState::fine);
 }
 
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
-    const Ks::IString closed = whyPlaceIsClosed(document->projectId(), document->parentFolderUrn());
+    const Ks::IString closed = whyPlaceIsClosed(document);
     if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",

@@ -1,4 +1,5 @@
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -6,12 +7,15 @@
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -24,6 +28,7 @@
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -43,6 +48,18 @@ Ks::Document* commandDocument(const CommandContext* context) {
     if (!session && context->assetSession())
         session = context->assetSession()->documentSession();
     return session ? session->document() : nullptr;
+}
+
+std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document) {
+    const auto* const documents = Ks::DocumentMgr::get();
+    const Ks::IString extension = Ks::ToIString(file.extension());
+    bool isKnown = !file.has_filename() || Ks::ExportedDistributedDesignFile(file).isValid() ||
+                   Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file));
+    for (int i = 0; i < documents->documentTypes() && !extension.empty(); ++i)
+        isKnown |= Ks::Strings::equalIgnoringCase(documents->documentType(i)->extension(), extension);
+    if (extension == L".")
+        file.replace_extension();
+    return isKnown ? file : file += Ks::toPath(document.documentType()->extension());
 }
 
 namespace {
@@ -96,6 +113,14 @@ bool isInProject(const Ks::IString& path) {
     return store && store->isCloudFile(Ks::toPath(path));
 }
 
+/// Whether a line names another file than the design has. Recordings hold the path that it had then.
+bool isForOtherFile(const CommandContext& context) {
+    const Ks::Document* const document = commandDocument(&context);
+    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
+    return document && document->isOnDisk() && !path.empty() && !Ks::TranscriptMgr::get()->replaying() &&
+           Ks::DocumentMgr::get()->document(designFile(Ks::FileUtil::fullPath(path), *document)) != document;
+}
+
 }  // namespace
 
 /// Saves a design where it is.
@@ -127,6 +152,8 @@ protected:
         return inDebugEnvironment() && onIsApplicable(context);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        if (isForOtherFile(context))
+            return std::make_unique<SaveDocumentAsCmd>(this, context);
         return std::make_unique<SaveDocumentCmd>(this, context);
     }
 };
@@ -161,9 +188,14 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
     if (!document)
         return;
-    const Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
-    if (!document->isOnDisk() && !target.empty())
-        giveFile(*document, target);
+    Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
+    if (!document->isOnDisk() && !target.empty()) {
+        if (!FileDialog::completeTarget(target)) {
+            status += cancelledByUser();
+            return;
+        }
+        giveFile(*document, Ks::ToIString(designFile(Ks::toPath(target), *document)));
+    }
 
     bool asLatest = false;
     if (!Utils::checkStillInProject(document.get(), status) ||
@@ -239,9 +271,9 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     for (int i = 0; i < attempts; ++i) {
         if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
             return false;
-        if (Ks::toPath(path).has_extension())
+        const Ks::IString named = std::exchange(path, Ks::ToIString(designFile(Ks::toPath(path), document)));
+        if (path == named)
             return true;
-        path += type->extension();
         std::error_code ignored;
         if (!std::filesystem::exists(Ks::toPath(path), ignored))
             return true;
@@ -307,8 +339,12 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     }
     const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
     Ks::IString path;
-    if (!document || !chooseFile(*document, path))
+    if (!document)
         return;
+    if (!chooseFile(*document, path)) {
+        status += cancelledByUser();
+        return;
+    }
     if (save(*document, path, status))
         RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
                                       document->displayName(), document->isCloud());

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
+#include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
@@ -38,7 +39,7 @@ bool takeScriptedTarget(SaveQuestion& question) {
     const Ks::IString label = context.argumentAsString(CyclonNewItemCmdDef::labelArgument());
     if (!path.empty()) {
         question.local.path = path;
-        question.local.accepted = question.local.chosen = true;
+        question.local.accepted = question.local.chosen = FileDialog::completeTarget(question.local.path);
     }
     if (!name.empty() && !folder.empty()) {
         SaveFileDialogCloud& cloud = question.cloud;
@@ -125,7 +126,7 @@ void reportExport(const SaveQuestion& question) {
 int completeScriptedTarget(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     if (!cloud.accepted || !cloud.chosen)
-        return SaveFileDialog::confirmed;
+        return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
     if (cloud.folder) {
         // The script may have named the type too.
         if (cloud.type.empty())

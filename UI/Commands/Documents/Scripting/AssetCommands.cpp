@@ -245,7 +245,7 @@ const Text texts[] = {
      activate},
     {"Asset", "List", "List all names of asset in program", "", list},
     {"Asset", "ListDirty", "Lists the dirty/smudge flags on the current asset", "", listDirty},
-    {"Asset", "Path", "Gets a path (<document path> <asset name>) for the active asset", "", path},
+    {"Asset", "Path", "Gets a path (<document path> <asset name>) for the active asset", "Asset.Path", path},
     {"AssetMgt", "MarkDirty", "Dirty the current asset", "", [](const Parameters&) { return mark(true); }},
     {"AssetMgt", "MarkSmudge", "Smudge the current asset", "", [](const Parameters&) { return mark(false); }},
     {"AssetMgt", "RemoveReference",

@@ -49,22 +49,10 @@ Result openFromProject(const Ks::HString& urn) {
         .documentResult(L"Failed in opening the document.");
 }
 
-Ks::Document* readOrTranslate(const Ks::IString& path, bool noUI, bool noGraphics, Ks::Status& status) {
-    const Ks::Translator* const translator = Ks::TranslatorFileRecognizer().translator(path);
-    if (!translator)
-        return Ks::DocumentMgr::get()->open(path, noUI, noGraphics, status);
-    const auto options = translator->createOpenOptions();
-    options->fileName(path);
-    Ks::TranslatorContext context;
-    context.noUI(noUI);
-    context.noGraphics(noGraphics);
-    return translator->open(*options, context, status);
-}
-
 /// For scripts that only read: the design isn't drawn, and without a user interface it gets no tab either.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
-    Ks::Document* const document = readOrTranslate(Ks::ToIString(file), noUI, noGraphics, status);
+    Ks::Document* const document = Ks::openFile(Ks::ToIString(file), noUI, noGraphics, status);
     if (document && noUI)
         document->activeAsset()->fullyInitializeIfNeeded(status);
     if (status.isError() || !document)

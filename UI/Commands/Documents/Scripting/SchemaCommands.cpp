@@ -146,16 +146,16 @@ Ks::HString kindOf(const fs::path& file) {
     return extension.empty() ? extension : extension.substr(1);
 }
 
-void collectFile(const fs::path& file, MetaTypeSchemaDumper& dumper) {
+Ks::Status collectFile(const fs::path& file, MetaTypeSchemaDumper& dumper) {
     auto* const documents = Ks::DocumentMgr::get();
-    if (const Ks::Document* open = documents->document(file))
-        return dumper.collect(*open);
     Ks::Status status;
-    Ks::Document* const document = documents->open(Ks::ToIString(file), true, true, status);
-    if (!document)
-        return;
-    dumper.collect(*document);
-    document->close();
+    if (const Ks::Document* open = documents->document(file)) {
+        dumper.collect(*open);
+    } else if (Ks::Document* const document = documents->open(Ks::ToIString(file), true, true, status)) {
+        dumper.collect(*document);
+        document->close();
+    }
+    return status;
 }
 
 /// <File> <xmlFileName> [/F] [/D] [/v3d] [/vsim] [/vcam]
@@ -188,12 +188,16 @@ Result dumpFiles(const Parameters& parameters) {
         files.push_back(input);
     }
     MetaTypeSchemaDumper dumper;
+    Ks::Status status;
     for (const fs::path& file : files) {
         if (fs::is_regular_file(file, error) && kinds.contains(kindOf(file)))
-            collectFile(file, dumper);
+            status += collectFile(file, dumper);
     }
     if (!dumper.write(Ks::ToIString(output)))
         return {1, L"Failed to dump out the meta type schemas"};
+    // What could be read is there all the same.
+    if (status.isError())
+        return Result(status);
     return {0, L"Meta type schemas were successfully dumped out to file " + Ks::ToIString(output)};
 }
 

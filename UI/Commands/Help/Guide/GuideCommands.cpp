@@ -352,28 +352,32 @@ Result closeSurvey(const Parameters&) {
 using enum GuideTextCommand::Needs;
 
 const GuideTextCommand textCommands[] = {
-    {"DevMode", "<0|1> Open Veltra Guide in dev mode", flag,
+    {"DevMode", "Open Veltra Guide in dev mode", flag,
      [](const Parameters& parameters) {
          guide().setDevMode(isSwitchedOn(parameters));
          return Result(0,
                        isSwitchedOn(parameters) ? L"VeltraGuide Dev mode on" : L"VeltraGuide Dev mode off");
-     }},
+     },
+     "VeltraGuide.DevMode [0|1]"},
     {"ExpireAllInsights", "Expire all insights", nothing,
      [](const Parameters&) {
          guide().saveJsEvent("expireAllInsights", "{}");
          return Result(0, L"Insights expired");
      }},
-    {"GuideDisabled", "<0|1> Set the GuideDisabled flag (1 = enable | 0 = disable)", flag,
+    {"GuideDisabled", "Set the GuideDisabled flag (1 = enable | 0 = disable)", flag,
      [](const Parameters& parameters) {
          InsightsManager::get()->guideDisabled(isSwitchedOn(parameters));
          return Result(
              0, isSwitchedOn(parameters) ? L"GuideDisabled set to true" : L"GuideDisabled set to false");
-     }},
+     },
+     "VeltraGuide.GuideDisabled [0|1]"},
     {"Info", "[/log] Dump info to applog", nothing, info},
-    {"LoadUrl", "[online|local|offline|error|loading|blank|address] Load url in VG panel", flag, loadUrl},
+    {"LoadUrl", "Load url in VG panel", flag, loadUrl,
+     "VeltraGuide.LoadUrl [online|local|offline|error|loading|blank|address]"},
     {"MockInsight", "trigger mocked insight (use flag /many for multiple insights)", nothing, mockInsight},
     {"ResetUI", "Reset Guide UI to default state", flag, resetUI},
-    {"SetVDPIPMEnv", "<0|1> Points VDP SDK and IPM to stg or prod env", flag, setEnvironment},
+    {"SetVDPIPMEnv", "Points VDP SDK and IPM to stg or prod env", flag, setEnvironment,
+     "VeltraGuide.SetVDPIPMEnv [0|1]"},
     {"ShowDevTools", "Open Development tool on Debug build", nothing,
      [](const Parameters&) {
          guide().showDevTools();
@@ -393,8 +397,8 @@ const GuideTextCommand textCommands[] = {
      "[key] [/get/clear/stg/prd] Get or clear Unified User Profile (UUP). /stg/prd - force request", nothing,
      userProfile},
     {"WaitVeltraGuide", "<delay in seconds> Wait for Veltra Guide ready.", nothing, waitForGuide, "%d"},
-    {"clickOn", "<insight> <element> Simulate click on element with given ID in Veltra Guide", flagAndTest,
-     clickOn},
+    {"clickOn", "Simulate click on element with given ID in Veltra Guide", flagAndTest, clickOn,
+     "VeltraGuide.clickOn [insight] [element]"},
     {"closeSurvey", "Close FeedbackSurvey", flagAndTest, closeSurvey},
 };
 

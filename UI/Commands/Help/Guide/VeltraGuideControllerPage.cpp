@@ -142,6 +142,11 @@ void VeltraGuideController::addMessages() {
         const auto data = m_surveyDataById.extract(arguments["insightId"].asHString());
         return data ? data.mapped() : HString();
     });
+    // News mark its strip.
+    on("foldGuide", [] {
+        if (Area* const panel = palette())
+            panel->collapsed(true);
+    });
     on("insightFeedbackClose", [] { FeedbackSurvey::get()->closeSurvey(); });
     on("newInsight", [this] { showIconifiedNotification(true); });
     on("resetNewInsight", [this] { showIconifiedNotification(false); });
@@ -187,15 +192,6 @@ void VeltraGuideController::pageInitialized() {
     saveJsEvent("user", objectWith("firstName", firstName).stringify());
 }
 
-/// A guide without tips takes no room. News mark its strip.
-static void foldWithoutTips() {
-    const auto tips = InsightsManager::get()->getInsightsByStatus(InsightStatus::matched);
-    const bool isEmpty =
-        std::ranges::all_of(tips, [](const Insight& tip) { return tip.hasStatus(InsightStatus::submitted); });
-    if (Area* const panel = isEmpty ? VeltraGuideController::palette() : nullptr)
-        panel->collapsed(true);
-}
-
 void VeltraGuideController::updateInsightStatus(const JSONNode& arguments) {
     const HString id = arguments["insightId"].asHString(), delivery = arguments["userInsightId"].asHString();
     const std::optional<Insight> known = insightOf(arguments);
@@ -212,7 +208,6 @@ void VeltraGuideController::updateInsightStatus(const JSONNode& arguments) {
     if (arguments["submitted"].asBool()) {
         showIconifiedNotification(true);
         insight.recordStatus(InsightStatus::submitted);
-        foldWithoutTips();
     }
     InsightsManager::get()->saveCacheAsync();
 }

@@ -15,7 +15,9 @@
 #include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtCore/QScopedValueRollback>
 #include <QtGui/QHideEvent>
 #include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QHBoxLayout>
@@ -57,11 +59,12 @@ JobManagerDlgShowEventSource* JobManagerDlgShowEventSource::get() {
 
 QTJobManagerDlg* QTJobManagerDlg::get() {
     static QPointer<QTJobManagerDlg> dialog;
-    static bool made = false;
-    QWidget* const window = made ? nullptr : Utility::UI::topLevelWidget();
+    static bool isBeingMade = false;
+    // It goes with the window that it was made for.
+    QWidget* const window = dialog || isBeingMade ? nullptr : Utility::UI::topLevelWidget();
     if (!window)
         return dialog;
-    made = true;
+    const QScopedValueRollback making(isBeingMade, true);
     dialog = new QTJobManagerDlg(window);
     ProgressManagerEvent event(dialog);
     ProgressManagerEventSource::get()->fireOnProgressManagerCreated(event);
@@ -84,7 +87,9 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
-    column->addWidget(makeHeader());
+    column->addWidget(DialogParts::makeHeader(this, "titleLabel", "minimizeButton"));
+    cross_ = findChild<QPushButton*>("minimizeButton");
+    cross_->setToolTip(localizedQString("JMCloseButton", "Close Job Status dialog"));
     column->addWidget(makeUpdateStatus(this));
     column->addLayout(tabSwitcher_);
     column->addWidget(pages_, 1);
@@ -110,25 +115,6 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     Ks::JavaScriptEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
     OnlineStatusUIEventSource::get()->subscribe(this);
-}
-
-QWidget* QTJobManagerDlg::makeHeader() {
-    auto* const header = new QFrame(this);
-    auto* const row = new QHBoxLayout(header);
-    row->setContentsMargins(24, 12, 12, 4);
-    auto* const title = new QLabel(windowTitle(), header);
-    title->setObjectName("titleLabel");
-    title->setProperty("look", "title");
-    row->addWidget(title, 1);
-    cross_ = new QPushButton(Icons::named("close"), {}, header);
-    cross_->setObjectName("minimizeButton");
-    cross_->setFlat(true);
-    cross_->setAutoDefault(false);
-    cross_->setToolTip(localizedQString("JMCloseButton", "Close Job Status dialog"));
-    cross_->setAccessibleName(cross_->toolTip());
-    connect(cross_, &QPushButton::clicked, this, &QTJobManagerDlg::closeUI);
-    row->addWidget(cross_);
-    return header;
 }
 
 QWidget* QTJobManagerDlg::makeFooter() {

@@ -60,7 +60,6 @@ public:
 
 private:
     explicit QTJobManagerDlg(QWidget* parent);
-    QWidget* makeHeader();
     QWidget* makeFooter();
     QWidget* getQWidget() override;
     void addList(QTJobManagerDlgTabItem* page, const QString& title, const QString& objectName, eTab tab);

@@ -94,6 +94,8 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
+    /// What the user does with all designs whose projects are gone.
+    std::optional<int> answerForGoneProjects_;
 };
 
 }  // namespace Ku::Commands

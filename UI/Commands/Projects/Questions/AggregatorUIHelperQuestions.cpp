@@ -9,8 +9,10 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -114,6 +116,15 @@ Ks::Status openLocally(const Ks::IString& path) {
     context.addArgument(CommandContext::pathArgumentName(), path);
     context.addArgument("loadOffline", 1);
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+}
+
+/// Whether the user will be asked about further designs, as after the loss of all projects.
+bool othersLackTheirProject(const Ks::IString& path) {
+    const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
+    return std::ranges::any_of(waiting, [&](const auto& save) {
+        return !isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
+               save.localPath != Ks::toPath(path) && !Ks::LocalService::get()->folder(save.parentFolderUrn);
+    });
 }
 
 }  // namespace
@@ -249,10 +260,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
     const Ks::IString closed =
         Utils::whyPlaceIsClosed(design.projectId(), file ? Ks::ToIString(file->parentFolderUrn) : L"");
+    const bool isProjectGone = design.projectName().empty();
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
     box.text(
-        design.projectName().empty()
+        isProjectGone
             ? localizedString("UploadProjectGoneMsg",
                               "\"%1%\" could not be uploaded, because its project no longer exists. Save it "
                               "in another one, or open it to look at it first.",
@@ -268,8 +280,17 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
+    const bool hasMore = isProjectGone && othersLackTheirProject(design.designFilePath());
+    if (hasMore)
+        box.checkBox(localizedString("UploadProjectGoneForAll",
+                                     "Do the same with all other designs whose project no longer exists"),
+                     false);
+    const auto known = isProjectGone ? std::exchange(answerForGoneProjects_, {}) : std::nullopt;
+    const int answer = known ? *known : box.show();
+    if (hasMore && (known || box.isChecked()))
+        answerForGoneProjects_ = answer;
     // The file stays where it is until the design is saved elsewhere: it may be the only copy.
-    if (box.show() == saveAs) {
+    if (answer == saveAs) {
         Ks::Status status;
         auto* documents = Ks::DocumentMgr::get();
         Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());

@@ -52,8 +52,9 @@ QTBranchingPreviewDialog::QTBranchingPreviewDialog(QWidget* parent, const Ks::IS
     setStyleSheet(QTStyleSheetMgr::compile(
         "#QTBranchingPreviewDialog { background-color: designToken(surface); border: 1px solid "
         "designToken(edge); }"
-        "#lblTitle { color: designToken(text); padding-left: 30px; font-size: 22px; }"));
+        "#lblTitle { padding-left: 24px; }"));
     m_titleLabel->setObjectName("lblTitle");
+    m_titleLabel->setProperty("look", "title");
 
     QString html = Ks::toQString(page);
     replaceFirst(html, "%theme%", Ks::toQString(Theme::get()->cssVariables()));

@@ -20,6 +20,7 @@
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
 #include "UI/Commands/Projects/Upload/TranslationOptions.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -72,6 +73,14 @@ IString joinedPaths(const UploadFiles& files) {
 IString withoutTags(IString text) {
     std::ranges::replace(text, L'<', L'‹');
     return text;
+}
+
+/// Tells the user why nothing is uploaded.
+Ks::Status refusal(const IString& reason) {
+    MessageBox::information(reason);
+    Ks::Status told = Ks::StatusCode::makeError(reason);
+    told.reported(true);
+    return told;
 }
 
 /// Moves the files that `is` holds for out of the list.
@@ -210,16 +219,14 @@ QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
 Ks::Status UploadCmd::gather() {
     const QTUploadFileOptions::Setup setup = dialogSetup();
     const auto dialog = QTUploadFileOptions::create(setup);
-    if (!dialog->isLocationResolved()) {
-        MessageBox::information(Ks::DocumentUtils::infoSynchronizingWithCloud());
-        return {};
-    }
+    if (!dialog->isLocationResolved())
+        return refusal(Ks::DocumentUtils::infoSynchronizingWithCloud());
     const bool asks = paths_.empty() || (isSet("append") && !isNewDesign_);
     if (asks) {
         dialog->dragDrop(paths_);
         dialog->doModal();
         if (dialog->isCancelled())
-            return {};
+            return cancelledByUser();
         files_ = dialog->getUploadFiles();
     } else {
         paths_.resize(isNewDesign_ ? 1 : paths_.size());
@@ -392,24 +399,21 @@ public:
 
 private:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        IString refusal;
+        IString reason;
         if (Browser::get()->areProjectsAvailable().isError())
-            refusal = Ks::DocumentUtils::infoSynchronizingWithCloud();
+            reason = Ks::DocumentUtils::infoSynchronizingWithCloud();
         else if (!isOpenForEditing(context.argumentAsString("extUrn")) &&
                  !isOpenForEditing(context.argumentAsString("dmsId")))
             return std::make_unique<UploadCmd>(this, context);
         else if (Ks::Utility::isVersionRebrandingEnabled())
-            refusal = localizedString("DoNotAllowNewVerOfOpened_ccy",
-                                      "Design is being currently changed. Please close the design before "
-                                      "uploading new change.");
+            reason = localizedString("DoNotAllowNewVerOfOpened_ccy",
+                                     "Design is being currently changed. Please close the design before "
+                                     "uploading new change.");
         else
-            refusal = localizedString("DoNotAllowNewVerOfOpened",
-                                      "Design is being currently changed. Please close the design before "
-                                      "uploading new version.");
-        MessageBox::information(refusal);
-        Ks::Status told = Ks::StatusCode::makeError(refusal);
-        told.reported(true);
-        cacheCommandStatus(told);
+            reason = localizedString("DoNotAllowNewVerOfOpened",
+                                     "Design is being currently changed. Please close the design before "
+                                     "uploading new version.");
+        cacheCommandStatus(refusal(reason));
         return nullptr;
     }
 };

@@ -4,6 +4,7 @@
 #include "Platform/Scene/ImageFile.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Render/RenderImageSize.h"
 #include "UI/Commands/Support/Localized.h"
@@ -178,9 +179,7 @@ void QTSaveAsImageOptionsDlg::buildForm() {
     auto* const column = named<QVBoxLayout>("verticalLayout", this);
     column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(12);
-    auto* const title = new QLabel(windowTitle());
-    title->setProperty("look", "title");
-    column->addWidget(title);
+    column->addLayout(makeDialogTitle(this));
     column->addWidget(buildSizeGroup());
 
     auto* const frame = named<QFrame>("frameBottom");

@@ -19,6 +19,7 @@
 #include "UI/Commands/Render/Capture/QTSaveAsImageOptionsDlg.h"
 #include "UI/Commands/Render/Capture/SnapshotEvents.h"
 #include "UI/Commands/Render/ImageFilters.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -148,6 +149,7 @@ private:
             }
             options_ = *given;
         } else if (!execSaveAsImageOptionsDialog(&options_)) {
+            status += cancelledByUser();
             return false;
         } else if (Ks::TranscriptMgr::get()->recording()) {
             std::wostringstream words;
@@ -201,8 +203,10 @@ private:
             type == L"jpg" || type == L"tif")
             question.cloud.type = type;
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
-            (!question.local.enabled() && !question.cloud.enabled()))
+            (!question.local.enabled() && !question.cloud.enabled())) {
+            status += cancelledByUser();
             return CommandTranscript::drop();
+        }
         wantsLocal(question.local.enabled());
 
         if (question.cloud.type.empty())

@@ -11,6 +11,7 @@
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtCore/QCoreApplication>
 #include <QtGui/QScreen>
@@ -24,9 +25,6 @@ using namespace NimboRenderUtility;
 using Ks::BatchRender::BatchRenderManager;
 
 namespace {
-
-/// What a dialog adds to the content of its page: frame, title and the page's margin.
-constexpr QSize trim(4, 62);
 
 Ks::HString objectWith(const char* member, const Ks::HString& value) {
     const Ks::JSONNode object;
@@ -62,25 +60,10 @@ public:
         : QTFrameWindow(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))),
           close_(std::move(close)) {
         setWindowTitle(Ks::toQString(title));
-        auto* const label = new QLabel(windowTitle());
-        label->setProperty("look", "title");
-        auto* const button = new QPushButton(Icons::of(Resources::SaveAsClose()), {});
-        button->setObjectName("closeButton");
-        button->setFlat(true);
-        button->setAutoDefault(false);
-        button->setToolTip(localizedQString("CDEWebViewerClose", "Close"));
-        button->setAccessibleName(button->toolTip());
-        connect(button, &QPushButton::clicked, this, &Dialog::reject);
-        auto* const header = new QFrame;
-        header->setFixedHeight(40);
-        auto* const row = new QHBoxLayout(header);
-        row->setContentsMargins(15, 0, 6, 0);
-        row->addWidget(label, 1);
-        row->addWidget(button);
         auto* const column = new QVBoxLayout(this);
         column->setContentsMargins(1, 1, 1, 1);
         column->setSpacing(0);
-        column->addWidget(header);
+        column->addWidget(DialogParts::makeHeader(this, "titleLabel", "closeButton"));
     }
     void reject() override { close_(); }
 
@@ -203,6 +186,7 @@ void RenderDialogPage::pageEvent(const Ks::HString& event, Payload message) {
     if (!dialog_)
         return;
     const auto side = [&](const char* name) { return int(std::clamp(message[name].asDouble(), 0.0, 1e5)); };
+    const QSize trim = dialog_->size() - browser_->getQWidget()->size();
     const QSize wanted = QSize(side("width"), side("height")) + trim;
     if (event == "resize") {
         resizeDialog(wanted);

@@ -4,7 +4,6 @@
 
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/Validation.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
@@ -205,8 +204,7 @@ const std::list<KTestWebValidatorDef> validations(std::begin(panels), std::end(p
 /// It stands beside a design.
 void openDataPanel() {
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.AtLeastOne");
-    if (!UIBaseOptionGroup::get()->wantToShowDataPanel())
-        executeCommandById(L"DashboardModeOpenCommand");
+    executeCommandById(L"DashboardModeOpenCommand");
 }
 
 const Ks::TextCommandFunction anyPage(

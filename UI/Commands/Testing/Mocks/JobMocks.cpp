@@ -78,6 +78,7 @@ private:
 
     void onProgressManagerCreated(ProgressManagerEvent& event) override {
         dialog_ = event.getQTJobManagerDlg();
+        pages_.clear();  // they went with the former one
         JobManagerDlgShowEventSource::get()->subscribe(this);
     }
     void jobManagerDlgShownOrHidden(JobManagerDlgShowEvent& event) override {

@@ -44,17 +44,28 @@ void select(const Info* info, bool selected) {
         item->selected(selected);
 }
 
-void showPanel(const CommandContext& context, bool show) {
+Area* panelOf(const CommandContext& context) {
     std::vector<Area*> areas;
-    Workspace* const workspace = WorkspaceMgr::get()->workspace(context.assetSession());
-    if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
-        areas.empty())
+    LayoutUtil::findAreas(WorkspaceMgr::get()->workspace(context.assetSession()),
+                          Ks::UniqueString::find("MainDashboardPalette"), areas);
+    return areas.empty() ? nullptr : areas.front();
+}
+
+/// Folded, it is only a strip at the edge, and whoever asks for the panel wants to see it.
+bool isOpen(const CommandContext& context) {
+    const Area* const panel = panelOf(context);
+    return wanted()() && !(panel && panel->collapsed());
+}
+
+void showPanel(const CommandContext& context, bool show) {
+    Area* const panel = panelOf(context);
+    if (!panel)
         return;
     if (show)
-        LayoutWindow::open(areas.front());
+        LayoutWindow::open(panel);
     wanted()(show);
-    areas.front()->setVisible(show);
-    areas.front()->update();
+    panel->setVisible(show);
+    panel->update();
 }
 
 bool canShow(const CommandContext& context) {
@@ -110,7 +121,7 @@ void DashboardModeOpenCmdDef::show(Area* area) {
 
 /// The button that runs either. A recording holds the one that it ran, since the panel may stand differently
 /// at a replay.
-class DashboardModeSwitchCmdDef : public SimpleCommand, public Ks::OptionEventSite {
+class DashboardModeSwitchCmdDef : public SimpleCommand {
 public:
     DashboardModeSwitchCmdDef()
         : SimpleCommand({.id = "DashboardModeSwitchCommand",
@@ -124,22 +135,19 @@ public:
                          .applies = canSwitch,
                          .run =
                              [](const CommandContext& context) {
-                                 CommandMgr::get()->executeCommand(
-                                     wanted()() ? L"DashboardModeCloseCommand" : L"DashboardModeOpenCommand",
-                                     context);
-                             }}) {
-        Ks::OptionEventSource::get()->subscribe(this);
-    }
+                                 CommandMgr::get()->executeCommand(isOpen(context)
+                                                                       ? L"DashboardModeCloseCommand"
+                                                                       : L"DashboardModeOpenCommand",
+                                                                   context);
+                             }}) {}
 
 private:
-    void optionValueChanged(Ks::OptionEvent& event) override {
-        if (event.option() == &wanted() && event.timing() != Ks::Event::before)
-            updateCommandState();
-    }
-    void onUpdateInputControl(const CommandContext&) override { updateCommandState(); }
-    void updateCommandState() {
-        info()->name(wanted()() ? hideText() : showText());
-        select(info(), wanted()());
+    /// The panel also comes and goes without a command, so the button shows its state when it is asked.
+    bool onIsApplicable(const CommandContext* context) const override {
+        const bool isPanelOpen = context && isOpen(*context);
+        info()->name(isPanelOpen ? hideText() : showText());
+        select(info(), isPanelOpen);
+        return SimpleCommand::onIsApplicable(context);
     }
 };
 KU_ADDIN_MEMBER(DashboardModeSwitchCmdDef);

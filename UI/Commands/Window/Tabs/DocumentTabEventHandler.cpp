@@ -144,8 +144,7 @@ Ks::IString DocumentTabEventHandler::documentToolTip() const {
     const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
     if (!recovery.empty()) {
         const QDateTime written = QFileInfo(Ks::toQString(recovery)).lastModified();
-        text += line("DocumentRecCreated", "\nRecovery File created: %1% \n",
-                     QLocale::system().toString(written, QLocale::ShortFormat).toStdWString());
+        text += line("DocumentRecCreated", "\nRecovery File created: %1% \n", Ks::timeText(written));
     }
     return text;
 }

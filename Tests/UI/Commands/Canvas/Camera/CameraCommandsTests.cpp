@@ -151,7 +151,8 @@ TEST_F(CameraCommands, ScriptsFollowACameraAndTakePictures) {
     Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnvNightCommand");
     const auto folder = Tests::newFolder();
     Ks::Status status;
-    const Ks::IString printed = Ks::PythonManager::get()->runScript(R"(
+    Ks::IString printed;
+    Ks::PythonManager::get()->runScript(R"(
 import kvn, kvn_grx, kvn_ui
 camera = kvn_grx.get_camera()
 seen = []
@@ -161,10 +162,11 @@ print(kvn_grx.unsubscribe_to_camera_post_change(camera, seen.append))
 kvn.Camera.ZoomIn(0.5)
 print([(change['event'], change['projection'], len(change['viewMatrix']['rows'])) for change in seen])
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" +
-                                                                        folder.string() + R"(/'))
+                                            folder.string() + R"(/'))
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', '-', flags='EncodedString')[:22])
 )",
-                                                                    status);
+                                        status, "<script>",
+                                        [&](const Ks::IString& news) { printed += news; });
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::ToHString(printed),
               "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");

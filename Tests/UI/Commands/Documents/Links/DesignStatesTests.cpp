@@ -1,18 +1,18 @@
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
-#include "UI/Client/Support/Icons.h"
-#include "UI/Client/Windows/ApplicationBarWidget.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/IAssetShell.h"
 
 using namespace Ks;
 using testing::HasSubstr;
-using Condition = DesignState::Condition;
 
 namespace {
 
@@ -47,28 +47,31 @@ protected:
     static Comp::ComponentInstance* componentOf(const Document* assembly) {
         return root(assembly)->instances().at(0);
     }
-    struct Place {
-        std::string name, says;
-    };
-    /// What each place says about the component.
-    std::vector<Place> places() const {
-        const auto plain = [](const IString& text) { return ToHString(text); };
-        std::vector<Place> found;
+    HString treeSays() const {
         Ku::BrowserModel tree(nullptr);
         tree.asset(rack->activeAsset());
         const QModelIndex row = tree.index(ObjectPath(componentOf(rack)));
-        found.push_back({"tree", tree.data(row, Qt::ToolTipRole).toString().toStdString()});
-        if (documents->isValid(pin) && Ku::SessionMgr::documentSession(pin))
-            found.push_back({"tab", plain(Ku::IAssetShell::documentToolTipText(pin, false))});
-        return found;
+        return tree.data(row, Qt::ToolTipRole).toString().toStdString();
     }
-    void expectEverywhere(const HString& reason, const char* when) const {
-        for (const auto& [place, says] : places()) {
-            if (reason.empty())
-                EXPECT_THAT(says, testing::Not(HasSubstr(". "))) << place << ' ' << when;
-            else
-                EXPECT_THAT(says, HasSubstr(reason)) << place << ' ' << when;
-        }
+    HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
+    /// The line above the component's design, and the notices beside it.
+    HString windowSays() const {
+        activate(pin);
+        settle();
+        IString all;
+        if (Ku::ToolbarManager::get()->visible("ReadOnlyBanner"))
+            all = Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner")->item(1)->text();
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            all += L"\n" + notice.message;
+        return ToHString(all);
+    }
+    /// Its row in the lists of home tab and data panel.
+    HString listSays() const {
+        JSONNode row("{}");
+        if (const auto item = service.item(lineage);
+            item && service.role(item->folderId) != Store::Role::none)
+            CloudBrowser::Rows().file(row, *item);
+        return row.stringify();
     }
     void selectComponent() const {
         activate(rack);
@@ -93,56 +96,100 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 struct Case {
     const char* name;
     /// What happens to the component: by the colleague, or as a text command.
-    std::vector<HString> steps;
+    HString step;
+    /// What tree and tab say about it.
     const char* reason;
+    /// What the window says while its design is shown, and what its row in lists says. Lists don't show
+    /// everything.
+    const char *warning, *row;
     /// What the component's menu offers.
     const wchar_t* remedy;
+    /// Whether the assembly opens on a computer that has nothing of it yet.
+    bool opensElsewhere = true;
 };
 
-class DesignStateOf : public AssemblyWithComponent, public testing::WithParamInterface<Case> {};
+class DesignStateOf : public AssemblyWithComponent, public testing::WithParamInterface<Case> {
+protected:
+    void expectAgreement(const char* when) const {
+        const testing::ScopedTrace trace(__FILE__, __LINE__, when);
+        EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
+        EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
+        Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
+        EXPECT_THAT(listSays(), HasSubstr(GetParam().row));
+    }
+};
 
 }  // namespace
 
 TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
-    const auto& [name, steps, reason, remedy] = GetParam();
-    expectEverywhere("", "before");
-    for (const HString& step : steps)
-        step.find('.') == step.npos ? colleague(step) : void(run(step + " \"" + project.name + "\""));
-    settle();
-    expectEverywhere(reason, "online");
-    selectComponent();
-    if (remedy)
-        EXPECT_TRUE(isOffered(remedy));
-
+    const Case& each = GetParam();
     online(false);
-    expectEverywhere(reason, "offline");
+    each.step.find('.') == HString::npos ? colleague(each.step)
+                                         : void(run(each.step + " \"" + project.name + "\""));
+    settle();
+    const char* const offline = "You are working offline";
+    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
+    EXPECT_THAT(tabSays(), HasSubstr(offline));
     online(true);
-    expectEverywhere(reason, "online again");
+    expectAgreement("online");
+    selectComponent();
+    for (const wchar_t* const remedy : {L"RestoreComponentCommand", L"RequestComponentAccessCommand",
+                                        L"GetLatestComponentCommand", L"FindComponentCommand"})
+        EXPECT_EQ(isOffered(remedy), each.remedy && IString(remedy) == each.remedy) << ToHString(remedy);
+    online(false);
+    expectAgreement("offline");
+    online(true);
+
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    if (!each.opensElsewhere)
+        click({L"cancelBtn"});
+    rack = open(id);
+    ASSERT_EQ(rack != nullptr, each.opensElsewhere);
+    if (rack && each.name != HString("Newer"))
+        EXPECT_THAT(treeSays(), HasSubstr(each.reason)) << "with an empty cache";
 }
 
 INSTANTIATE_TEST_SUITE_P(
     All, DesignStateOf,
     testing::Values(
-        Case{"Reserved", {"reserve"}, "Robin Berg is editing it", nullptr},
-        Case{"Locked", {"lock"}, "It is locked", nullptr},
-        Case{"Newer", {"save"}, "There is a newer version", L"GetLatestComponentCommand"},
-        Case{"OnlyReadable", {"folderRole reader"}, "You can only read it", L"RequestComponentAccessCommand"},
-        Case{"ClosedFolder",
-             {"folderRole none"},
-             "You have no access to its folder",
-             L"RequestComponentAccessCommand"},
-        Case{"ClosedProject",
-             {"role none"},
-             "You are not a member of its project",
-             L"RequestComponentAccessCommand"},
-        Case{"InTrash", {"trash"}, "It is in the trash", L"RestoreComponentCommand"},
-        Case{"FolderInTrash", {"trashFolder"}, "Its folder is in the trash", L"RestoreComponentCommand"},
-        Case{"Archived",
-             {"Store.DeleteProject /archive"},
-             "Its project is archived",
+        Case{"Reserved", "reserve", "Robin Berg is editing it", "Robin Berg is editing",
+             R"("reservedBy":"Robin Berg")", nullptr},
+        Case{"Locked", "lock", "It is locked", "is locked", R"("locked":"It is locked)", nullptr},
+        Case{"Newer", "save", "There is a newer version", "saved a newer version", R"("version":2)",
+             L"GetLatestComponentCommand"},
+        Case{"OnlyReadable", "folderRole reader", "You can only read it", "Insufficient permission",
+             R"("permission":"READER")", L"RequestComponentAccessCommand"},
+        Case{"ClosedFolder", "folderRole none", "You have no access to its folder", "Insufficient permission",
+             "{}", L"RequestComponentAccessCommand", false},
+        Case{"ClosedProject", "role none", "You are not a member of its project", "Insufficient permission",
+             "{}", L"RequestComponentAccessCommand", false},
+        Case{"InTrash", "trash", "It is in the trash", "is in the trash", "", L"RestoreComponentCommand"},
+        Case{"FolderInTrash", "trashFolder", "Its folder is in the trash", "The folder was deleted", "{}",
              L"RestoreComponentCommand"},
-        Case{"ProjectDeleted", {"Store.DeleteProject"}, "Its project was deleted", nullptr}),
+        Case{"Archived", "Store.DeleteProject /archive", "Its project is archived", "The project is archived",
+             R"("permission":"READER")", L"RestoreComponentCommand", false},
+        Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", "The project was deleted",
+             "{}", nullptr, false}),
     [](const auto& info) { return info.param.name; });
+
+TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    online(false);
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_THAT(treeSays(), HasSubstr("It is not on this computer"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
+                HasSubstr("It is not on this computer"));
+    online(true);
+    selectComponent();
+    EXPECT_TRUE(isOffered(L"FindComponentCommand"));
+    run("Commands.Start FindComponentCommand");
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+}
 
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
     const HString id = ToHString(rack->lineageId());
@@ -157,6 +204,32 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
     EXPECT_TRUE(componentOf(rack)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
+    colleague("trash");
+    settle();
+    CloudBrowser::BlockedReferences blocked;
+    ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
+    EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
+    EXPECT_FALSE(blocked.any()) << "it is shown without";
+
+    selectComponent();
+    EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu"));
+    VersionPluginsService::createVersionAsync(lineage, "A");
+    Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
+    EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
+}
+
+TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
+    activate(pin);
+    for (int version = 2; version < 4; ++version) {
+        colleague("save");
+        Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+        NotificationStore::get()->deleteNotification(L"designUsedByOthers");
+        settle();
+        EXPECT_FALSE(notice(L"designUsedByOthers")) << "it was closed";
+    }
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
@@ -199,7 +272,8 @@ TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {
     run("Configurations.Show Empty Block off");
     CloudService::CloudFileStore::get()->stopUploadThreads();
     run("Dashboard.SaveCmd Saved \"Set " + pinName + '"');
-    const auto waiting = CloudBrowser::Rows().waiting([](const auto&) { return true; });
+    const auto waiting =
+        CloudBrowser::arrivingItems(CloudService::CloudFileStore::get()->getAllQueuedFiles());
     CloudService::CloudFileStore::get()->startUploadThreads();
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0].subType, "ConfiguredDesign");

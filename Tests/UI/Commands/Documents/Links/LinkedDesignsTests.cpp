@@ -153,7 +153,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     save(block);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
-    ASSERT_TRUE(notice(L"outOfDate"));
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });

@@ -447,10 +447,14 @@ TEST_F(Recovery, OpensAllCopiesOfADesignTheLatestInItsPlace) {
 }
 
 TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {
-    const fs::path real = Tests::newFolder(), link = Tests::newFolder() / "link";
+    const fs::path real = Tests::newFolder(), link = Tests::newFolder() / "link", here = fs::current_path();
     fs::create_directory_symlink(real, link);
     newDesign(L"Lever");
     run("Document.Save " + (real / "Lever.v3d").string());
+    closeAll();
+    fs::current_path(real);
+    run("KuCommands.OpenDocCmd Lever.v3d");
+    fs::current_path(here);
     edit(shown(), "L-2");
     crash(shown());
     autoSave->recoveryDialogShown();

@@ -14,7 +14,9 @@
 #include <QtTest/QTest>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QMenu>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QTabBar>
 
@@ -192,6 +194,30 @@ TEST_F(AssetShells, accept_a_dialog_with_return_unless_a_field_has_the_focus) {
         QApplication::sendEvent(typing ? static_cast<QWidget*>(&field) : frame, &press);
         EXPECT_EQ(isOpen(), typing);
     }
+
+    QCheckBox box(frame);
+    box.show();
+    box.setFocus();
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_FALSE(box.isChecked()) << "the space bar does that";
+}
+
+TEST_F(AssetShells, open_the_file_menu_with_a_key) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    for (const QKeyCombination keys : {QKeyCombination(Qt::Key_F10), Qt::ALT | Qt::Key_F}) {
+        QString first;
+        QTimer::singleShot(0, [&first] {
+            if (auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget())) {
+                first = menu->actions().front()->objectName();
+                menu->close();
+            }
+        });
+        QApplication::setActiveWindow(frame);
+        QTest::keyClick(frame, keys.key(), keys.keyboardModifiers());
+        EXPECT_EQ(first, "NewDocumentCommand") << keys.toCombined();
+    }
 }
 
 TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
@@ -237,8 +263,7 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
         EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both";
     }
     area("MainDashboardPalette")->collapsed(true);
-    for (int i = 0; i < 2; ++i)
-        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     EXPECT_FALSE(area("MainDashboardPalette")->collapsed()) << "somebody asks to see it";
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     frame->resize(900, 900);
@@ -286,6 +311,56 @@ TEST_F(AssetShells, keep_room_for_the_design_in_a_window_of_any_width) {
     area("QuickSetupPalette")->collapsed(true);
     frame->resize(1400, 900);
     EXPECT_EQ(open(), "Browser MainDashboard ") << "the user has folded the other one";
+}
+
+TEST_F(AssetShells, show_a_panel_that_was_folded_for_room_at_the_first_click) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 450);
+    frame->show();
+    Ku::Area *const panel = area("MainDashboardPalette"), *const browser = area("BrowserPalette");
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    ASSERT_FALSE(panel->collapsed());
+    Ku::LayoutWindow::open(browser);
+    ASSERT_TRUE(panel->collapsed());
+    const auto name = [] { return command(L"DashboardModeSwitchCommand")->info()->name(); };
+    Tests::waitUntil([&] { return name() == L"Show Data Panel"; });
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    EXPECT_TRUE(panel->visible() && !panel->collapsed());
+    Tests::waitUntil([&] { return name() == L"Hide Data Panel"; });
+
+    // Whoever folds it doesn't ask for it any longer.
+    panel->collapsed(true);
+    EXPECT_FALSE(browser->collapsed());
+    panel->collapsed(false);
+    EXPECT_TRUE(panel->collapsed()) << "the browser was asked for";
+}
+
+TEST_F(AssetShells, keep_the_width_that_a_panel_was_given_in_a_crowded_window) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1010, 900);
+    frame->show();
+    Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
+    area("QuickSetupPalette")->setVisible(true);
+    auto* const window = shell()->arrangement()->window();
+    auto* const browser = qobject_cast<Ku::PanelWindow*>(area("BrowserPalette")->widget());
+    window->settle();
+    ASSERT_FALSE(area("QuickSetupPalette")->collapsed());
+    const auto width = [&] { return browser->width(); };
+    const int before = width();
+    ASSERT_LT(before, 250) << "both are narrower than they would be";
+    const QPoint line(browser->geometry().right() + 3, browser->geometry().center().y());
+    const auto send = [&](QEvent::Type type, const QPoint& at, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, at, window->mapToGlobal(at), Qt::LeftButton, buttons, Qt::NoModifier);
+        QApplication::sendEvent(window, &event);
+    };
+    send(QEvent::MouseButtonPress, line, Qt::LeftButton);
+    send(QEvent::MouseMove, line - QPoint(30, 0), Qt::LeftButton);
+    Tests::waitUntil([&] { return width() == before - 30; });
+    send(QEvent::MouseButtonRelease, line - QPoint(30, 0), Qt::NoButton);
+    window->settle();
+    EXPECT_NEAR(width(), before - 30, 1);
 }
 
 TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
@@ -502,4 +577,31 @@ TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
     EXPECT_EQ(at(), L"VeltraSolidEnvironment");
     Tests::run(L"KuCommands.CycleWorkspacesBackwardCmd");
     EXPECT_EQ(at(), L"VeltraRenderEnvironment");
+}
+
+TEST_F(AssetShells, show_the_design_that_a_handler_chooses_while_another_one_comes) {
+    struct Chooser : Ku::SessionEventSite {
+        Chooser() { Ku::SessionEventSource::get()->subscribe(this); }
+        void choose() {
+            if (Ks::Document* const document = std::exchange(next, nullptr))
+                Ku::SessionMgr::documentSession(document)->activateDocument();
+        }
+        void sessionDeactivateForAsset(Ku::SessionEvent&) override { onLeaving ? choose() : void(); }
+        void sessionActivateForAsset(Ku::SessionEvent&) override { onLeaving ? void() : choose(); }
+        Ks::Document* next = nullptr;
+        bool onLeaving = true;
+    } chooser;
+    Ks::Document* const first = newDesign(L"First");
+    Ks::Document* const second = newDesign(L"Second");
+    Ks::Document* const third = newDesign(L"Third");
+    for (const bool onLeaving : {true, false}) {
+        Ku::SessionMgr::documentSession(third)->activateDocument();
+        chooser.onLeaving = onLeaving;
+        chooser.next = first;
+        Ku::SessionMgr::documentSession(second)->activateDocument();
+        EXPECT_EQ(shown(), first);
+        const auto sessions = Ku::SessionMgr::assetSessions();
+        EXPECT_EQ(std::ranges::count_if(sessions, [](const auto& session) { return session->isActive(); }),
+                  1);
+    }
 }

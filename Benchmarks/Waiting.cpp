@@ -1,0 +1,140 @@
+#include "Benchmarks/MeasuredProgram.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
+
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QFile>
+#include <QtCore/QTemporaryDir>
+
+#include <benchmark/benchmark.h>
+
+using namespace Ks;
+using CloudService::CloudFileStore;
+
+namespace {
+
+std::vector<std::string> makeFiles(const QTemporaryDir& folder, int count) {
+    std::vector<std::string> files;
+    for (int i = 0; i < count; ++i) {
+        QFile file(folder.filePath(QString("File %1.txt").arg(i)));
+        if (file.open(QFile::WriteOnly))
+            file.write(QByteArray::number(i));
+        files.push_back(file.fileName().toStdString());
+    }
+    return files;
+}
+
+Status import(const std::string& sources, const char* type) {
+    const auto& service = *LocalService::get();
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["type"] = type;
+    (*request)["parentFolder"] = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    Status status;
+    CloudFileStore::get()->importDocument(sources, request, {}, status);
+    return status;
+}
+
+/// Queues so many files, and measures the first seconds of their import: how many arrive in a second, the
+/// share of the user-interface thread, and the processor time for each.
+TextCommandResult importMany(const TextCommandParameters& parameters) {
+    constexpr int untilCalm = 3000, start = 1000, milliseconds = 5000;
+    auto& store = *CloudFileStore::get();
+    const QTemporaryDir folder;
+    store.stopUploadThreads();
+    for (const std::string& file : makeFiles(folder, parameters.parameterAsInt(0))) {
+        if (const Status status = import(file, CloudService::ImportType::part); status.isError())
+            return TextCommandResult(status);
+    }
+    waitFor([] { return false; }, untilCalm);
+    store.startUploadThreads();
+    waitFor([] { return false; }, start);
+    const int before = store.numQueuedFiles();
+    const double ownBefore = processorTime(CLOCK_THREAD_CPUTIME_ID),
+                 allBefore = processorTime(CLOCK_PROCESS_CPUTIME_ID);
+    QElapsedTimer clock;
+    clock.start();
+    waitFor([&] { return store.numQueuedFiles() == 0; }, milliseconds);
+    const double time = double(clock.elapsed());
+    const int arrived = before - store.numQueuedFiles();
+    const double own = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBefore,
+                 all = processorTime(CLOCK_PROCESS_CPUTIME_ID) - allBefore;
+    // The program waits for uploads at its end.
+    for (const auto& job : store.getRunningUploadJobs())
+        job->onCancel();
+    return {0, (reportOf({1000 * arrived / time}) + "\n" + reportOf({100 * own / time}) + "\n" +
+                reportOf({all / std::max(1, arrived)}))
+                   .toStdWString()};
+}
+
+/// Imports so many files at once, and measures the longest time that a change takes meanwhile.
+TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
+    auto& service = *LocalService::get();
+    const auto sample = service.search(service.hubs().at(0).id, "").at(0);
+    const QTemporaryDir folder;
+    std::string sources;
+    for (const std::string& file : makeFiles(folder, parameters.parameterAsInt(0)))
+        sources += (sources.empty() ? "" : ";") + file;
+    if (const Status status = import(sources, CloudService::ImportType::assembly); status.isError())
+        return TextCommandResult(status);
+    double longest = 0;
+    const auto hasArrived = [&] {
+        QElapsedTimer clock;
+        clock.start();
+        service.addRecent(sample.id);
+        longest = std::max(longest, double(clock.nsecsElapsed()) / 1e6);
+        return CloudFileStore::get()->numQueuedFiles() == 0;
+    };
+    if (!waitFor(hasArrived, 100'000))
+        return {1, L"The files have not arrived."};
+    return {0, reportOf({longest}).toStdWString()};
+}
+
+const TextCommandFunction commands[] = {
+    {"Benchmark", "ImportMany", "Measure the import of so many files.", "%d", importMany},
+    {"Benchmark", "ChangeMeanwhile", "Measure changes during an import of so many files.", "%d",
+     changeMeanwhile}};
+
+/// Promise: the same rate however many wait, and at most 20 % of the user-interface thread.
+void importsWaiting(benchmark::State& state) {
+    for (auto _ : state) {
+        const QTemporaryDir data;
+        const auto found =
+            runProgram(data.path(), {"Benchmark.ImportMany " + QString::number(state.range())});
+        if (found.size() != 3)
+            return state.SkipWithError("The program failed.");
+        state.SetIterationTime(1 / found[0].milliseconds);
+        state.counters["aSecond"] = found[0].milliseconds;
+        state.counters["windowPercent"] = found[1].milliseconds;
+        state.counters["processorMsEach"] = found[2].milliseconds;
+    }
+}
+BENCHMARK(importsWaiting)
+    ->Arg(1000)
+    ->Arg(10000)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+/// Promise: 100 ms.
+void changeDuringAnImport(benchmark::State& state) {
+    for (auto _ : state) {
+        const QTemporaryDir data;
+        const auto found =
+            runProgram(data.path(), {"Benchmark.ChangeMeanwhile " + QString::number(state.range())});
+        if (found.size() != 1)
+            return state.SkipWithError("The program failed.");
+        state.SetIterationTime(found[0].milliseconds / 1000);
+    }
+}
+BENCHMARK(changeDuringAnImport)
+    ->Arg(100)
+    ->Arg(1000)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,118 @@
+#include "Platform/Data/Cloud/CacheLimit.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+namespace {
+
+/// A design with all its cached versions.
+struct Cached {
+    std::vector<CloudFile> files;
+    std::uintmax_t size = 0;
+    /// Downloads, saves and openings change the folder's time.
+    fs::file_time_type used = fs::file_time_type::min();
+
+    bool hasArrived() const {
+        return std::ranges::none_of(
+            files, [](const CloudFile& file) { return !file.isReady() || neverArrived(file); });
+    }
+};
+
+/// The lineages of what is kept for work without a connection, and of all that it shows.
+std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
+    const LocalService& service = *LocalService::get();
+    std::vector<HString> versions;
+    for (const CloudFile& file : files) {
+        if (file.keepOffline)
+            versions.push_back(file.versionUrn);
+    }
+    std::set<HString> seen(versions.begin(), versions.end()), lineages;
+    while (!versions.empty()) {
+        const HString version = versions.back();
+        versions.pop_back();
+        lineages.insert(Store::lineageOfVersion(version));
+        for (const Store::Reference& reference : service.references(version)) {
+            const auto item = service.item(reference.toItemId);
+            for (const int number : {reference.toVersion, item ? item->tipVersion : reference.toVersion}) {
+                const HString shown = Store::versionId(reference.toItemId, number);
+                if (seen.insert(shown).second)
+                    versions.push_back(shown);
+            }
+        }
+    }
+    return lineages;
+}
+
+/// Without a connection the user has nothing but these copies.
+void removeUnlessNeeded(const HString& lineage) {
+    CloudFileStore& store = *CloudFileStore::get();
+    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
+        store.removeFromCache(lineage);
+}
+
+/// Once a session, since a single one adds little.
+class CacheLimit : CloudFileStoreEventSite {
+public:
+    CacheLimit() { CloudFileStoreEventSource::get()->subscribe(this); }
+
+private:
+    void userAuthenticated(CloudFileStoreEvent&) override {
+        ThreadPool::sharedThreadPool()->push([] {
+            std::error_code unknown;
+            constexpr int share = 10;
+            const fs::path folder = CloudFileStore::get()->cacheDirectory();
+            if (const auto capacity = fs::space(folder, unknown).capacity; !unknown)
+                limitCache(capacity / share);
+        });
+    }
+};
+
+[[maybe_unused]] const auto* const cacheLimit = new CacheLimit;
+
+}  // namespace
+
+void limitCache(std::uintmax_t bytes) {
+    std::vector<CloudFile> files = CloudFileStore::get()->files();
+    const std::set<HString> kept = keptOffline(files);
+    std::map<HString, Cached> designs;
+    std::uintmax_t total = 0;
+    std::error_code gone;
+    for (CloudFile& file : files) {
+        const std::uintmax_t size = fs::file_size(file.localPath, gone);
+        if (gone)
+            continue;
+        Cached& design = designs[file.lineageUrn];
+        total += size;
+        design.size += size;
+        design.used = std::max(design.used, fs::last_write_time(file.localPath.parent_path(), gone));
+        design.files.push_back(std::move(file));
+    }
+    std::vector<const Cached*> byTime;
+    for (const auto& [lineage, design] : designs) {
+        if (!kept.contains(lineage))
+            byTime.push_back(&design);
+    }
+    std::ranges::sort(byTime, {}, &Cached::used);
+    for (const Cached* const design : byTime) {
+        if (total <= bytes || Application::get()->isExiting())
+            return;
+        if (!design->hasArrived())
+            continue;
+        total -= design->size;
+        Application::get()->tasks()->add(
+            [lineage = design->files.front().lineageUrn] { removeUnlessNeeded(lineage); }, "Cache limit");
+    }
+}
+
+}  // namespace Ks::CloudService
