@@ -84,7 +84,7 @@ export const projects = () => ({
         if (!isMigrated()) app.migration = (await call("checkHubMigrationStatus", { hubId: app.hub.id })).hubMigrationStatus;
         const [found] = await Promise.all([isMigrated() && ticket("get_projects_list", { archived: true }), showsFolder("")]);
         const columns = [column("name"), { ...column("createdBy"), propertyId: "ownerFullName" }, column("lastModifiedTime")];
-        const filters = found && projectFilters;
+        const filters = found ? projectFilters : undefined;
         return { items: found.projects ?? [], columns, filters, order: byName, toolbar: found && app.toolbars.scopeToolbarButtons };
     },
     empty() {
