@@ -89,7 +89,7 @@ void Script::fail(const Ks::IString& message) {
     lineFailed_ = true;
     if (!mayFail_) {
         failed_ = true;
-        // No line has counted yet on what went wrong before the first one.
+        // A mistake in a script of the start keeps no line from running.
         if (done_ > 0)
             done_ = lines_.size();
     }
@@ -115,11 +115,12 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
-    // An import that fails leaves the queue.
+    // An import that fails leaves the queue, and so does one that could read only a part of its file.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);
-        if (job->status() != "failed" || !json.exists("targetFolderId"))
+        const bool isWhole = job->status() != "failed" && !json["hasWarning"].asBool();
+        if (isWhole || !json.exists("targetFolderId"))
             continue;
         failed_ = true;
         std::cerr << json["name"].asHString() << ": " << json["workerLog"].asHString() << std::endl;

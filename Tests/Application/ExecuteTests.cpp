@@ -100,6 +100,8 @@ TEST(Execute, never_takes_for_done_what_it_has_not_done) {
         {{"Commands.Start CopyToDesktopCommand path string::typo/lamp.v3d"}, "There is no folder"},
         {{"Commands.Start ExportCommand path string::typo/lamp.stl"}, "There is no folder"},
         {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
+        {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
+        {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
         {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
         {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
         {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
@@ -114,6 +116,17 @@ TEST(Execute, never_takes_for_done_what_it_has_not_done) {
         EXPECT_THAT(outcome.errors, HasSubstr(reason));
     }
     EXPECT_FALSE(std::filesystem::exists("typo"));
+    EXPECT_FALSE(std::filesystem::exists("lamp.step"));
+}
+
+TEST(Execute, fails_after_an_upload_of_a_file_that_lacks_a_part) {
+    auto content = *Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step");
+    const auto file = Tests::newFolder() / "half.step";
+    Ks::FileUtil::writeFile(file, content.replace(content.find("= PLANE"), 7, "= LOST"));
+    const auto outcome =
+        Tests::execute({"Commands.Start UploadCommand path string::" + QString::fromStdString(file)});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

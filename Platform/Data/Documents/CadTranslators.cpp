@@ -38,8 +38,9 @@ Status translate(const IString& path, const fs::path& folder) {
     const auto bytes = fs::file_size(toPath(path), unreadable);
     if (unreadable)
         return FileUtil::failure(toPath(path), unreadable.value());
-    // Of processor time, so that a busy machine refuses no file. Sound files need a few seconds a megabyte.
-    const rlim_t seconds = 20 + bytes / 20'000;
+    // Of processor time, so that a busy machine refuses no file. Sound files need a few seconds a megabyte,
+    // and a little more where many processors share the work.
+    const rlim_t seconds = 30 + bytes / 13'000;
     const QDeadlineTimer stuck(std::chrono::seconds(20 * seconds));
 
     QProcess reader;

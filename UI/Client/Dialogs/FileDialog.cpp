@@ -1,6 +1,7 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
@@ -70,6 +71,10 @@ FileDialog::Filenames scripted(const Question& question) {
                                 L"Test.Answer <file>");
         return {};
     }
+    if (answer.empty()) {
+        Ks::TextCommandMgr::get()->fail(Ks::LongWork::cancelled().toString());
+        return {};
+    }
     const auto file = Ks::FileUtil::fullPath(answer);
     if (saving) {
         if (const Ks::Status status = Ks::FileUtil::checkFolder(file); status.isError()) {
@@ -77,7 +82,7 @@ FileDialog::Filenames scripted(const Question& question) {
             return {};
         }
     }
-    return answer.empty() ? FileDialog::Filenames() : FileDialog::Filenames{Ks::ToIString(file)};
+    return {Ks::ToIString(file)};
 }
 
 FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter) {

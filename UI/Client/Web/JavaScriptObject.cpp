@@ -40,10 +40,18 @@ void JavaScriptObject::send(Message message) {
         unconfirmed_.push_back(std::move(message));
         // Nobody may ever open the page. When it starts, it asks for the present state itself.
         constexpr std::size_t most = 1000;
-        const auto oldest =
-            std::ranges::find_if(unconfirmed_, [](const auto& each) { return !each.callback; });
-        if (unconfirmed_.size() > most && oldest != unconfirmed_.end())
-            unconfirmed_.erase(oldest);
+        constexpr qsizetype longest = 2'000'000;
+        std::size_t count = unconfirmed_.size();
+        qsizetype length = 0;
+        for (const Message& each : unconfirmed_)
+            length += each.payload.size();
+        std::erase_if(unconfirmed_, [&](const Message& each) {
+            const bool isSurplus =
+                (count > most || length > longest) && !each.callback && each.number != lastNumber_;
+            count -= isSurplus;
+            length -= isSurplus ? each.payload.size() : 0;
+            return isSurplus;
+        });
     });
 }
 

@@ -13,6 +13,9 @@ Ks::Document* commandDocument(const CommandContext* context);
 /// "Lamp 1.2" is none.
 std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document);
 
+/// An error when the name is one for another program's files, such as "part.step".
+Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document);
+
 /// `[session] path`, for commands that write a design.
 class SaveText : public KuCommandsTextCommand {
 public:

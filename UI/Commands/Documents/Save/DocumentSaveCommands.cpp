@@ -82,9 +82,8 @@ Result save(const Parameters& parameters, bool saveAs) {
     const bool isName = saveAs && document->isCloud() && !path.has_parent_path();
     if (target.hasPath && !isName)
         path = fileToWrite(parameters, document);
-    if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(path)))
-        return {1, L"Designs are saved as " + document->documentType()->extension() +
-                       L". KuCommands.ExportCmd writes files for other programs."};
+    if (const Ks::Status status = checkDesignFile(path, *document); status.isError())
+        return Result(status);
     const Ks::Document* const other = isName ? nullptr : Ks::DocumentMgr::get()->document(path);
     if (other && other != document)
         return {1, L"A document has the same path, you need to modify the path."};

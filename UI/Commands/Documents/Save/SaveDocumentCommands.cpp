@@ -62,6 +62,13 @@ std::filesystem::path designFile(std::filesystem::path file, const Ks::Document&
     return isKnown ? file : file += Ks::toPath(document.documentType()->extension());
 }
 
+Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document) {
+    if (!Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
+        return {};
+    return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
+                                     L". KuCommands.ExportCmd writes files for other programs.");
+}
+
 namespace {
 
 bool inDebugEnvironment() {
@@ -194,6 +201,8 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
             status += cancelledByUser();
             return;
         }
+        if ((status += checkDesignFile(Ks::toPath(target), *document)).isError())
+            return;
         giveFile(*document, Ks::ToIString(designFile(Ks::toPath(target), *document)));
     }
 
@@ -345,7 +354,7 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         status += cancelledByUser();
         return;
     }
-    if (save(*document, path, status))
+    if ((status += checkDesignFile(Ks::toPath(path), *document)).isOk() && save(*document, path, status))
         RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
                                       document->displayName(), document->isCloud());
 }
