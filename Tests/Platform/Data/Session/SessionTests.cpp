@@ -122,6 +122,7 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
     ASSERT_TRUE(accounts->keepToken(token).isOk());
     const HString user = service->localUserId();
+    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as his first session does
 
     for (const fs::path& lost : {folder / "service.db", folder}) {
         SCOPED_TRACE(lost);
