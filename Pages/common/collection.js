@@ -113,7 +113,9 @@ export class Collection {
         this.#items = items;
         this.#selected = new Set(this.selection.map(({ id }) => id));
         const found = activeId === undefined ? -1 : items.findIndex(({ id }) => id === activeId);
-        this.#active = this.#anchor = found >= 0 ? found : Math.min(this.#active, items.length - 1);
+        // With the focus on the list, one item always has it.
+        const first = document.activeElement === this.element ? 0 : -1;
+        this.#active = this.#anchor = found >= 0 ? found : Math.min(Math.max(this.#active, first), items.length - 1);
         this.redraw();
         if (hadSelection) this.#options.onSelect?.(this.selection);
     }

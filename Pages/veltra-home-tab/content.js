@@ -114,12 +114,14 @@ function leave(showsPage) {
 function go(next, selection) {
     if (!next) return showPivot(pivot);
     if (!source?.isSearch) beforeSearch = source;
-    if (way.contains(document.activeElement)) listing.list.focus();
+    const hadFocus = [way, place, page].some((part) => part.contains(document.activeElement));
     leave(false);
     source = next;
     if (app.panel && source.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: true });
     wantedSelection = selection;
     listing.reset(source);
+    // The button that led here is gone now.
+    if (hadFocus) listing.list.focus();
     drawHeading();
     return read(false);
 }

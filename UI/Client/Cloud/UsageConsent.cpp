@@ -25,6 +25,7 @@ void UsageConsent::ask(bool again) {
         "out what went wrong. They stay on this computer and are never sent."));
     const int allow = box.addButton(clientString("UsageConsent_Allow", "Allow"), true);
     const int refuse = box.addButton(clientString("UsageConsent_Refuse", "Don't Allow"));
+    box.refusingButton(refuse);
     const int answer = box.show();
     if (answer != allow && answer != refuse)
         return;

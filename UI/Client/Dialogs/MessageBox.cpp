@@ -72,7 +72,8 @@ const Preference showHidden{
 /// Icon and text, then the buttons: the main one at the right end, the others before it.
 class MessageBox::BoxDialog : public QTFrameWindow {
 public:
-    explicit BoxDialog(const MessageBox& box) : QTFrameWindow(QApplication::activeWindow()), box_(box) {
+    explicit BoxDialog(const MessageBox& box)
+        : QTFrameWindow(QApplication::activeWindow()), box_(box), refusing_(box.refusing_) {
         setObjectName("messageBox");
         // A title is plain text and always bold, though some come marked as such.
         setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_).remove("<b>").remove("</b>"));
@@ -192,7 +193,7 @@ private:
     QCheckBox* choice_ = nullptr;
     QCheckBox* again_ = nullptr;
     int answer_ = dismissed;
-    int refusing_ = -1;
+    int refusing_;
 };
 
 ScriptedAnswers* ScriptedAnswers::get() {

@@ -45,6 +45,8 @@ public:
     /// Answers the button's position.
     int addButton(int standardButton, bool isDefault = false);
     int addButton(const Ks::IString& text, bool isDefault = false);
+    /// Has Escape press this button, whose own words don't tell that it refuses.
+    void refusingButton(int button) { refusing_ = button; }
     /// Offers to close the box although it has no refusing button.
     void forceCloseButton(bool value) { closeButton_ = value; }
     /// Offers a further choice, which is asked for after the box was shown.
@@ -80,6 +82,7 @@ private:
     Ks::IString text_;
     int icon_ = noIcon;
     int style_ = 0;
+    int refusing_ = -1;
     bool closeButton_ = false;
     Ks::HString key_;
     Ks::IString checkBox_;

@@ -190,7 +190,8 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
 }
 
 void QTMainWindow::keyPressEvent(QKeyEvent* event) {
-    // Return presses the button that has the focus, as in dialogs and on pages. Boxes take the space bar.
+    // Return presses the button that has the focus, as in dialogs and on pages. Check boxes and radio buttons
+    // change with the space bar alone.
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr;
     if (button && !qobject_cast<QCheckBox*>(button) && !qobject_cast<QRadioButton*>(button))

@@ -69,6 +69,12 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
              box.addButton(L"Cancel");
          },
          0, 1},
+        {"refusal in the question's own words",
+         [](MessageBox& box) {
+             box.addButton(L"Allow", true);
+             box.refusingButton(box.addButton(L"Don't Allow"));
+         },
+         0, 1},
         {"message", [](MessageBox&) {}, 0, 0},
         {"one action", [](MessageBox& box) { box.addButton(L"Try again", true); }, 0, MessageBox::dismissed},
         {"no main button",

@@ -135,8 +135,11 @@ INSTANTIATE_TEST_SUITE_P(Home, HomeForms, ::testing::Bool(),
 
 TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     start();
-    page->click(".state button", "samples");
+    page->see(".state button", "samples");
+    page->value("find('.state button', 'samples').focus()");
+    page->press(Qt::Key_Return);
     page->see(".item img");
+    page->expect("document.activeElement.querySelectorAll('.item.active').length", "1");
     page->click(".item", "Bracket", "dblclick");
     Tests::waitUntil([&] { return shown() != nullptr; });
 
