@@ -97,14 +97,15 @@ namespace {
 
 const TextCommandSubjectArea area("Store", "The local service");
 
-const TextCommandFunction treeCommand(
-    "Store", "Tree", "Lists hubs, projects, folders, items and versions as JSON.", "Store.Tree",
-    [](const TextCommandParameters&) {
-        // Whoever has just saved a design looks for it here.
-        const auto* const files = CloudService::CloudFileStore::get();
-        waitUnlessClosing([files] { return !files || !files->isUploading(); });
-        return TextCommandResult(0, ToIString(LocalService::get()->tree()));
-    });
+const TextCommandFunction treeCommand("Store", "Tree",
+                                      "Lists hubs, projects, folders, items and versions as JSON.",
+                                      "Store.Tree", [](const TextCommandParameters&) {
+                                          // Whoever has just saved a design looks for it here.
+                                          const auto* const files = CloudService::CloudFileStore::get();
+                                          waitUnlessClosing(
+                                              [files] { return !files || !files->isUploading(); });
+                                          return TextCommandResult(0, ToIString(LocalService::get()->tree()));
+                                      });
 
 const TextCommandFunction answersCommand(
     "Store", "Answers",

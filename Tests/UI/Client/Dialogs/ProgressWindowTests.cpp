@@ -1,9 +1,9 @@
 #include "Platform/Base/LongWork.h"
 #include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/DialogScript.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QPushButton>
 
 using namespace std::chrono_literals;
 
@@ -17,7 +17,7 @@ TEST(ProgressWindow, CancelsTheWorkAndStaysUntilItHasEnded) {
         if (std::exchange(cancelled, true))
             ++seenAfterCancel;
         else
-            Ku::DialogScript::get()->add(L"cancel", L"click", false);
+            QApplication::activeModalWidget()->findChild<QPushButton*>("cancel")->click();
     });
     user.start(5);
     EXPECT_FALSE(Ks::LongWork::run(L"Waiting", [&](Ks::Progress&) {

@@ -2,12 +2,18 @@
 
 namespace {
 
+struct Page : Ku::ApplicationBar::TabEventHandlerBase {
+    bool isEqual(const TabEventHandlerBase* other) const override { return other == this; }
+    TabEventHandlerBase* clone() const override { return new Page; }
+    void onActivate() override {}
+};
+
 TEST(TabStrip, StaysWhereItIsWhenATabIsChosen) {
     Ku::TabStrip strip(nullptr);
     strip.resize(600, 40);
     strip.setVisible(true);
     for (int i = 0; i < 20; ++i) {
-        strip.tabs.emplace_back();
+        strip.tabs.emplace_back().handler = std::make_shared<Page>();
         strip.addTab("Bracket");
     }
     strip.show(19);

@@ -320,8 +320,9 @@ TEST_F(DataPanelPage, KeysRenameAndDeleteAndADeletionIsUndone) {
     page->see(".notice", "Deleted “Lever”.");
     EXPECT_TRUE(service.item(bracket)->trashed);
     page->click(".notice button", "Undo");
-    page->see(".item", "Lever");
+    Tests::waitUntil([this] { return !service.item(bracket)->trashed; });
     EXPECT_FALSE(service.item(bracket)->trashed);
+    page->see(".item", "Lever");
 }
 
 TEST_F(DataPanelPage, ShowsWhoUsesADesignAgainAfterOfflineWork) {

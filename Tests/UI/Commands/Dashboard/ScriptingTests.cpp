@@ -207,7 +207,7 @@ TEST_F(PanelScripting, ChecksBackupsAndUploadsAfterOfflineWork) {
     EXPECT_EQ(run(L"Dashboard.checkUploadOfflineFile 0"), "Test Successful");
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_TRUE(own->isDirty());
-    EXPECT_EQ(outcome("Dashboard.checkUploadOfflineFile 2"), "1 Test Failed: Failed to go Offine");
+    EXPECT_EQ(outcome("Dashboard.checkUploadOfflineFile 2 1"), "1 Test Failed: Failed to go Offine");
 }
 
 TEST_F(PanelScripting, SwitchesOptionsAndOpensCachedFilesByName) {
