@@ -9,7 +9,6 @@ cmake_policy(VERSION 3.25)
 set(apart Copies Dashboard Diagnostics Home/HomeForms OfflineTime Session Teams Updates WorkingTogether)
 
 set(environment "QT_QPA_PLATFORM=offscreen")
-set(properties LABELS suites ENVIRONMENT ${environment})
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests
     OUTPUT_VARIABLE lines ERROR_QUIET TIMEOUT 120 COMMAND_ERROR_IS_FATAL ANY)
 string(REGEX REPLACE " *#[^\n]*" "" lines "${lines}")  # the values of parameters
@@ -22,8 +21,7 @@ foreach(line IN LISTS lines)
         list(APPEND suites ${suite})
         set(tests_${suite})
     elseif(suite IN_LIST apart OR program MATCHES "/ApplicationTests$")  # which starts the program each time
-        add_test(${suite}.${name} ${program} --gtest_filter=${suite}.${name})
-        set_tests_properties(${suite}.${name} PROPERTIES ${properties} TIMEOUT 300)
+        set_tests_properties(${suite}.${name} PROPERTIES LABELS suites)  # CTest knows it already
     else()
         list(APPEND tests_${suite} ${suite}.${name})
     endif()
@@ -33,6 +31,7 @@ foreach(suite IN LISTS suites)
     if(count)
         add_test(${suite} ${python} ${CMAKE_CURRENT_LIST_DIR}/run-suite.py ${program} ${tests_${suite}})
         # The largest begin first. The script itself watches the time.
-        set_tests_properties(${suite} PROPERTIES ${properties} COST ${count} TIMEOUT 7200)
+        set_tests_properties(${suite} PROPERTIES LABELS suites COST ${count} TIMEOUT 7200
+            ENVIRONMENT ${environment})
     endif()
 endforeach()

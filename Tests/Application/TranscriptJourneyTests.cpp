@@ -40,7 +40,7 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         page("When I click 'Projects'; And I double-click 'Gears'; And I click 'new-folder-button'; And I "
              "type 'Worms' into 'dialog-field'; And I press 'Enter'; Then I should see 'Worms'"),
         "Test.Answer \"Move to Trash\"",
-        page("When I right-click 'Worms'; And I click 'Move to Trash'; Then I should not see 'Worms'"),
+        page("When I right-click 'Worms'; And I click 'Move to Trash'; Then the items should be 'Pin'"),
         "Test.Dialog projectTree Workshop",
         "Test.Dialog SaveButton click",
         page("When I right-click 'Pin'; And I click 'Move'; Then I should not see 'Pin'")};
