@@ -13,9 +13,10 @@ class IAddIn : public Object {
     KS_INTERFACE("Ks::IAddIn", IAddIn)
 public:
     virtual std::string toString() const { return getInterfaceId()->name(); }
-    /// Once, after the module was loaded: everything that needs the rest of the application.
+    /// Called once, after all modules were loaded, for everything that needs the rest of the application.
     virtual void onPostLoad() = 0;
-    /// Twice before the module is unloaded. With `final` false the other modules are still at work.
+    /// Called twice before the module is unloaded: first with `final` false, while the other modules still
+    /// work.
     virtual void onUnload(bool final) = 0;
 };
 
@@ -34,7 +35,7 @@ public:
     /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are
     /// loaded.
     Status loadAddIns(const std::filesystem::path& folder);
-    /// Says good-bye to all modules and unloads them, the last one first.
+    /// Tells all modules that they go, and unloads them, the last one first.
     void unloadAddIns();
 
     bool addInLoaded(std::string_view name) const { return addIn(name) != nullptr; }

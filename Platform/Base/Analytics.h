@@ -8,8 +8,7 @@
 
 namespace Ks::Analytics {
 
-/// What happened, for those who want to know how the program is used. Reports go to a local file and nowhere
-/// else.
+/// What happened, for statistics about how the program is used. Reports go to a local file and nowhere else.
 class Report {
 public:
     Report() = default;
@@ -26,7 +25,7 @@ public:
     IString misc;
     std::vector<HString> docIDs;
 
-    /// The first value of a name stays.
+    /// An attribute that was already added keeps its value.
     void addAttribute(const IString& name, const IString& value) { attributes.emplace(name, value); }
     void addAttribute(const IString& name, std::int64_t value) { addAttribute(name, std::to_wstring(value)); }
     void setOption(int slot, const IString& value, const IString& name) { options[{slot, name}] = value; }
@@ -66,7 +65,8 @@ private:
 
 /// "Area.Name", without characters that tools stumble over.
 HString makeComponentName(std::string_view area, std::string_view name);
-/// Stands for an id in reports: the same for the same text, and no way back.
+/// A short text that stands for an id in reports. It is the same for the same id, which can't be read from
+/// it.
 HString hash_of(std::string_view text);
 inline IString hash_of(std::wstring_view text) {
     return ToIString(hash_of(ToHString(text)));

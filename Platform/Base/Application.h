@@ -11,7 +11,7 @@ namespace Services {
 class ApplicationEditionService;
 }
 
-/// The running application, as far as the platform knows it: its task queues and the wish to leave.
+/// The running application: its task queues, and whether it is about to exit.
 class Application {
 public:
     static Application* get();
@@ -30,23 +30,23 @@ public:
 
     /// Leaves the main loop as soon as the calls that run now have returned.
     void exit();
-    /// Whether that was asked for, maybe before the main loop ran.
+    /// Whether `exit` was called, also before the main loop ran.
     bool isExiting() const { return exiting_; }
-    /// Exits, and has the program start again with these words once it has ended.
+    /// Exits, and starts the program again with these arguments.
     void restart(std::vector<std::string> arguments);
-    /// The words for the new start; nothing when the program just ends.
+    /// The arguments for the new start; nothing when the program only exits.
     const std::optional<std::vector<std::string>>& restartArguments() const { return restartArguments_; }
 
-    /// Runs the queues from the event loop. Called once the QCoreApplication exists.
+    /// Has the event loop run the queues from now on. Called once the QCoreApplication exists.
     void start();
-    /// Ends running the queues and drops what waits.
+    /// Stops that, and drops the tasks that still wait.
     void stop();
     /// Tells the event loop that there is something to do. From any thread.
     void wake();
-    /// Delivers delayed events and runs the tasks that wait now. Tasks for which the time is over wait for
-    /// the next call, so that painting and input come in between.
+    /// Delivers delayed events and runs the tasks that wait now. After `patience` the rest waits for the next
+    /// call, so that the window can paint and take input in between.
     void runPending(std::chrono::milliseconds patience = std::chrono::hours(1));
-    /// Drops all of that without running it.
+    /// Drops all waiting events and tasks without running them.
     void dropPending();
 
 private:

@@ -18,7 +18,7 @@ Registry& registry() {
     return instance;
 }
 
-/// Qt reads these itself. Those with a value also come as `-name=value`.
+/// Options that Qt reads itself. Those with a value also come as `-name=value`.
 constexpr std::string_view qtSwitches[] = {"reverse", "widgetcount", "nograb", "dograb", "testability"};
 constexpr std::string_view qtValues[] = {"platform",      "platformpluginpath",
                                          "platformtheme", "plugin",

@@ -11,8 +11,8 @@ std::recursive_mutex& subscriptions() {
     static auto& mutex = *new std::recursive_mutex;
     return mutex;
 }
-/// How many subscriptions have ended. While it stays, nobody has to look whether a site is still there, which
-/// takes long when thousands listen.
+/// How many subscriptions have ended. While the number stays, a delivery needn't check whether each site
+/// still exists, which takes long when thousands listen.
 std::uint64_t ended = 0;
 }  // namespace
 

@@ -19,7 +19,7 @@ public:
 
     int timing() const { return timing_; }
     bool immediateFiringOnNonUIThread() const { return immediateFiringOnNonUIThread_; }
-    /// Has it delivered at once, on the thread that fires it.
+    /// Delivers the event at once, on the thread that fires it.
     void deliverOnAnyThread() { immediateFiringOnNonUIThread_ = true; }
 
 private:

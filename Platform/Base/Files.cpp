@@ -30,7 +30,7 @@ std::optional<HString> readTextFile(const fs::path& file) {
     const auto size = fs::file_size(file, error);
     HString text(error ? 0 : size, '\0');
     text.resize(std::size_t(stream.read(text.data(), std::streamsize(text.size())).gcount()));
-    // The files of the system tell no size.
+    // Files in /proc and the like have content, but tell a size of 0.
     for (std::array<char, 4096> more; stream;)
         text.append(more.data(), std::size_t(stream.read(more.data(), more.size()).gcount()));
     return stream.bad() ? std::nullopt : std::optional(std::move(text));
@@ -148,15 +148,14 @@ void makePrivate(const fs::path& path) {
 
 namespace {
 
-/// A link stays, and what it leads to is replaced.
+/// The file itself, or the one that a link leads to: a link stays, and its target is replaced.
 fs::path behindLinks(const fs::path& file) {
     std::error_code error;
     const fs::path target = fs::is_symlink(file, error) ? fs::canonical(file, error) : file;
     return error ? file : target;
 }
 
-/// What the user has closed to others, or shared with them, stays so when it is replaced. A file that was
-/// made private is left alone.
+/// Gives a new file the permissions of the file that it replaces. A file that was made private stays private.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {
@@ -251,7 +250,7 @@ fs::path standardFolder(QStandardPaths::StandardLocation location) {
 fs::path below(QStandardPaths::StandardLocation location, const char* name) {
     const fs::path root = dataFolder().empty() ? standardFolder(location) : dataFolder();
     const fs::path folder = root / name;
-    // A folder that the user names may hold other things too, and others may need those.
+    // A folder that the user has named may hold other things too, which other people may need to read.
     std::error_code ignored;
     if (dataFolder().empty() || !fs::exists(root, ignored) ||
         (!fs::exists(folder, ignored) && fs::is_empty(root, ignored)))
@@ -262,7 +261,8 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
 }  // namespace
 
 void PathInfo::dataDirectory(const fs::path& folder) {
-    // Without a current folder, whoever opens the data says so.
+    // Without a current folder the path stays relative, and the function that opens the data reports the
+    // error.
     std::error_code error;
     const fs::path full = fs::absolute(folder, error);
     dataFolder() = folder.empty() || error ? folder : full;

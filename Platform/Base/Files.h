@@ -62,7 +62,8 @@ public:
 
     /// Where they lie. A program that was killed may have left some.
     static std::filesystem::path folder();
-    /// A new path in the system's temporary folder. Of `name` only what is harmless in a file name is kept.
+    /// A new path in the system's temporary folder. Characters of `name` that file names shouldn't have are
+    /// left out.
     static std::filesystem::path generate(std::string_view name, std::string_view extension);
 
 private:

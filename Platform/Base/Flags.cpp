@@ -20,7 +20,7 @@ Settings* Settings::get() {
 JSONRef Settings::value(std::string_view group, std::string_view name) const {
     std::lock_guard lock(mutex_);
     const JSONRef own = overrides_[group][name];
-    // Copied, so that a later override does not change it under the reader.
+    // A copy, since a later override would change the value that the caller is reading.
     return JSONNode(own.isValid() ? own : shipped_[group][name]);
 }
 

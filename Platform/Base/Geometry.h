@@ -152,7 +152,7 @@ private:
 struct DrGeCircArc3d {
     DrGePoint3d centre;
     DrGeVector3d normal = DrGeVector3d::kZAxis;
-    /// Where the arc's angle is zero.
+    /// The direction of the angle zero.
     DrGeVector3d reference = DrGeVector3d::kXAxis;
     double radius = 1;
     double startAngle = 0;

@@ -64,7 +64,7 @@ struct Exchange {
     }
 };
 
-/// Names and values that would start a further header are refused.
+/// Whether a text can stand in a header. One with a line break could start a further header.
 bool isHeader(const HString& text) {
     return text.find_first_of(std::string_view("\r\n\0", 3)) == HString::npos;
 }
@@ -75,7 +75,7 @@ HString withoutQuery(const HString& url) {
 
 }  // namespace
 
-/// One try, on the calling thread.
+/// Sends the request once, on the calling thread.
 static HTTPResponse send(const HString& url, int method, const HTTPHeaders& headers, const HString& data,
                          const std::filesystem::path& file, int timeout) {
     static constexpr const char* methods[] = {"GET", "POST", "PATCH", "DELETE", "PUT"};
@@ -126,7 +126,7 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
 
 HTTPResponse HTTPClient::Execute(const HTTPRequest& request) const {
     if (isUIThread()) {
-        // Another thread does it, so that the window goes on meanwhile.
+        // A worker thread sends the request, so that the window stays alive.
         std::atomic<bool> done = false;
         HTTPResponse response;
         std::thread worker([&] {
@@ -181,7 +181,8 @@ void HTTPClient::queueRequest(HTTPRequest request) const {
                 [callback = std::move(request.callback_), response] { callback(response); },
                 "Answer to " + request.name_);
         }
-        // What the callback holds belongs to others, who may be gone once nobody waits for this thread.
+        // The callback may hold objects of its caller, which may be destroyed once nobody waits for this
+        // thread.
         request = {};
         std::lock_guard lock(shared().mutex);
         --shared().queued;

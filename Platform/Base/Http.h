@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Travels with an operation through all requests it makes, and brings back what went wrong.
+/// Describes an operation in all the requests that it makes, and brings back what went wrong.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
@@ -63,8 +63,8 @@ public:
 
     /// The status of HTTP; 0 when there was no answer.
     int getCode() const { return code_; }
-    /// Why the transport failed, as libcurl numbers it: 28 too late, 42 given up by the caller. 0: it did
-    /// not.
+    /// Why the transport failed, as libcurl numbers it: 28 for a timeout, 42 when the caller gave up, 0 for
+    /// no failure.
     int getError() const { return error_; }
     const HString& getData() const { return data_; }
     const HTTPHeaders& getHeaders() const { return headers_; }

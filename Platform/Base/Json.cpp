@@ -22,9 +22,9 @@ struct JSONRef::Value {
     HString text;
     std::vector<std::shared_ptr<Value>> members;  // of arrays too
 
-    /// Under which this value stands in its object; empty elsewhere.
+    /// The key of this value in its object; empty elsewhere.
     HString key;
-    /// Where a missing value belongs, until something is written to it.
+    /// The object that a missing value is added to as soon as something is written to it.
     std::shared_ptr<Value> wantedParent;
 
     auto find(std::string_view wanted) {
@@ -128,14 +128,14 @@ void print(const HString& text, HString& place) {
         place += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
-/// Compact text, for pages that get long lists.
+/// Writes compact text quickly, for pages that get long lists.
 template <class Value>
 void print(const Value& value, HString& place) {
     using Kind = typename Value::Kind;
     if (value.kind == Kind::text)
         return print(value.text, place);
     if (value.kind != Kind::array && value.kind != Kind::object) {
-        // The common ones without the library, which prepares a lot for each value.
+        // Frequent kinds are written here, since the library prepares a lot for each value.
         place += value.kind == Kind::boolean   ? HString(value.boolean ? "true" : "false")
                  : value.kind == Kind::integer ? std::to_string(value.integer)
                                                : toJson(value).dump();
@@ -158,7 +158,7 @@ void print(const Value& value, HString& place) {
 }  // namespace
 
 std::shared_ptr<JSONRef::Value> JSONRef::parse(std::string_view text) {
-    // A document that is nested deeper than any of ours would only exhaust the stack.
+    // Deeper nesting than in any real document would exhaust the stack.
     constexpr int deepest = 512;
     bool tooDeep = false;
     const auto watch = [&](int depth, Json::parse_event_t, Json&) {

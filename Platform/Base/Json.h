@@ -113,8 +113,8 @@ public:
     JSONNode detachChild(std::string_view key) const;
 };
 
-/// The object in a file that people may have edited. When it is damaged, the log names file and line, and the
-/// node is not valid; a missing file gives an empty object.
+/// Reads an object from a file that people may have edited. For a damaged file the log names the line, and
+/// the node is not valid; a missing file gives an empty object.
 JSONNode readJSONFile(const std::filesystem::path& file);
 
 }  // namespace Ks

@@ -20,7 +20,7 @@ struct AppLogMgr::Data {
     std::deque<HString> recentErrors;
     std::function<void(LogType, const HString&)> listener;
 
-    /// Each start of the program leaves a log, and each sign-in. Their names sort by time.
+    /// Removes the oldest logs, since each start and each sign-in leaves one. Their names sort by time.
     void removeOldest() const {
         constexpr std::size_t most = 100;
         std::set<std::filesystem::path> logs;
@@ -153,7 +153,7 @@ void AppLogMgr::listener(std::function<void(LogType, const HString&)> listener) 
 }
 
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line) {
-    // Tests that compare errors know this mark, and overlook the line's number.
+    // Tests that compare errors find these by the mark, and ignore the line's number.
     appLog(LogType::error, "KORVANE_ASSERT: " + HString(message) + " (" + function + ", " +
                                std::filesystem::path(file).filename().string() + ":" + std::to_string(line) +
                                ")");

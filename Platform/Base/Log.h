@@ -30,14 +30,14 @@ public:
 
     /// Starts a new file in `folder`.
     void open(const std::filesystem::path& folder);
-    /// Starts a new file in the same folder, as for another user.
+    /// Starts a new file in the same folder, after another user has signed in.
     void refresh();
     std::filesystem::path file() const;
     IString getAppLogFile() const { return ToIString(file().string()); }
     /// Texts that must never appear in a log: a password, a token, a signed address.
     void hide(std::string_view secret);
     void clearHidden();
-    /// Passes each line on too, for tests and the text-command window.
+    /// Passes each line on to `listener` too: a test, or the window for text commands.
     void listener(std::function<void(LogType, const HString&)> listener);
 
 private:
@@ -53,7 +53,7 @@ inline void appLog(LogType type, std::string_view utf8) {
     AppLogMgr::get()->appLog(type, utf8);
 }
 
-/// Reports a fault of the program itself and lets it go on.
+/// Logs a fault in the program itself, which then goes on.
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line);
 
 namespace AppLog {

@@ -20,7 +20,7 @@ namespace {
 using Time = std::chrono::steady_clock;
 
 constexpr auto betweenPaints = 15ms;
-/// Work that ends sooner sees no events at all.
+/// Work that ends sooner is not interrupted for events.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 
@@ -29,10 +29,10 @@ thread_local int undisturbed = 0;
 LongWork::MakeWindow makeWindow = nullptr;
 int waiting = 0;
 
-/// Pieces of work that follow each other closely keep the window from painting as one long piece would.
+/// Pieces of work that follow each other closely keep the window from painting as a single long one would.
 Time::time_point busySince, lastEnd;
 
-/// What the user sees of a piece of work, or of a series of them.
+/// The progress window of a piece of work, or of a series of them.
 struct Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
@@ -91,7 +91,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
 
     Watch own(title);
     Watch& watch = series ? *series : own;
-    // How far a piece has come says nothing about its series.
+    // The progress of one piece says nothing about that of its series.
     const double from = series ? -1 : 0, to = series ? -1 : 1;
     std::latch begun(1);
     auto ended = std::async(std::launch::async, [&] {
@@ -100,7 +100,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         const Progress::Step step(from, to);
         work(watch.progress);
     });
-    // What is done meanwhile may take all processors, and the work would wait for one.
+    // `meanwhile` may use all processors, and the work would not begin before its end.
     begun.wait();
     meanwhile();
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
@@ -135,7 +135,7 @@ void LongWork::InSteps::goOn() const {
 }
 
 void LongWork::InSteps::makeWay() const {
-    // A dialog that has opened above the window belongs to it, and would go with it.
+    // A dialog that has opened above the progress window is its child, and would be closed with it.
     const auto isDialog = [](const QObject* child) { return child->inherits("QDialog"); };
     if (isRunning() || (series->window && std::ranges::any_of(series->window->children(), isDialog)))
         return;

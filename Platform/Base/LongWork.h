@@ -13,17 +13,19 @@ namespace Ks {
 /// How far a piece of long work has come, and whether the user still wants it. Usable from any thread.
 class Progress {
 public:
-    /// Of the long work that runs on this thread. Elsewhere one that nobody watches or cancels.
+    /// The progress of the long work that runs on this thread. Other threads get one that nobody watches or
+    /// cancels.
     static Progress& current();
 
-    /// From 0 to 1, of the innermost step.
+    /// How far the innermost step has come, from 0 to 1.
     void report(double part) { done_ = from_ + span_ * part; }
-    /// From 0 to 1, of the whole; below 0 until something was reported.
+    /// How far the whole work has come, from 0 to 1; below 0 until something was reported.
     double done() const { return done_; }
     void cancel() { cancelled_ = true; }
     bool isCancelled() const { return cancelled_; }
 
-    /// While it lives, what is reported on this thread's progress fills this stretch of the step around it.
+    /// While it lives, progress that this thread reports counts only for a part of the step around it, from
+    /// `from` to `to`.
     class Step {
     public:
         Step(double from, double to);
@@ -45,17 +47,17 @@ private:
 namespace LongWork {
 
 /// Runs `work` on a worker thread and returns when it has ended. Meanwhile windows are painted, while input,
-/// tasks and delayed events wait; after a moment the progress is shown under `title`, with a way to cancel.
-/// Returns false when the user asked for that; work that was nearly done may have succeeded all the same. On
-/// other threads than the user interface's, `work` is simply called. It may wait for `meanwhile`, which runs
-/// on the calling thread.
+/// tasks and delayed events wait. After a moment a window with the title shows the progress and can cancel
+/// the work. Returns false when the user has cancelled; work that was nearly done may have succeeded all the
+/// same. On other threads than the user-interface thread, `work` is simply called. `meanwhile` runs on the
+/// calling thread, and `work` may wait for it.
 bool run(
     const IString& title, const std::function<void(Progress&)>& work,
     const std::function<void()>& meanwhile = [] {});
 
-/// While it lives, the pieces of work that the user-interface thread runs count as one, however short each of
-/// them is: they share one progress window, and once that is cancelled all further pieces are. A series
-/// inside another is a part of it.
+/// While it lives, all long work that the user-interface thread runs shares one progress window, however
+/// short each piece is. Once the user cancels it, all further pieces are cancelled too. A series inside
+/// another is a part of it.
 class Series {
 public:
     explicit Series(const IString& title);
@@ -69,18 +71,19 @@ private:
     const bool outermost_;
 };
 
-/// Work that the user-interface thread has to do itself, such as a script: a series with all the pieces that
-/// it asks for. Called often, `goOn` keeps the window alive as `run` does.
+/// Work that the user-interface thread has to do itself, such as a script: a series with all the long work
+/// that it runs. Called often, `goOn` keeps the window alive as `run` does.
 class InSteps : public Series {
 public:
     using Series::Series;
 
     void goOn() const;
-    /// Closes the progress window, since a dialog or the like needs the user. It comes back with later steps.
+    /// Closes the progress window when a dialog needs the user. Later steps show it again.
     void makeWay() const;
 };
 
-/// While it lives, this thread's work is simply called, so that no timer or paint sees what is half made.
+/// While it lives, `run` simply calls its work on this thread, so that no timer or paint event sees a
+/// half-made state.
 class Undisturbed {
 public:
     Undisturbed();
@@ -89,10 +92,10 @@ public:
     Undisturbed& operator=(const Undisturbed&) = delete;
 };
 
-/// Whether the user-interface thread is waiting for such work.
+/// Whether the user-interface thread is waiting for long work.
 bool isRunning();
 
-/// The error of work that the user cancelled, who needs no message about it.
+/// The status of work that the user has cancelled. No message is shown for it.
 Status cancelled();
 bool wasCancelled(const Status& status);
 

@@ -58,7 +58,7 @@ bool LocalSite::show(const QUrl& address, const QString& host) {
     const auto site = localSites().find(host);
     if (site == localSites().end())
         return false;
-    // The link that was clicked may go away with the page that it stands on.
+    // A queued task shows the page, since the page with the clicked link may be destroyed meanwhile.
     Application::get()->tasks(0)->add([show = site->second, address] { show(address); }, "LocalSite");
     return true;
 }
@@ -92,7 +92,7 @@ bool OS::platformIsUIThread() {
 }
 
 void OS::platformThreadSetName(std::string_view name) {
-    // The system takes 15 characters.
+    // Linux refuses longer names.
     pthread_setname_np(pthread_self(), HString(name.substr(0, 15)).c_str());
 }
 
@@ -105,11 +105,11 @@ IString OS::platformGetEnvironmentVariable(std::string_view name) {
 }
 
 void OS::prepareWebEngine() {
-    // It refuses to start its sandbox for root.
+    // The web engine refuses to start its sandbox for root.
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
-    // It sets this itself when it starts. A new variable moves the environment, which other threads read by
-    // then; one that exists only gets its value.
+    // The web engine sets this variable when it starts. Adding a variable then would move the environment
+    // while other threads read it; changing one that exists doesn't.
     qputenv("force_s3tc_enable", "true");
 }
 

@@ -18,14 +18,15 @@ public:
     static bool platformShellOpen(std::wstring_view address);
     /// Opens a file or folder that the program itself names, never text from elsewhere.
     static bool openFile(const std::filesystem::path& file);
-    /// Receives what would be opened, for tests and automated runs; an empty function opens again.
+    /// Has a function receive the addresses instead of opening them, for tests and automated runs. An empty
+    /// function ends that.
     static void opener(std::function<bool(const HString& address)> opener);
 
     static bool platformIsUIThread();
     static void platformThreadSetName(std::string_view name);
     static int platformProcessId();
     static IString platformGetEnvironmentVariable(std::string_view name);
-    /// At the beginning of `main`, for everything that shows pages.
+    /// Call it at the beginning of `main`, in each program that shows pages.
     static void prepareWebEngine();
     static void platformSetEnvironmentVariable(std::string_view name, std::wstring_view value);
 

@@ -18,11 +18,11 @@ public:
     virtual void* queryInterface(const UniqueString* id) = 0;
     /// As queryInterface, but also answers for the bases of the asked classes.
     virtual void* isSameOrDerivedFrom(const UniqueString* id) { return queryInterface(id); }
-    /// Appends the own id, or with `all` those of all bases too.
+    /// Appends the object's own id, and with `all` those of its bases too.
     virtual void getInterfaces(InterfaceIds& ids, bool all) const = 0;
 };
 
-/// Registers an interface by name while its library loads, for those who list what exists.
+/// Registers an interface by name while its library loads, so that all interfaces can be listed.
 class InterfaceRegister {
 public:
     explicit InterfaceRegister(const UniqueString* id);

@@ -6,8 +6,8 @@
 
 namespace Ks {
 
-/// What the whole program is busy with, so that others hold back. Operations nest; ending one that does not
-/// run is harmless. Usable from any thread.
+/// What the whole program is busy with, so that other operations hold back. Operations nest; ending one that
+/// does not run is harmless. Usable from any thread.
 class OperationContext {
 public:
     enum EOpType {
@@ -20,7 +20,7 @@ public:
 
     static void startOperation(int type, std::wstring_view reason, void* data = nullptr);
     static void endOperation(int type, std::wstring_view reason, void* data = nullptr);
-    /// With data, whether the operation runs for exactly that.
+    /// With `data`, whether the operation runs for exactly this data.
     static bool isOperationActive(int type, const void* data = nullptr);
 };
 
@@ -39,7 +39,7 @@ private:
     const IString reason_;
 };
 
-/// Waits like `waitFor`, but gives up when the program closes: the user must not wait for it as well.
+/// Waits like `waitFor`, but gives up when the program closes, so that closing takes no longer.
 bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds = 60'000);
 
 }  // namespace Ks

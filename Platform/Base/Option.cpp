@@ -28,7 +28,8 @@ struct OptionMgr::Data {
         return stored;
     }
 
-    /// What is needed before anybody has signed in, such as language and theme, is that of the last user.
+    /// Options that are needed before anybody has signed in, such as language and theme, are taken from the
+    /// last user.
     void keepForStart() const {
         if (user.empty())
             return;

@@ -26,13 +26,13 @@ public:
     virtual bool read(const JSONRef& place) = 0;
     virtual void reset() = 0;
     virtual bool isDefault() const = 0;
-    /// Takes the stored value, else the default.
+    /// Takes the stored value, or the default when none is stored.
     void load(Status& status);
     void load();
 
 protected:
     virtual void takeDefault() = 0;
-    /// Announces a change, before and after it.
+    /// Fires the events before and after a change that `set` makes.
     void change(const std::function<void()>& set);
 
 private:

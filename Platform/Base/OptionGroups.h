@@ -70,7 +70,7 @@ public:
     void userIntent(std::uint32_t value) { userIntentOption(int(value)); }
     std::uint32_t selectedUserIntent() const { return std::uint32_t(selectedUserIntentOption()); }
     void selectedUserIntent(std::uint32_t value) { selectedUserIntentOption(int(value)); }
-    /// "Design", for people.
+    /// The name for people, such as "Design".
     static IString userIntentName(std::uint32_t intent, bool localized = true);
 
     std::uint32_t defaultDocumentType() const { return std::uint32_t(defaultDocumentTypeOption()); }
@@ -106,7 +106,7 @@ private:
     std::atomic<bool> startupExperienceAvailable_{true};
 };
 
-/// What is needed before anything is shown: language and theme.
+/// Options that are needed before anything is shown: language and theme.
 class BootstrapOptionGroup : public OptionGroup {
 public:
     static BootstrapOptionGroup* get();
@@ -118,7 +118,7 @@ public:
     Option<bool> enableDebugAnalytics{"EnableDebugAnalytics", false, this};
 
     bool isThemeOption(const OptionBase* option) const { return option == &theme; }
-    /// The user's language as this service writes it.
+    /// The user's language in the form that this service expects.
     IString userLanguageToServiceLocale(std::string_view service) const;
 
 private:
@@ -159,7 +159,7 @@ public:
     Option<IString> liveDataUrnKey{"LiveDataUrnKey", L"", this};
     Option<IString> liveDataHubKey{"LiveDataHubKey", L"", this};
 
-    /// Where the local service's pages begin. It changes with each start, so it is not kept.
+    /// The address of the local service's pages. It changes with each start, so it is not stored.
     IString homePageURL() const;
     void homePageURL(const IString& address);
 

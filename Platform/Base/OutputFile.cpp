@@ -58,7 +58,8 @@ void OutputFile::write(std::string_view bytes, std::uint64_t at) {
 
 void OutputFile::flushSteadily(const std::stop_token& stop) {
     for (;;) {
-        // Read first: the end changes it after the wish to stop, and that change must end the waiting below.
+        // Read before the check: the destructor asks to stop first and changes `sent_` afterwards, which ends
+        // the waiting below.
         const std::uint64_t flushed = sent_;
         if (stop.stop_requested())
             return;

@@ -8,12 +8,11 @@
 
 namespace Ks {
 
-/// A file that is being written. A large one is flushed again and again meanwhile, so that the flush at its
-/// end finds little left to do and nobody else waits long for the disk. After a failure the rest does
-/// nothing.
+/// A file that is being written. While a large one grows, a thread flushes it again and again, so that the
+/// last flush takes little time. After a failure all further calls do nothing.
 class OutputFile {
 public:
-    /// The flags decide what happens to a file that is there, O_TRUNC or O_EXCL.
+    /// The flags say what happens to an existing file: O_TRUNC or O_EXCL.
     OutputFile(const std::filesystem::path& file, int flags);
     ~OutputFile();
     OutputFile(const OutputFile&) = delete;
@@ -25,7 +24,7 @@ public:
     std::uint64_t size() const { return size_; }
     /// The system's code for what went wrong, or 0.
     int error() const { return error_; }
-    /// Call it at the end, since a flush on the way may have failed, and the next one wouldn't say so.
+    /// Has to be called at the end: a flush that failed on the way is reported only here.
     int finish();
 
 private:
@@ -34,12 +33,12 @@ private:
     const int handle_;
     int error_, flushError_ = 0;
     std::uint64_t size_ = 0;
-    /// The part that is on its way to the disk.
+    /// How much of the file has been written, for the thread that flushes it.
     std::atomic<std::uint64_t> sent_ = 0;
     std::jthread flusher_;
 };
 
-/// While it lives, a file counts as half written, and goes with the next start should the program be killed.
+/// While it lives, its file counts as unfinished. If the program is killed, the next start removes the file.
 class UnfinishedFile {
 public:
     explicit UnfinishedFile(const std::filesystem::path& file);
@@ -47,8 +46,8 @@ public:
     UnfinishedFile(const UnfinishedFile&) = delete;
     UnfinishedFile& operator=(const UnfinishedFile&) = delete;
 
-    /// Removes what a killed program has left, and has links to such files kept in this folder from now on.
-    /// Until then nobody keeps any. No other program may use the folder.
+    /// Removes unfinished files that a killed program has left, and from now on notes new ones in this
+    /// folder, as links. No other program may use the folder.
     static void keepIn(const std::filesystem::path& folder);
 
 private:

@@ -34,7 +34,7 @@ HString Iso8601DateTime::localTimeStringFromUTCString(std::string_view utc) {
     if (!time.isValid())
         return HString(utc);
     if (time.timeSpec() == Qt::LocalTime)
-        time.setTimeSpec(Qt::UTC);  // a time without a zone is meant so
+        time.setTimeSpec(Qt::UTC);  // a time without a zone is in UTC
     return ToHString(timeText(time.toLocalTime()));
 }
 
@@ -94,7 +94,7 @@ IString helpTopic(const IString& topicOption) {
     return joined(helpFolder(L"veltra"), L"?guid=" + encoded(ApplicationOptions::tryGet(topicOption)));
 }
 
-/// Translations of a page carry the language as a suffix.
+/// The address of the translated page, which has the language as a suffix.
 IString translated(const IString& address, std::string_view service) {
     const IString locale = localeFor(service);
     return locale == L"ENU" || locale == L"ENG" ? address : joined(address, L"_" + locale);

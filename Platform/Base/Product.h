@@ -23,13 +23,13 @@ public:
 
     static HString currentSoftwareVersion();
     static HString versionString() { return currentSoftwareVersion(); }
-    /// What can't be read counts as 0.
+    /// The version that a text names; 0 for a text that is none.
     static VersionInfo versionInfo(std::string_view text);
     static VersionInfo versionInfo() { return versionInfo(currentSoftwareVersion()); }
     static IString productReleaseId();
 };
 
-/// A date and its time, in the short form of the user's system. All texts for people use it.
+/// Date and time in the short form of the user's system. All texts for people use this function.
 IString timeText(const QDateTime& time);
 
 /// Times as in "2026-03-01T12:30:00Z".
@@ -63,10 +63,10 @@ public:
     const HString& frontFacingProductName() const;
     const HString& productNameWithVersion() const;
 
-    /// Whether an empty design stands in where the user has none, until another one is opened.
+    /// Whether an empty design is shown when the user has opened none.
     bool defaultDocument() const;
 
-    /// Empty for a context that no page is about.
+    /// Empty when there is no page about this context.
     IString productWikiHelpURL(const HelpContext& context) const;
     IString productAPIHelpURL() const;
     IString productReleaseNotesURL() const;
@@ -83,7 +83,7 @@ public:
     IString productTutorialsURL() const { return address(L"shortLinkSite", L"/veltra-resources"); }
     IString productVideosURL() const { return address(L"videosUrl"); }
 
-    /// A page of the site that an option names.
+    /// A page of the site whose address is stored in this option.
     static IString address(const IString& siteOption, const IString& path = {});
 };
 

@@ -36,7 +36,8 @@ Registry& registry() {
     return instance;
 }
 
-/// A copy: nobody may wait for Python while he holds the mutex, since a script's thread may wait for that.
+/// Returns a copy, since nobody may wait for Python with the mutex locked: a script's thread may wait for the
+/// mutex.
 std::vector<const PythonTextCommandInfo*> calls() {
     const std::lock_guard lock(registry().mutex);
     return registry().calls;
@@ -46,7 +47,7 @@ const PythonApiModule general("kvn", "All text commands of the program, called a
 const PythonApiModule server("kvn_server", "Documents: open, create, save and close them");
 const PythonApiModule userInterface("kvn_ui", "The program's windows and pictures of designs");
 
-/// What scripts find: the calls are turned into text-command lines, so that a script can do what a line can.
+/// What scripts can use. Calls become text-command lines, so a script can do exactly what a line can.
 constexpr const char* prelude = R"python(
 import io, json, signal, sys, types
 import _kvn
@@ -152,7 +153,7 @@ struct Release {
 };
 using Owned = std::unique_ptr<PyObject, Release>;
 
-/// The calling thread may touch Python objects while this lives.
+/// While it lives, the calling thread may use Python objects.
 class Lock {
 public:
     Lock() : state_(PyGILState_Ensure()) {}
@@ -164,7 +165,7 @@ private:
     PyGILState_STATE state_;
 };
 
-/// The names of some files hold bytes that no text can hold; they become question marks.
+/// The text of an object. Bytes in file names that are no valid text become question marks.
 HString textOf(PyObject* object) {
     const Owned text(object ? PyObject_Str(object) : nullptr);
     const Owned utf8(text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "replace") : nullptr);
@@ -179,7 +180,8 @@ PyObject* listOf(const std::vector<HString>& texts) {
     return list;
 }
 
-/// Who has the user-interface thread: a script, or the program, which the script has asked for something.
+/// Whose turn it is on the user-interface thread: the script's, or the program's while it does what the
+/// script has asked for.
 class Turn {
 public:
     explicit Turn(bool isScripts) : before_(give(isScripts)) {}
@@ -187,7 +189,7 @@ public:
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Has the script pause at its next step. The signal also ends its waiting for anything else.
+    /// Has the script pause at its next step. The signal also interrupts a script that is waiting.
     static void ask() {
         const std::lock_guard lock(mutex);
         isAsked = true;
@@ -213,10 +215,10 @@ private:
     const bool before_;
 };
 
-/// What Python does on the user-interface thread, for the user who waits for it. Python's lock guards it.
+/// The progress window of the running script. Guarded by Python's lock.
 std::optional<LongWork::InSteps> watched;
 
-/// Lets the windows live while Python has the thread.
+/// Keeps the windows alive while Python runs on the user-interface thread.
 class Watch {
 public:
     explicit Watch(const HString& file) {
@@ -235,7 +237,7 @@ private:
     }};
 };
 
-/// What a script's other threads want from the user-interface thread.
+/// The text commands that other threads of a script want to run on the user-interface thread.
 struct ThreadCalls {
     std::mutex mutex;
     std::deque<std::packaged_task<TextCommandResult()>> waiting;
@@ -258,7 +260,7 @@ struct ThreadCalls {
 
 TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
-    // A command that runs an event loop may need the user.
+    // A command that runs its own event loop for this long may have opened a dialog for the user.
     QTimer busy;
     busy.callOnTimeout([] {
         if (watched)
@@ -268,7 +270,7 @@ TextCommandResult runNow(const IString& line) {
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
         TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
-    // What the line has put off belongs to it. A closed design is let go of at an idle moment.
+    // Tasks that the line has queued belong to it. A closed design is destroyed by an idle task.
     if (!LongWork::isRunning()) {
         Application::get()->runPending();
         Application::get()->idleTasks()->executeOne();
@@ -278,7 +280,8 @@ TextCommandResult runNow(const IString& line) {
     return result;
 }
 
-/// Text commands belong to the user-interface thread; a script's other threads wait for it.
+/// Runs a line for another thread of the script, which waits for it: text commands run on the user-interface
+/// thread.
 TextCommandResult runOnUIThread(const IString& line) {
     std::packaged_task<TextCommandResult()> call(
         [line] { return TextCommandMgr::get()->executeCommand(line); });
@@ -295,8 +298,7 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
-/// The program has to wait for its script, so one that would go on ends when it next needs the program. So
-/// does one that its user has cancelled.
+/// Whether the running script has to end, since its user has cancelled it or the program closes.
 bool mustEnd() {
     if (!watched)
         return false;
@@ -309,7 +311,7 @@ bool mustEnd() {
     return true;
 }
 
-/// What the running script has printed and nobody has heard yet.
+/// What the running script has printed, until it is passed on.
 struct Printed {
     HString text;
     PythonManager::Output hear;
@@ -324,7 +326,8 @@ struct Printed {
     void tellLines() { tell(text.rfind('\n') + 1); }
 } printed;
 
-/// Python calls it on the user-interface thread, between two steps of the script or while that waits.
+/// Lets the program have its turn. Python calls it on the user-interface thread, between two steps of a
+/// script or while that waits.
 PyObject* pause(PyObject*, PyObject*) {
     Py_BEGIN_ALLOW_THREADS;
     const Turn programs(false);
@@ -350,7 +353,7 @@ PyObject* runLine(PyObject*, PyObject* argument) {
     return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
 }
 
-/// Other threads only add to the text: it is heard when the script itself prints or pauses.
+/// Other threads only add to the text, which is passed on when the script itself prints or pauses.
 PyObject* print(PyObject*, PyObject* text) {
     printed.text += textOf(text);
     if (isUIThread())
@@ -377,8 +380,8 @@ PyObject* formOf(PyObject*, PyObject* argument) {
     Py_RETURN_NONE;
 }
 
-/// Functions that text commands were given, by the number that stands for them in a line. Python's lock
-/// guards them.
+/// The functions that scripts gave to text commands. In a line, a function stands as its index here. Guarded
+/// by Python's lock.
 std::vector<std::shared_ptr<void>>& keptFunctions() {
     static auto& functions = *new std::vector<std::shared_ptr<void>>;
     return functions;
@@ -387,7 +390,7 @@ std::vector<std::shared_ptr<void>>& keptFunctions() {
 PyObject* keep(PyObject*, PyObject* function) {
     auto& kept = keptFunctions();
     std::size_t number = 0;
-    // Another thread may add one during a comparison.
+    // A comparison runs Python code, during which another thread may add a function.
     while (number < kept.size() &&
            PyObject_RichCompareBool(static_cast<PyObject*>(kept[number].get()), function, Py_EQ) != 1)
         ++number;
@@ -427,13 +430,13 @@ PyObject* preludeNamespace() {
         const Owned result(PyRun_String(prelude, Py_file_input, names, names));
         if (!result)
             PyErr_Print();
-        PyEval_SaveThread();  // from now on everybody takes the lock
+        PyEval_SaveThread();  // from now on each thread has to take the lock
         return names;
     }();
     return names;
 }
 
-/// Modules may have come with an add-in since the last script.
+/// Publishes the modules again for each script, since an add-in may have brought new ones.
 void updateModules(PyObject* names) {
     for (const PythonApiModule* module : PythonApiModule::all()) {
         const Owned published(PyDict_New());
@@ -451,7 +454,7 @@ void updateModules(PyObject* names) {
     }
 }
 
-/// Where a function stands; empty for one that is not written in Python.
+/// The file that a function was written in; empty for one that is not written in Python.
 HString fileOf(PyObject* function) {
     const Owned code(PyObject_GetAttrString(function, "__code__"));
     const Owned file(code ? PyObject_GetAttrString(code.get(), "co_filename") : nullptr);
@@ -459,7 +462,7 @@ HString fileOf(PyObject* function) {
     return textOf(file.get());
 }
 
-/// The pending exception as people read it: what went wrong, and where in the script.
+/// The pending exception as text for people: what went wrong, and where in the script.
 HString takeException() {
     PyObject *type = nullptr, *value = nullptr, *trace = nullptr;
     PyErr_Fetch(&type, &value, &trace);

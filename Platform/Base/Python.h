@@ -66,9 +66,9 @@ public:
     /// The function that a parameter stands for; not valid when there is none.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
-    /// Calls it with the object as a dictionary, unless it takes no argument. What goes wrong in it is
-    /// logged. False: the function answered that. A status is for work that the user waits for: it gets the
-    /// mistakes too, and he can end the function as he can end a script.
+    /// Calls the function with the object as a dictionary, unless it takes no argument. Returns false when
+    /// the function returned False. Exceptions are logged. With a status, the user is waiting for the
+    /// function: the status gets the exceptions too, and the user can cancel the function like a script.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 
@@ -89,7 +89,7 @@ public:
     void runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
     void runScript(std::string_view code, Status& status, const HString& name = "<script>",
                    const Output& output = {});
-    /// Receives what all scripts print, while they run, and how each ended, whoever started it.
+    /// Receives what scripts print while they run, and how each script ended.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
     /// Forgets an exception that an earlier script has left.

@@ -11,11 +11,11 @@ class PythonAutorunScripts {
 public:
     static PythonAutorunScripts* get();
 
-    /// Answers what went wrong in them.
+    /// The status has the errors of all scripts.
     Status run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
-    /// Tells the scripts that the program closes. False: a function answered False, since it has to stay
-    /// open. The status also has what went wrong in them.
+    /// Tells the scripts that the program closes. Returns false when one of their functions returned False,
+    /// because the program has to stay open. The status has the errors of the functions.
     bool fireClosingDown(Status& status);
 
 private:

@@ -67,8 +67,8 @@ private:
     T* object_ = nullptr;
 };
 
-/// A reference that does not own, and turns null when its object dies. For the thread that destroys the
-/// object.
+/// A reference that does not own its object, and becomes null when the object is destroyed. Only for the
+/// thread that destroys it.
 template <class T>
 class PassiveRef {
 public:

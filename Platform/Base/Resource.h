@@ -35,7 +35,7 @@ private:
 class ImageResource : public Resource {
 public:
     using Resource::Resource;
-    /// Vector pictures are drawn in the asked size; 0 stands for their own.
+    /// Vector pictures are drawn in this size; 0 stands for their own size.
     QImage image(int size = 0) const;
     int width() const;
     int height() const;
@@ -47,7 +47,7 @@ public:
     enum EType { typeNormal, typeHighlight, typeDark, typeLightGray, typeDarkGray, typeDarkBlue };
     using Resource::Resource;
 
-    /// The best picture for a size. A kind that the set lacks is answered with the normal one.
+    /// The best picture for a size. When the set lacks this type, the normal picture.
     ImageResource* image(int size, EType type = typeNormal) const;
     ImageResource* image(int width, int height, EType type, EType = typeNormal) const {
         return image(width > height ? width : height, type);
@@ -95,7 +95,7 @@ public:
     const std::filesystem::path& folder() const { return folder_; }
 
 protected:
-    /// What the first folder lacks is taken from the second one.
+    /// Files that are missing in the first folder are taken from the second one.
     explicit ResourceMgr(std::filesystem::path folder, std::filesystem::path fallback = {})
         : folder_(std::move(folder)), fallback_(std::move(fallback)) {}
 

@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// A static object that names a word, such as a text command, after which a line holds a password.
+/// Declares a word, such as the name of a text command, after which a line holds a password.
 class SecretAfter {
 public:
     explicit SecretAfter(IString word);
@@ -16,7 +16,7 @@ private:
     const IString word_;
 };
 
-/// A text-command line as it may be shown, kept or passed on.
+/// The line with its passwords replaced, to be shown, stored or passed on.
 IString withoutSecrets(std::wstring_view line);
 
 }  // namespace Ks

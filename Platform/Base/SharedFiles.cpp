@@ -13,7 +13,7 @@ void giveOwnBlocks(const fs::path& file) {
     std::error_code gone;
     if (fs::hard_link_count(file, gone) < 2 || gone)
         return;
-    // No save shall fail because this took the last room.
+    // With little room left on the disk the file stays shared, so that the next save doesn't fail.
     const bool hasRoom = fs::space(file, gone).available / 2 >= fs::file_size(file, gone);
     const Status status =
         hasRoom
@@ -27,7 +27,7 @@ void lookThrough(const fs::path& folder, const std::stop_token& stop) {
     std::error_code ignored;
     for (fs::recursive_directory_iterator each(folder, ignored), end; each != end && !stop.stop_requested();
          each.increment(ignored)) {
-        // Those with a dot are just being written.
+        // Files whose names begin with a dot are still being written.
         if (each->is_regular_file(ignored) && !each->path().filename().native().starts_with('.'))
             giveOwnBlocks(*each);
     }
@@ -58,7 +58,8 @@ void SharedFiles::run(const std::stop_token& stop) {
     constexpr std::chrono::seconds moment(5);
     std::unique_lock lock(mutex_);
     while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
-        // Who saves again at once has the disk for himself, but not for ever.
+        // While saves follow each other closely, this waits so that they have the disk to themselves, up to a
+        // limit.
         const auto latest = std::chrono::steady_clock::now() + 12 * moment;
         std::size_t known = 0;
         do

@@ -8,15 +8,17 @@
 
 namespace Ks {
 
-/// Files that were taken in as hard links, since a copy would have kept somebody waiting. Whoever changes
-/// such a file at its other path changes it here as well, so a moment later it gets blocks of its own.
+/// Files that were stored as hard links, since copying would have kept the user waiting. A program that
+/// writes to such a file through its other path would change the stored file too, so a moment later the
+/// stored file gets its own blocks.
 class SharedFiles {
 public:
     static SharedFiles* get();
 
-    /// A file, or a folder with all that is below it, which nobody else replaces.
+    /// Gives own blocks to a file, or to all files below a folder. Nobody else may replace these files
+    /// meanwhile.
     void separate(const std::filesystem::path& fileOrFolder);
-    /// Does at once what still waits. Folders that a start looks through have time until the next one.
+    /// Handles at once what still waits. Folders are left to the next start, which looks through them again.
     void finish();
 
 private:

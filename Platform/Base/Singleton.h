@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Access to a service of which tests may install another version.
-/// The class itself registers its instance, or answers null while there is none.
+/// Access to a service that tests can replace. The class registers its instance itself; before that, the
+/// access returns null.
 template <class T>
 class MockableSingleton {
 public:

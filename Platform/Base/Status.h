@@ -63,7 +63,7 @@ public:
     bool isWarning() const { return !isError() && has(StatusCode::StatusCodeType::warning); }
     /// Whether an error, or a child of one, has this code.
     bool matchingError(std::string_view code) const;
-    /// What a text command answers: 1 for an error, and for what was cancelled; else 0.
+    /// The exit code of a text command: 1 after an error or a cancellation, else 0.
     int exitCode() const;
 
     const std::vector<StatusCode>& codes() const { return codes_; }

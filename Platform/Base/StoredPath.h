@@ -4,7 +4,8 @@
 
 namespace Ks {
 
-/// How a record names a file. One in the cache is also found after the data folder was moved or copied.
+/// The form in which records store a path. Paths in the cache stay valid when the data folder is moved or
+/// copied.
 std::filesystem::path toStoredPath(const std::filesystem::path& path);
 std::filesystem::path fromStoredPath(const std::filesystem::path& stored);
 

@@ -37,7 +37,8 @@ bool Tasks::runNext(std::uint64_t limit) {
     });
     if (next == waiting_.end())
         return false;
-    // Off the list while it runs, so that a nested event loop neither repeats nor waits for it.
+    // A running task is not in the list, so that an event loop inside it neither runs it again nor waits for
+    // it.
     Entry entry = std::move(*next);
     waiting_.erase(next);
     lock.unlock();

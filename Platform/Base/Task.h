@@ -22,8 +22,8 @@ protected:
     virtual bool onExecute() = 0;
 };
 
-/// A task made of a function. The function answers true when it is done; one without an answer is done at
-/// once.
+/// A task made of a function. A function that returns false is tried again after a pause; one that returns
+/// nothing runs once.
 class LambdaTask : public Task {
     KS_INTERFACE("Ks::LambdaTask", LambdaTask, Task)
 public:
@@ -53,7 +53,8 @@ public:
 
     /// Runs the oldest task that is due. False when there was none.
     bool executeOne();
-    /// Runs everything that waits now, but not what is added meanwhile. False when the time was over before.
+    /// Runs all tasks that wait now, but not those that are added meanwhile. Returns false when the time was
+    /// over before.
     bool executeAll(Clock::time_point until = Clock::time_point::max());
     /// The waiting tasks with this interface. On the user-interface thread only.
     std::vector<Task*> tasks(const UniqueString* interfaceId) const;

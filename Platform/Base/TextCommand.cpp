@@ -47,7 +47,7 @@ Tokens parseLine(std::wstring_view line) {
 
 namespace {
 
-/// `/name` is a flag; `/home/me/part.v3d`, `/etc.d` and `/` are not.
+/// Whether a word is a flag, such as `/name`. Paths such as `/home/me/part.v3d`, `/etc.d` and `/` are not.
 bool isFlag(const Token& token) {
     return !token.quoted && token.text.size() > 1 && token.text[0] == L'/' &&
            token.text.find_first_of(L"/.", 1) == IString::npos;
@@ -114,7 +114,7 @@ std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const 
         throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     if (const Status status = FileUtil::checkFolder(file); status.isError())
         throw std::invalid_argument(ToHString(status.toString()));
-    // Whoever writes it replaces it, which needs no right to the file itself.
+    // Replacing a file needs no right to write it, but a write-protected file has to stay as it is.
     if (::access(file.c_str(), W_OK) != 0 && errno == EACCES)
         throw std::invalid_argument("The permissions of this file don't allow it: " + file.string());
     return file;
@@ -143,7 +143,7 @@ const TextCommand* TextCommand::find(std::string_view fullName) {
     return found != registry().commands.end() ? found->second : nullptr;
 }
 
-/// Those that stand in `<>` and `[]`, and the flags.
+/// The words in `<>` and `[]`, and the flags, that a help text mentions.
 static QString mentionedWords(const QString& help) {
     static const QRegularExpression mentioned(
         R"((?:(\[(?:[^][]|(?1))*\])|/?<[^<>]+>)(?: ?\.\.\.)?|(?<![\w/])/\w+)");
@@ -158,7 +158,7 @@ TextCommandUsage::TextCommandUsage(const HString& name, const HString& help, con
     : isExact(format.starts_with(name)) {
     QString words = isExact ? toQString(format.substr(name.size())).trimmed()
                             : mentionedWords(toQString(format + " " + help));
-    // Some formats only count: "%s%s".
+    // A format like "%s%s" only tells the number of words.
     if (words.isEmpty())
         words = QStringList(std::ranges::count(format, '%'), "[word]").join(' ');
     text = words.toStdWString();
@@ -198,7 +198,7 @@ HString TextCommand::description() const {
 
 IString TextCommand::mistake(const TextCommandParameters& parameters) const {
     const TextCommandUsage& allowed = usage();
-    // After some commands every word may be a password.
+    // Some commands take passwords, and a message must not repeat them.
     const auto shown = [name = ToIString(area_ + "." + name_ + " ")](const IString& word) {
         return withoutSecrets(name + word).substr(name.size());
     };
@@ -225,7 +225,7 @@ TextCommandMgr* TextCommandMgr::get() {
 
 void TextCommandMgr::fail(const IString& reason) {
     appLog(LogType::warning, reason);
-    // Only such a run has nobody else who would notice.
+    // Without an automated run the user sees the warning himself.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;
@@ -260,14 +260,14 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
         return {1, L"There is no text command \"" + name + L"\"."};
     words.erase(words.begin());
 
-    // Lines run lines, and each takes the failures of its own.
+    // A command may run further lines, so the failures of the outer line are kept aside.
     IString outer = takeFailure();
     ++running_;
     TextCommandResult result = call(*command, std::move(words), viaUI);
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
         result.code = 1;
-        // Nobody has cancelled what nobody could answer.
+        // A question that nobody could answer counts as cancelled, but a message about that would be untrue.
         if (result.status.isOk() && result.status.exitCode() != 0)
             result.message.clear();
         if (!toQString(result.message).simplified().contains(toQString(reason)))

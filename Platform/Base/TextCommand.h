@@ -15,7 +15,7 @@ namespace Ks {
 struct Token {
     IString text;
     bool quoted = false;
-    /// Its closing quote is missing.
+    /// Whether its closing quote is missing.
     bool open = false;
 };
 using Tokens = std::vector<Token>;
@@ -32,9 +32,9 @@ public:
     const IString& operator[](int index) const { return parameter(index); }
     int parameterAsInt(int index) const;
     double parameterAsDouble(int index) const;
-    /// The file to write that a word names. Throws when its folder doesn't exist.
+    /// The path of a file that the command will write. Throws when its folder doesn't exist.
     std::filesystem::path parameterAsTarget(int index) const;
-    /// Whether the flag was given; without its slash, in any case.
+    /// Whether the flag was given. `name` has no slash, and its case doesn't matter.
     bool hasFlag(std::string_view name) const;
     const std::vector<IString>& flags() const { return flags_; }
     /// All words in order, for commands that read them in their own way.
@@ -62,14 +62,15 @@ struct TextCommandResult {
 
 /// The words that a text command takes, as its declaration shows them: `<file> [width height] [/wide]`.
 struct TextCommandUsage {
-    /// From the format, `Area.Name good|bad [time] | list`, or from what the format and the help text mention
-    /// in `<>` and `[]` and as `/flag`. Dots stand for any number of words, and `/<name>` for any flag or
-    /// word.
+    /// Reads the words from the format, such as `Area.Name good|bad [time] | list`, or from what format and
+    /// help text mention in `<>` and `[]` and as `/flag`. Dots stand for any number of words, and `/<name>`
+    /// for any flag or word.
     TextCommandUsage(const HString& name, const HString& help, const HString& format);
 
     IString text;
     int least = 0, most = 0;
-    /// A command decides itself about missing words that are only mentioned: some have a default.
+    /// Whether the number of words is checked before the command runs. Otherwise the command checks itself,
+    /// since some words have a default.
     bool isExact;
     std::vector<IString> flags;
     bool takesAnyFlag;
@@ -88,11 +89,11 @@ public:
     TextCommand& operator=(const TextCommand&) = delete;
 
     virtual TextCommandResult execute(const TextCommandParameters& parameters) const = 0;
-    /// What is wrong with the words of a line, whatever they mean. Empty when nothing is.
+    /// What is wrong with the number of words or the flags. Empty when nothing is.
     virtual IString mistake(const TextCommandParameters& parameters) const;
     /// "Usage: Area.Name <file> [width]"
     IString usageLine() const;
-    /// The help text, with the words that the command takes.
+    /// The help text, followed by the words that the command takes.
     HString description() const;
 
     const HString& area() const { return area_; }
@@ -125,7 +126,7 @@ private:
 };
 
 namespace TextCmdUtilities {
-/// Whether this installation lets people look into the program. Commands for developers ask it.
+/// Whether this installation allows text commands for developers.
 bool isAllowedTextCommand();
 }  // namespace TextCmdUtilities
 
@@ -142,9 +143,10 @@ public:
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
-    /// Has the running line fail, whatever its command answers: nobody was there for a question or an error.
+    /// Makes the running line fail, whatever its command returns, because nobody was there to answer a
+    /// question or read an error.
     void fail(const IString& reason);
-    /// The reason that no line has taken, since the one that caused it had ended.
+    /// The reason of a failure that no line has reported, since it came after the end of its line.
     IString takeFailure() { return std::exchange(failure_, {}); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }

@@ -38,8 +38,8 @@ public:
     void fireTestEnding(TextCommandEvent& event) { fire(&TextCommandEventSite::onTestEnding, event); }
 };
 
-/// The objects that text commands speak about: the current one of each kind, and all live ones by a number
-/// that holds for the whole run. An object that has gone is unknown, whatever has its address now.
+/// The objects that text commands work with: the current one of each kind, and all existing ones by a number
+/// that stays the same during the run. The number of a destroyed object is never used again.
 class TextCommandsContext {
 public:
     static TextCommandsContext* get();

@@ -14,7 +14,7 @@ bool isUIThread() {
 
 bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput) {
     QDeadlineTimer deadline(milliseconds);
-    // A condition may have an effect, so nothing asks it again once it was true.
+    // The condition is not asked again once it was true, since asking may have an effect.
     for (bool idle = false; !done(); idle = true) {
         if (deadline.hasExpired())
             return false;

@@ -30,7 +30,7 @@ bool isOpen(const QString& line) {
     return !words.empty() && words.back().open;
 }
 
-/// A text-command line as a call in Python, whose texts are written as those of JSON.
+/// A text-command line as a call in Python. JSON and Python write texts alike.
 HString pythonCall(const IString& line) {
     JSONNode text;
     text["line"] = line;
@@ -81,7 +81,7 @@ void TranscriptMgr::write(const IString& line) {
     const HString text = !isPython(file_) ? ToHString(line)
                          : comment        ? "#" + ToHString(line.substr(2))
                                           : pythonCall(line);
-    // At once, so that the script is there after a crash.
+    // Written at once, so that the script is complete after a crash.
     const bool written = std::fputs((text + "\n").c_str(), stream_) >= 0 && std::fflush(stream_) == 0;
     if (!written && error_ == 0)
         error_ = errno;
@@ -102,7 +102,7 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
     std::error_code ignored;
     const fs::path script = fs::absolute(file, ignored);
-    // Scripts have no conditions, so one that runs itself would do so until the program crashes.
+    // Scripts have no conditions, so a script that runs itself would never end.
     static std::vector<fs::path> scripts;
     if (std::ranges::find(scripts, script) != scripts.end()) {
         Status endless;
@@ -119,7 +119,7 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         ~Running() { --count; }
         std::atomic<int>& count;
     } running(replaying_);
-    // Scripts may run scripts. Each finds its files and baselines beside itself.
+    // A script may run others, and each looks for files and baselines beside itself.
     auto* const tests = Test::TestMgr::get();
     const fs::path outer = tests->getCurrentRuuningCase();
     tests->currentRunningCase(script);

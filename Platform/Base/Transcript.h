@@ -28,12 +28,12 @@ public:
 
     /// Runs a script. It stops at the first line that fails.
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
-    /// Runs one line of a script, and lets what it has put off happen before the next one. While the program
-    /// is being closed, lines fail.
+    /// Runs one line of a script, and then the tasks that it has queued. While the program closes, lines
+    /// fail.
     static TextCommandResult runStep(const IString& line);
     /// The number of the line that runs, counted over all scripts.
     int step() const { return step_; }
-    /// Changes whenever a recording or a replay begins by itself.
+    /// A number that changes with each recording and each replay.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
@@ -44,8 +44,8 @@ public:
     bool isDebugging() const { return debugging_; }
     void debugging(bool value) { debugging_ = value; }
     bool recordSmoothCameraChange() const { return recording() && !replaying(); }
-    /// With the option to record every session: starts the script beside the logs before a document is
-    /// opened.
+    /// Starts a recording beside the logs before a document is opened, if the user has chosen to record every
+    /// session.
     void autoRecordScriptPreOpenFile(const IString& path);
 
 private:
@@ -55,7 +55,7 @@ private:
     std::mutex mutex_;
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
-    /// The first error of the recording that runs.
+    /// The first error of the current recording.
     int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
     std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
@@ -69,7 +69,7 @@ public:
     TranscriptTrigger(const TranscriptTrigger&) = delete;
     TranscriptTrigger& operator=(const TranscriptTrigger&) = delete;
 
-    /// Whether steps inside this one are left out, since replaying this one brings them back.
+    /// Whether steps inside this one are left out of the recording, since replaying this one repeats them.
     void setIgnoreNestedTrigger(bool ignore);
     void writeTranscriptEntry();
 

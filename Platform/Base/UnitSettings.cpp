@@ -4,7 +4,7 @@ namespace Ks::Units {
 
 namespace {
 
-/// Tells when one of the settings has changed.
+/// Fires an event when one of the settings has changed.
 class Watcher : public OptionEventSite {
 public:
     Watcher() { OptionEventSource::get()->subscribe(this); }

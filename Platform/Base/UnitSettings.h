@@ -4,7 +4,7 @@
 
 namespace Ks::Units {
 
-/// The units that belong together: those in which a user reads and types lengths, masses and forces.
+/// Units that belong together, in which a user reads and types lengths, masses and forces.
 class UnitSystem {
 public:
     explicit UnitSystem(HString id, IString length) : id_(std::move(id)), length_(std::move(length)) {}
@@ -21,14 +21,14 @@ private:
 /// How values are written for people.
 class UnitDisplaySettings : public OptionGroup {
 public:
-    /// The user's own settings. A change is told through the event source below.
+    /// The user's own settings. Changes are announced by the event source below.
     static UnitDisplaySettings& userEditableSettings();
 
     Option<int> generalPrecision{"GeneralPrecision", 3, this};
     Option<int> angularPrecision{"AngularPrecision", 1, this};
     Option<int> scientificPrecision{"ScientificPrecision", 3, this};
     Option<bool> hideTrailingZeroes{"HideTrailingZeroes", false, this};
-    /// The digits that stay although trailing zeroes are hidden.
+    /// The number of digits that are shown even when they are zeroes.
     Option<int> minimumPrecision{"MinimumPrecision", 0, this};
     Option<double> useScientificNotationAboveThreshold{"UseScientificNotationAboveThreshold", 1e6, this};
     Option<double> useScientificNotationBelowThreshold{"UseScientificNotationBelowThreshold", 1e-3, this};

@@ -83,7 +83,7 @@ int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HS
     std::erase_if(schedules_,
                   [&name](const Schedule& schedule) { return !name.empty() && schedule.name == name; });
     const int id = ++lastId_;
-    // Timers live on the user-interface thread, wherever the schedule comes from.
+    // Timers have to live on the user-interface thread, whichever thread makes the schedule.
     std::shared_ptr<QTimer> timer(new QTimer, [](QTimer* timer) { timer->deleteLater(); });
     timer->moveToThread(QCoreApplication::instance()->thread());
     QObject::connect(timer.get(), &QTimer::timeout, timer.get(), [this, id] { run(id); });

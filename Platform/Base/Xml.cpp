@@ -18,7 +18,7 @@ struct XMLElementData {
 namespace {
 
 using Element = std::shared_ptr<XMLElementData>;
-constexpr int deepest = 500;  // elements in one another; more is no file of ours
+constexpr int deepest = 500;  // levels of nested elements; none of our files has as many
 
 HString* attributeOf(const Element& element, std::string_view name) {
     if (!element)
@@ -160,7 +160,7 @@ bool XMLDocument::parse(std::string_view text, Status& status, const HString& na
                 break;
             }
             case QXmlStreamReader::EndElement:
-                // The line breaks between elements are no text of theirs.
+                // Line breaks between child elements don't count as text.
                 if (const auto& element = open.back().element_;
                     element->text.find_first_not_of(" \t\r\n") == HString::npos && !element->children.empty())
                     element->text.clear();

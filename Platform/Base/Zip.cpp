@@ -18,8 +18,8 @@ namespace Ks {
 namespace {
 
 constexpr std::uint64_t largestInMemory = 1ull << 30;
-constexpr std::uint64_t smallEnough = 64ull << 20;  // grows by any factor without being suspicious
-constexpr std::uint64_t largestFactor = 100;        // no honest content shrinks by as much as this
+constexpr std::uint64_t smallEnough = 64ull << 20;  // content up to this size is never suspicious
+constexpr std::uint64_t largestFactor = 100;        // honest content isn't compressed by more than this
 constexpr int deepest = 64;
 
 /// Whether the path stays inside the package, and so inside the folder it is unpacked to.
@@ -44,7 +44,7 @@ struct Closer {
 };
 using Stream = std::unique_ptr<zip_file_t, Closer>;
 
-/// Differs once a file was written again, replaced or taken away.
+/// A value that changes when a file is written again, replaced or removed.
 std::pair<std::uintmax_t, fs::file_time_type> stateOf(const fs::path& file) {
     std::error_code ignored;
     return {fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
@@ -96,7 +96,7 @@ HString ZipPart::read(Status& status) const {
             content += view;
         return content;
     }
-    // What a part says of its size may be wrong.
+    // Only an expectation, since the size that the archive names may be wrong.
     const std::uint64_t expected = size();
     const auto append = [&](const char* data, std::size_t count) {
         content.append(data, count);
@@ -121,7 +121,7 @@ bool ZipPart::readInPieces(const std::function<bool(const Take&)>& reader) const
     Progress& progress = Progress::current();
     std::uint64_t done = 0;
     const Take take = [&](void* into, std::size_t count) {
-        // The checksum finds a piece of this size still in the processor's cache.
+        // The checksum is made of each piece while it is still in the processor's cache.
         constexpr std::size_t piece = 1 << 19;
         for (std::size_t at = 0; at < count;) {
             const auto got =
@@ -254,7 +254,7 @@ std::unique_ptr<ZipPackage> ZipPackage::create(const fs::path& file) {
     return package;
 }
 
-/// Whoever sent the file may want to fill the memory or the disk of those who read it.
+/// Whether the archive unpacks to a reasonable size. A malicious one could fill the memory or the disk.
 static bool isModest(zip_t* archive, const fs::path& file) {
     std::error_code error;
     const std::uint64_t packed = fs::file_size(file, error);
@@ -289,7 +289,8 @@ bool ZipPackage::readContents(Status& status) {
         zip_error_fini(&error);
         return false;
     }
-    // Nothing is searched for, since a small file can list a million names. libzip refuses equal ones.
+    // A map, since a search for each entry would take too long in an archive with a million names. libzip
+    // refuses duplicates.
     std::map<std::pair<const ZipFolder*, HString>, ZipFolder*> folders;
     const zip_int64_t count = zip_get_num_entries(archive_, 0);
     for (zip_int64_t i = 0; i < count; ++i) {
@@ -327,7 +328,7 @@ namespace {
 
 std::uint32_t checksumOf(const std::vector<std::string_view>& views, std::uint32_t sum = 0) {
     for (const std::string_view view : views) {
-        if (!view.empty())  // without bytes zlib begins anew
+        if (!view.empty())  // for an empty piece, zlib would return the initial value
             sum = std::uint32_t(crc32_z(sum, reinterpret_cast<const Bytef*>(view.data()), view.size()));
     }
     return sum;
@@ -337,7 +338,7 @@ void store(ZipWriter& writer, const std::vector<std::string_view>& views) {
     std::uint64_t size = 0;
     for (const std::string_view view : views)
         size += view.size();
-    // The checksum of much content is made while the system takes it.
+    // For large content, another thread makes the checksum while this one writes.
     constexpr std::uint64_t much = 1 << 20;
     auto sum = std::async(size > much ? std::launch::async : std::launch::deferred,
                           [&views] { return checksumOf(views); });
@@ -383,7 +384,7 @@ void copy(ZipWriter& writer, const std::function<std::string_view()>& next) {
     writer.end(content);
 }
 
-/// Never by mapping it into memory: when its drive is pulled out, that would end the program.
+/// Reads the file in pieces. Mapping it into memory would crash the program when its drive is removed.
 void addFileTo(ZipWriter& writer, const fs::path& path, bool compressed) {
     QFile file(QString::fromStdString(path.string()));
     if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
@@ -397,7 +398,7 @@ void addFileTo(ZipWriter& writer, const fs::path& path, bool compressed) {
     });
 }
 
-/// What another archive holds goes into this one as it is packed.
+/// Copies an entry from another archive without unpacking it.
 void copyPacked(ZipWriter& writer, const HString& name, zip_t* archive, zip_uint64_t index) {
     zip_stat_t info;
     zip_stat_init(&info);

@@ -10,16 +10,16 @@
 
 namespace Ks::Test {
 
-/// Whether tests run, and what they have set up. Features skip questions and drop changes then, so an
-/// automated run of the program never switches these on by itself; text commands do.
+/// Whether tests run, and what they have set up. Features then skip questions and discard changes, so only
+/// text commands switch this on, never an automated run by itself.
 class TestMgr {
 public:
     static TestMgr* get();
 
-    /// An automated test runs.
+    /// Whether an automated test runs.
     static bool testing() { return get()->testing_; }
     void testing(bool value) { testing_ = value; }
-    /// The program was started to test itself.
+    /// Whether the program was started to test itself.
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
@@ -36,10 +36,10 @@ public:
     std::filesystem::path mockDynamicDataPath() const { return path("dynamic"); }
     void setMockDynamicDataPath(const std::filesystem::path& file) { path("dynamic", file); }
 
-    /// The script that runs, or an empty path; relative names in it are found beside it.
+    /// The running script, or an empty path. Relative names in the script are first looked for beside it.
     std::filesystem::path getCurrentRuuningCase() const { return path("case"); }
     void currentRunningCase(const std::filesystem::path& file) { path("case", file); }
-    /// Makes a name absolute, when there is a file of this name beside the script or among the samples.
+    /// Makes a name absolute when such a file lies beside the script or among the samples.
     bool toAbsolutePath(std::filesystem::path& file) const;
     std::filesystem::path findMatchedTestPath(const IString& name) const;
     std::filesystem::path findExtraTestDir(const IString& name) const;

@@ -64,7 +64,7 @@ Status UnitTestMgr::run(std::string_view filter, const std::function<void(const 
     Status status;
     for (UnitTest* test : tests()) {
         const HString name = test->group() + "." + test->name();
-        // A disabled test runs only when it is asked for by its whole name.
+        // A disabled test runs only when the filter is its full name.
         if ((test->isDisabled() && name != filter) ||
             !QString::fromStdString(name).startsWith(wanted, Qt::CaseInsensitive))
             continue;

@@ -148,7 +148,8 @@ struct Files {
     fs::path result, baseline;
 };
 
-/// Names come from scripts. Escaped like this they stay distinct, and can't lead into another folder.
+/// Type and instance as a file name. They come from scripts, and escaping keeps them distinct and inside the
+/// folder.
 HString fileName(const HString& type, const HString& instance) {
     const auto escaped = [](const HString& text) {
         return QByteArray::fromStdString(text).toPercentEncoding(" ", ".").toStdString();
@@ -175,7 +176,7 @@ Acceptance& acceptance() {
     return instance;
 }
 
-/// The former baseline stays until the copy is complete.
+/// Copies the result to the baseline. The former baseline stays until the copy is complete.
 Status accept(const Files& files) {
     const fs::path copy = files.baseline.string() + ".new";
     try {
@@ -183,7 +184,7 @@ Status accept(const Files& files) {
         fs::remove_all(copy);
         fs::copy(files.result, copy, fs::copy_options::recursive);
         if (fs::is_directory(copy)) {
-            // What a comparison has left there is no part of the result.
+            // Pictures of differences, which an earlier comparison has left, don't belong to the result.
             const std::vector<fs::path> entries(fs::recursive_directory_iterator(copy), {});
             for (const fs::path& entry : entries) {
                 if (entry.native().ends_with(".diff.png"))
@@ -221,7 +222,7 @@ void TestValidator::validate(Status& status, const TestContext& context) {
     const Files files = filesNamed(fileName(type_, instance_) + extension_);
     std::error_code ignored;
     fs::create_directories(files.result.parent_path(), ignored);
-    // The result of an earlier run must not pass for this one.
+    // Removed, so that the result of an earlier run isn't taken for this one.
     fs::remove(files.result, ignored);
     acceptance().last.reset();
 
@@ -270,7 +271,7 @@ HString describe(const XMLNode& node) {
     return text + ">" + node.text();
 }
 
-/// Those of `nodes` that have no equal among `others`, a line each.
+/// Describes the nodes that have no equal among `others`, one a line.
 HString surplus(const std::vector<XMLNode>& nodes, const std::vector<XMLNode>& others, const HString& label) {
     constexpr int most = 10;
     std::multiset<HString> known;

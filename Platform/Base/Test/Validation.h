@@ -7,7 +7,7 @@
 
 namespace Ks::Test {
 
-/// Passed through a validation, for those that need to know more about the run.
+/// Passed to a validation, for those that need to know more about the run.
 class TestContext {
 public:
     explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}
@@ -98,11 +98,12 @@ public:
     virtual ~TestValidator() = default;
     void validate(Status& status, const TestContext& context = TestContext());
 
-    /// Has children put into an order before they are compared.
+    /// Whether children are sorted before they are compared.
     void sortNodes(bool value) { sortNodes_ = value; }
     void compareNodesTree(const XMLNode& baseline, const XMLNode& result, Status& status) const;
     static XMLString yesNo(bool value) { return value ? "yes" : "no"; }
-    /// Any text as the name of an element or attribute. What XML does not allow there is escaped: "_x0020_".
+    /// Turns any text into a name for an element or attribute: characters that XML doesn't allow there become
+    /// "_x0020_" and the like.
     static XMLString xmlName(std::string_view text);
     const HString& GetStrType() const { return type_; }
 
