@@ -13,19 +13,20 @@ namespace Veltra {
 
 namespace {
 
-/// What a program that failed to start has left must not surprise the user at some later start. Counted from
-/// the start of this one, which may have waited long for its predecessor's end.
+/// Older files are ignored: a program that failed to start may have left them, and the user no longer expects
+/// them. Counted from the start of this process, which may have waited long for another one to end.
 const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
 QDir folder() {
     QDir inbox(Ks::toQString((Ks::PathInfo::userDataDirectory() / "inbox").string()));
-    // Setting the permissions counts as a change, so doing it each time would wake the watcher without end.
+    // Only for a new folder: setting the permissions counts as a change, which would call the watcher again
+    // and again.
     if (!inbox.exists() && inbox.mkpath("."))
         QFile::setPermissions(inbox.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     return inbox;
 }
 
-/// The program that takes a file has another working folder.
+/// The absolute path or address, since the program that opens it may have another working folder.
 QString absolute(const QString& target) {
     if (QFileInfo::exists(target))
         return QFileInfo(target).absoluteFilePath();
@@ -59,7 +60,7 @@ Inbox::Inbox() : watcher_({folder().path()}) {
     takeLater();
 }
 
-/// False: later, or by the next program.
+/// Opens the waiting targets. Returns false when this is not possible yet.
 bool Inbox::take() {
     auto* const open = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"EditFileFromUrlCommand");
     if (!open || !open->isApplicable())

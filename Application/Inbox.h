@@ -7,16 +7,17 @@
 
 namespace Veltra {
 
-/// Links and files from the command line. They are left in the data folder, and whichever program has that
-/// folder takes them from there: one that runs already, or the one that left them.
+/// Links and files from the command line. They wait in a folder of the data folder. The program that uses the
+/// data folder opens them: one that runs already, or the one that was started with them.
 class Inbox {
 public:
-    /// Returns the file in which they wait to be taken. No name: there was nothing, or it could not be left.
+    /// Stores the targets and returns the name of their file. Empty when there are none or they could not be
+    /// stored.
     static QString leave(const std::vector<std::string>& targets);
-    /// Drops what waits, also for programs that have left it and wait for the end of this one.
+    /// Removes everything that waits, also what other programs have left that wait for the end of this one.
     static void clear();
 
-    /// While it lives, opens what is there and what arrives.
+    /// While it lives, opens what waits and what arrives.
     Inbox();
 
 private:

@@ -6,8 +6,8 @@
 
 #include <iostream>
 
-/// Where a standard stream is closed, the first file that is opened would take its place, and receive what is
-/// printed.
+/// Opens /dev/null for each standard stream that is closed. Otherwise the next opened file would get its
+/// number, and with it everything that is printed.
 static void occupyClosedStreams() {
     int descriptor = 0;
     while (descriptor >= 0 && descriptor <= STDERR_FILENO)

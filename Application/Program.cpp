@@ -35,15 +35,15 @@ namespace Veltra {
 
 namespace {
 
-/// How long the data folder is waited for: a program that has it may be just closing.
+/// How many milliseconds to wait for the data folder: another program that uses it may be closing.
 constexpr int patience = 2000;
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
 const Ks::CommandLineOption serviceUtility("serviceUtil",
                                            "Opens only the tools for a program that does not start");
 
-/// Removes what pages have kept, and pictures that are made or fetched again. Cached designs stay: somebody
-/// who works offline has no others.
+/// Removes what pages have stored, and pictures that can be made or downloaded again. Cached designs stay,
+/// since a user who works offline has no others.
 void clearCaches() {
     if (!Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
         return;
@@ -54,12 +54,12 @@ void clearCaches() {
         std::filesystem::remove_all(folder, ignored);
 }
 
-/// Standard error is for what scripts have to know. Qt's remarks go into the log, its last words to both.
+/// Writes Qt's messages to the log. Standard error gets only fatal ones, since scripts read it.
 void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text) {
     if (type == QtFatalMsg)
         std::cerr << text.toStdString() << std::endl;
     const bool isTrouble = type != QtDebugMsg && type != QtInfoMsg;
-    // Qt quotes an address that it can't open, and the query may hold the service's key.
+    // Removes the query of addresses, which may contain the service's key.
     static const QRegularExpression query(R"((https?://[^\s?']*)\?[^\s']*)");
     Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail,
                "Qt: " + QString(text).replace(query, "\\1").toStdString());
@@ -71,13 +71,13 @@ void prepareEnvironment(bool automated) {
     if (automated && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     Ks::OS::prepareWebEngine();
-    // Where there is no working graphics card, pages would stay white.
+    // Without a working graphics card, pages would stay white.
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;
-    // One process for all our pages: starting another takes longer than showing the page.
+    // All our pages share one process, since starting another takes longer than showing a page.
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3 --process-per-site");
-    // Through an emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine that
-    // leaves no time for the page's messages, so the spinner would never end.
+    // With emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine no time would
+    // remain for the page's messages, so the spinner would never end.
     if (!qEnvironmentVariableIsSet("QT_QUICK_BACKEND"))
         qputenv("QT_QUICK_BACKEND", "software");
 }
@@ -94,7 +94,7 @@ void dress() {
     QApplication::setWindowIcon(Ku::Icons::named("mark"));
 }
 
-/// A script's lines come first here: they say what to press.
+/// The lines of the command line say which buttons to press.
 int runServiceUtility() {
     dress();
     for (const Ks::IString& line : linesToExecute()) {
@@ -126,7 +126,7 @@ int Program::run() {
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(count_, arguments_);
     QApplication::setApplicationName("Veltra");
-    // Qt has taken over the user's locale; numbers in files and commands are always written in the same way.
+    // Qt has set the user's locale, but numbers in files and commands always have the same form.
     std::setlocale(LC_NUMERIC, "C");
 
     Ku::ScriptedAnswers::get()->automated(automated_);
@@ -134,13 +134,13 @@ int Program::run() {
         return runServiceUtility();
     const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
-    // A program that is ending takes nothing any more: this one opens it then.
+    // A program that is ending no longer opens files from the inbox. This one waits for it and opens them.
     while (!automated_ && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
         data = Ks::LocalService::get()->open({}, patience);
     if (!automated_ && !left.isEmpty() && !QFile::exists(left))
         return 0;
-    // The user opened a file before this restart got that far, and so has a window. Caches that he wants
-    // cleared would stay, though.
+    // After a restart, the user may have opened a file before this process was ready, so there is a window
+    // already. Only the wish to clear the caches would be lost.
     if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
         !Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
         return 0;
@@ -151,8 +151,8 @@ int Program::run() {
     std::filesystem::remove_all(Ks::TemporaryFile::folder(), ignored);
     clearCaches();
     Ks::Application::get()->start();
-    // While the add-ins load, their commands make the window, which needs its font from the start. They also
-    // bring style sheets of their own.
+    // Called before loading the add-ins, whose commands make the window and need its font, and again
+    // afterwards, since add-ins bring style sheets.
     dress();
     loadModules();
     dress();
@@ -176,18 +176,18 @@ int Program::run() {
         const Inbox inbox;
         QApplication::exec();
     } else if (!Ks::Application::get()->restartArguments()) {
-        // The user doesn't want to sign in, however often the file was clicked.
+        // The user has closed the sign-in, so the files that he clicked aren't opened.
         Inbox::clear();
     }
     shutDown();
-    // As a shell reports it.
+    // The exit status that a shell reports for a signal.
     if (Termination::signal() != 0)
         return 128 + Termination::signal();
     return script.failed() ? 1 : 0;
 }
 
-/// Tells how taking the data folder went, which one program at a time can work with, and opens the service's
-/// door for pages.
+/// Reports errors from opening the data folder, which only one program can use at a time, and starts the
+/// service's server for pages.
 bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
         Ks::IString message = status.toString();
@@ -215,17 +215,18 @@ void Program::loadModules() {
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
-    // The modules have brought options of their own.
+    // Read again, since modules have added options of their own.
     Ks::CommandLineMgr::get()->read(count_, arguments_);
 }
 
 void Program::shutDown() {
-    // Whatever still asks a service that was made slow gets its answer now: nobody shall wait for the end.
+    // Answers requests at once that `Service.Answers` delays, so that closing doesn't wait for them.
     Ks::LocalService::get()->answers("good");
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
-    // Uploads, requests, workers and widgets that wait for their deletion may run code of the modules.
+    // Ended before the modules are unloaded, since uploads, requests, workers and deleted widgets may still
+    // run their code.
     Ks::CloudService::CloudFileStore::get()->stopUploadThreads(std::chrono::seconds(10));
     Ks::HTTPClient::shutdown();
     Ks::ThreadPool::stopSharedThreadPool();

@@ -9,7 +9,7 @@ class Program {
 public:
     Program(int& count, char** arguments);
 
-    /// Answers the exit status.
+    /// Returns the exit status.
     int run();
 
 private:

@@ -27,7 +27,7 @@ void Script::listen() {
 }
 
 void Script::start() {
-    // A Python script runs after the line that asked for it has answered.
+    // A Python script runs after the line that has started it has returned.
     Ks::PythonManager::get()->listener([this](const Ks::IString& printed, const Ks::Status& outcome) {
         std::cout << Ks::ToHString(printed) << std::flush;
         if (outcome.isError())
@@ -38,7 +38,7 @@ void Script::start() {
 
 void Script::nextWhenReady() {
     QTimer::singleShot(0, [this] {
-        // A person, too, finds the projects there before anything else happens.
+        // Waits for the projects, which a person would also see before doing anything.
         constexpr int patience = 10000;
         if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
             Ks::waitUnlessClosing(
@@ -51,7 +51,7 @@ void Script::nextWhenReady() {
     });
 }
 
-/// Takes an error or a question that came while no line was running.
+/// Reports an error or a question that came while no line was running.
 void Script::takeFailure() {
     const Ks::IString late = Ks::TextCommandMgr::get()->takeFailure();
     if (!late.empty() && !lineFailed_)
@@ -63,7 +63,7 @@ void Script::next() {
     if (done_ == lines_.size())
         return leave();
     run(lines_[done_++]);
-    // What the line has put off belongs to it: the next one finds it done.
+    // Tasks that the line has queued belong to it, and the next line expects their result.
     Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
     takeFailure();
     nextWhenReady();
@@ -89,7 +89,7 @@ void Script::fail(const Ks::IString& message) {
     lineFailed_ = true;
     if (!mayFail_) {
         failed_ = true;
-        // A mistake in a script of the start keeps no line from running.
+        // An error in a start-up script doesn't end the lines.
         if (done_ > 0)
             done_ = lines_.size();
     }
@@ -110,12 +110,12 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
         std::cerr << Ks::ToHString(line_) << ": " << text.toStdString() << std::endl;
 }
 
-/// What was saved last is still on its way to its project. It would go on at the next start, but scripts look
-/// at once.
+/// Waits until everything is uploaded. The next start could continue the uploads, but scripts expect the
+/// files in their project at the end.
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
-    // An import that fails leaves the queue, and so does one that could read only a part of its file.
+    // Failed imports leave the queue, and so do those that could read only a part of their file.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);

@@ -7,14 +7,14 @@
 
 namespace Veltra {
 
-/// An automated run: text commands, one after the other, as if a person had typed them. The first one that
-/// fails ends it, since the others count on its work.
+/// An automated run: text commands, one after the other, as if a person had typed them. The run ends at the
+/// first one that fails, since the others depend on it.
 class Script : private Ks::CloudFileStoreEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
     ~Script();
 
-    /// Prints notices from now on: the sign-in has some before the first line.
+    /// Prints notices from now on. Call it before the sign-in, which may have some.
     void listen();
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();
@@ -27,7 +27,7 @@ private:
     void run(const Ks::IString& line);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
-    /// Nobody sees the notices of an automated run, and some are given only once.
+    /// Prints a notice, since nobody sees the windows of an automated run.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
     void waitForUploads();
     void leave();
@@ -35,7 +35,7 @@ private:
     const std::vector<Ks::IString> lines_;
     std::size_t done_ = 0;
     Ks::IString line_ = L"Start-up";
-    /// The last notice that was printed, which a failing line need not repeat.
+    /// The last notice that was printed. A failing line doesn't repeat it.
     Ks::IString notice_;
     bool mayFail_ = false, lineFailed_ = false;
     bool failed_ = false;

@@ -2,8 +2,8 @@
 
 namespace Veltra {
 
-/// The small window of `veltra -serviceUtil`. It loads no module and leaves the data alone, so it works
-/// beside the running program, and when that no longer starts.
+/// The small window of `veltra -serviceUtil`. It loads no module and changes no data, so it also works while
+/// the program runs or can't start.
 void showServiceUtility();
 
 }  // namespace Veltra

@@ -26,7 +26,7 @@ namespace {
 std::array<int, 2> channel{-1, -1};
 int received = 0;
 
-/// A signal may arrive in the middle of anything, so it is only passed on here.
+/// Only passes the signal on to the event loop, since a signal handler may do very little.
 void passOn(int signal) {
     const int error = errno;
     const char number = char(signal);
@@ -43,7 +43,7 @@ void end(int signal) {
     if (std::exchange(received, signal) != 0)
         return;
     Ks::appLog(Ks::LogType::information, "The system ends the program: signal " + std::to_string(signal));
-    // The copies outlive the closing of their designs.
+    // Keeps the copies when their designs are closed.
     Ks::AutoSaveController::get()->remoteTermination(true);
     backUpAll();
     leave();
@@ -58,8 +58,8 @@ void serve() {
 }  // namespace
 
 Termination::Termination() {
-    // A desktop announces the end of its session, and soon takes the display away, whatever the user is asked
-    // then. He may also stay, so the copies belong to the open designs.
+    // A desktop announces the end of the session and closes the display soon, whatever the user answers. The
+    // user may also cancel it, so these copies are removed when their designs are saved or closed.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, qApp, [] { backUpAll(); });
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;
@@ -70,7 +70,7 @@ Termination::Termination() {
     action.sa_flags = SA_RESTART | int(SA_RESETHAND);
     for (const int signal : {SIGTERM, SIGHUP, SIGINT}) {
         struct sigaction before {};
-        // Whoever started the program may want it to outlive a terminal.
+        // Ignored signals stay ignored: `nohup`, for example, lets a program outlive its terminal.
         if (::sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
             ::sigaction(signal, &action, nullptr);
     }

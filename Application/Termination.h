@@ -6,17 +6,17 @@
 
 namespace Veltra {
 
-/// Ends the program without asking anything.
+/// Ends the program without asking the user.
 void leave();
 
-/// While it lives, the system can ask the program to end, as it does when the user's session ends. Nobody is
-/// there to answer questions then, so unsaved work goes into recovery copies. A second request ends the
-/// program at once.
+/// While it lives, the system can end the program, as it does at the end of the user's session. Nobody can
+/// answer questions then, so unsaved work is stored in recovery copies. A second request ends the program at
+/// once.
 class Termination {
 public:
     Termination();
 
-    /// The signal that ends the program; 0 without one.
+    /// The signal that has ended the program, or 0.
     static int signal();
 
 private:

@@ -38,7 +38,7 @@ void printUsage() {
               << std::endl;
 }
 
-/// Modules register their options while they load.
+/// Checks the command line with the options of all modules, which register them while they load.
 int judgeWithModules(int count, char** arguments) {
     const QTemporaryDir data;
     Ks::PathInfo::dataDirectory(data.path().toStdString());
@@ -67,7 +67,7 @@ std::optional<int> readCommandLine(int count, char** arguments) {
     commandLine->read(count, arguments);
     if (commandLine->mistake().empty() && !commandLine->optionInCommandLine(help.name()))
         return {};
-    // In a process of its own: here the modules must not load before the user's language is known.
+    // In a child process, since modules must not be loaded here before the user's language is known.
     const pid_t child = ::fork();
     if (child == 0)
         ::_exit(judgeWithModules(count, arguments));

@@ -4,8 +4,8 @@
 
 namespace Veltra {
 
-/// Reads the command line. Returns the exit status if the program is not to start: 0 after the help was
-/// printed, 2 after a mistake was named. Needs no display, and touches nobody's data.
+/// Reads the command line. Returns an exit status if the program is not to start: 0 after printing the help,
+/// 2 after printing a mistake. Needs no display and changes no data.
 std::optional<int> readCommandLine(int count, char** arguments);
 
 }  // namespace Veltra

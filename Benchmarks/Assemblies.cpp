@@ -20,7 +20,7 @@ StrongRef<Document> makeDesign() {
     return DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
 }
 
-/// An assembly of so many components, each a file of its own beside it.
+/// Writes an assembly with this many components, each in a file of its own.
 QString makeAssembly(const QTemporaryDir& folder, int components) {
     const auto path = [&folder](const QString& name) {
         return folder.filePath(name + ".v3d").toStdWString();

@@ -1,6 +1,6 @@
 #pragma once
 
-/// What the start of the program is compared with: this program, when it is called with this word, shows one
-/// web page.
+/// The benchmark program, started with this argument, only shows one web page. The start of the program is
+/// compared with it.
 inline constexpr char barePageArgument[] = "showPage";
 int showBarePage();

@@ -23,7 +23,7 @@
 
 namespace {
 
-/// 1280 rounded plates with a hole, each written out for itself: 100 MB.
+/// Writes 1280 rounded plates with a hole as separate solids: 100 MB.
 void writePlates(const QString& path) {
     const gp_Ax2 middle(gp_Pnt(20, 15, -1), gp_Dir(0, 0, 1));
     const TopoDS_Shape block = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(40.0, 30.0, 10.0).Shape(),
@@ -44,7 +44,7 @@ void writePlates(const QString& path) {
     writer.Write(path.toUtf8().constData());
 }
 
-/// What the library takes to read the file and to triangulate its solids one by one.
+/// The time that the library needs to read the file and to triangulate its solids one by one.
 double millisecondsToTriangulate(const QString& path) {
     QElapsedTimer clock;
     clock.start();
@@ -59,7 +59,8 @@ double millisecondsToTriangulate(const QString& path) {
     return double(clock.elapsed());
 }
 
-/// Promise: the first picture of a STEP file of 100 MB before the library alone would have its triangles.
+/// Promise: the first picture of a STEP file of 100 MB in less time than the library alone needs for its
+/// triangles.
 void openingLargeStep(benchmark::State& state) {
     Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));
     const QTemporaryDir folder;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int patience = 120'000;
 
-/// Ends once the first screen of the whole list has been drawn.
+/// Ends when the first screen of the whole list is drawn.
 constexpr char watch[] = R"((async () => {
     do await new Promise(requestAnimationFrame);
     while (!document.querySelector(".heading h2")?.textContent.includes("1000"));
@@ -65,7 +65,7 @@ TextCommandResult measure(const IString& line, const std::function<bool()>& isDo
     return {0, reportOf({double(clock.elapsed()), 0}).toStdWString()};
 }
 
-/// The first time the panel is opened, with a new page. After that the user comes back from another design.
+/// The first call opens the panel with a new page. Later ones return from another design.
 TextCommandResult show(const TextCommandParameters&) {
     QWebEngineView* page = commentsPage();
     if (page) {
@@ -93,8 +93,8 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "Comments", "Measure the first screen of the comments.", "", show},
     {"Benchmark", "CommentNotice", "Measure the time until a colleague's comment is announced.", "", notice}};
 
-/// Promises: with 1,000 comments, 300 ms to their first screen, and 1 s to the notice of a colleague's new
-/// one.
+/// Promises for 1,000 comments: 300 ms to the first screen, and 1 s until a colleague's new comment is
+/// announced.
 void comments(benchmark::State& state, const QString& line) {
     const QTemporaryDir data;
     const QStringList start{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Other",

@@ -12,7 +12,7 @@ using namespace Ks;
 
 namespace {
 
-/// From the list of projects into the long folder, and back.
+/// Goes from the list of projects into the long folder, and back.
 constexpr char journey[] = R"((async () => {
     const shown = async (selector, text) => {
         for (;;) {

@@ -35,13 +35,13 @@ Status addFiles() {
     return status;
 }
 
-/// In one transaction: one for each file would take minutes.
+/// In one transaction, since one for each file would take minutes.
 TextCommandResult fill(const TextCommandParameters&) {
     return TextCommandResult(LocalService::get()->atomically(addFiles));
 }
 
-/// Comes from the samples. Times the click that leads to the long list until its first rows are painted, then
-/// the longest frame while the list is scrolled.
+/// Measures the time from the click on the long list until its first rows are painted, then the longest frame
+/// while the list is scrolled. Before, the samples are shown.
 constexpr char journey[] = R"((async (isFolder) => {
     const frame = () => new Promise(requestAnimationFrame);
     const find = (selector, text) => [...document.querySelectorAll(selector)].find((e) => e.textContent.includes(text));

@@ -16,7 +16,7 @@ using namespace Ks;
 
 namespace {
 
-/// The processor time that this thread uses in some seconds of rest, in milliseconds a second.
+/// The processor time of this thread while nothing happens, in milliseconds a second.
 double restingTime(int seconds) {
     QEventLoop loop;
     QTimer::singleShot(seconds * 1000, &loop, &QEventLoop::quit);

@@ -11,8 +11,8 @@
 
 #include <cmath>
 
-// Each of these runs the whole program, and compares it with the bare work in the same round. All promise
-// that the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
+// These benchmarks run the whole program and compare it with the bare work in the same round. Each also
+// promises that the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
 
 namespace {
 
@@ -25,7 +25,7 @@ public:
     }
     QString path(const QString& name) const { return folder_.filePath(name); }
 
-    /// What any program has to do to show the file: read its bytes, and build a scene of the triangles.
+    /// The least work to show the file: reading its bytes and building a scene of the triangles.
     double millisecondsToShow(const QString& name, RTCSceneFlags kind) const {
         static const RTCDevice device = rtcNewDevice(nullptr);
         QElapsedTimer clock;
@@ -47,7 +47,7 @@ public:
         return taken;
     }
 
-    /// The copies stay, as the versions of a design do.
+    /// Writes a copy, which is kept, as the versions of a design are.
     double millisecondsToWrite(const QString& name) const {
         static int copies = 0;
         const QByteArray bytes = contentOf(name);
@@ -85,7 +85,7 @@ private:
         const auto count = std::uint32_t(triangles_.size());
         file.write(QByteArray(80, ' ').append(reinterpret_cast<const char*>(&count), sizeof count));
         for (const auto& [a, b, c] : triangles_) {
-            // A normal, the corners, and two bytes that nobody reads.
+            // A normal, three corners, and two unused bytes.
             const std::array<std::array<float, 3>, 5> record{{{}, points_[a], points_[b], points_[c], {}}};
             file.write(reinterpret_cast<const char*>(record.data()), 50);
         }
@@ -109,7 +109,7 @@ void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
 void openingLarge(benchmark::State& state, const char* name) {
     const Sheet& sheet = Sheet::get();
     compare(state, {measured("Document.Open " + sheet.path(name))}, [&] {
-        // The program may build the quicker kind of scene, so the bare work does too.
+        // The program uses the faster of the two kinds of scene, so the comparison does too.
         return std::min(sheet.millisecondsToShow(name, RTC_SCENE_FLAG_NONE),
                         sheet.millisecondsToShow(name, RTC_SCENE_FLAG_COMPACT));
     });

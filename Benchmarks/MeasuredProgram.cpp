@@ -49,7 +49,7 @@ public:
 private:
     void timerEvent(QTimerEvent*) override { lives(); }
     bool eventFilter(QObject* object, QEvent* event) override {
-        // Whatever is out of date in a window is painted at once, so one part of it tells of the whole.
+        // All parts of a window that need it are painted together, so one of them is enough.
         const auto* part = event->type() == QEvent::Paint ? qobject_cast<QWidget*>(object) : nullptr;
         if (part && qobject_cast<QMainWindow*>(part->window()))
             lives();
@@ -64,14 +64,14 @@ private:
     QElapsedTimer sinceLife_;
 };
 
-/// Notes when the service has a new version.
+/// Notes the time when the service has a new version.
 class NewVersion : Ks::LocalServiceEventSite {
 public:
     explicit NewVersion(const QElapsedTimer& clock) : clock_(clock) {
         listenOnAnyThread();
         Ks::LocalServiceEventSource::get()->subscribe(this);
     }
-    /// 0 when there was none.
+    /// 0 when there was no new version.
     double milliseconds() const { return milliseconds_; }
 
 private:
@@ -84,10 +84,10 @@ private:
     std::atomic<double> milliseconds_ = 0;
 };
 
-/// Measures until the result is seen, or, when the command saves, until it has ended and the new version is
-/// stored.
+/// Measures until the result is visible, or, for a command that saves, until it has ended and the new version
+/// is stored.
 Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
-    // Without a display the window would be smaller than anybody's, and its pictures cheap.
+    // Without a display, the window would be small and its pictures quick to draw.
     for (QWidget* window : QApplication::topLevelWidgets()) {
         if (qobject_cast<QMainWindow*>(window))
             window->resize(1280, 800);
@@ -106,7 +106,7 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
                      patience))
         return {1, L"There is no result to be seen."};
     QCoreApplication::processEvents();
-    // A canvas that is hidden or empty would paint in no time.
+    // An empty or hidden canvas would be painted in no time.
     Ku::GraphicsCanvas* const canvas = Ku::GraphicsCanvas::allCanvases().front();
     if (!canvas->isVisible() || !canvas->view() || canvas->view()->modelFragment()->bounds().isEmpty())
         return {1, L"The design is not shown."};
@@ -123,13 +123,13 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document)
         return {1, L"No design is open."};
-    // New bytes, since the store keeps equal ones only once.
+    // Changed content, since the store keeps equal content only once.
     document->setCustomFlag("Changed", std::to_string(QDateTime::currentMSecsSinceEpoch()));
     document->markDirty(false);
     return {};
 }
 
-/// An upload that fails or waits also ends the measurement, and sooner.
+/// A failed or waiting upload would also end the measurement, too early.
 Ks::TextCommandResult expectVersion(const Ks::TextCommandParameters& parameters) {
     const Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document || Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url())) !=

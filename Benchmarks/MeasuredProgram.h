@@ -10,29 +10,28 @@ namespace benchmark {
 class State;
 }
 
-/// Called with this word, the benchmarks are the program itself, with a few more text commands.
+/// The benchmark program, started with this argument, is the application with a few more text commands.
 inline constexpr char measuredProgramArgument[] = "beProgram";
 int beMeasuredProgram(int count, char** arguments);
 
-/// What a user meets, from a text command to its result in the window and in the store.
+/// What a user notices, from a text command to its result in the window and in the store.
 struct Measurement {
     double milliseconds = 0;
-    /// The longest time in which the window couldn't paint, until the picture was as good as it gets.
+    /// The longest time in which the window couldn't paint, until the picture was complete.
     double longestFreeze = 0;
-    /// Of the program since its start.
+    /// The program's largest memory since its start.
     double peakMegabytes = 0;
 };
 
 double peakMegabytes();
-/// In milliseconds, of this thread or of the whole program: `CLOCK_THREAD_CPUTIME_ID` or
+/// The processor time in milliseconds, of this thread or of the whole program: `CLOCK_THREAD_CPUTIME_ID` or
 /// `CLOCK_PROCESS_CPUTIME_ID`.
 double processorTime(clockid_t whose);
-/// What a text command of the benchmarks answers, so that `runProgram` finds it.
+/// The text in which a text command returns a measurement to `runProgram`.
 QString reportOf(const Measurement& found);
 QString measured(const QString& line);
-/// Runs the lines in a program of their own. Returns what was found for the measured ones; nothing after a
-/// failure.
+/// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
 
-/// Runs the lines in each round, and reports the last measured one against what `bare` takes.
+/// Runs the lines in each round, and reports the last measurement relative to the time of `bare`.
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);

@@ -10,8 +10,8 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// The view follows the hand: at least 60 pictures a second by the clock, on 8 cores, while a design is
-/// turned. Four viewports in step may take twice as long.
+/// Promise: at least 60 pictures a second on 8 cores while a design is turned. Four viewports that move
+/// together may take twice as long.
 void orbit(benchmark::State& state) {
     const int triangles = int(state.range(0));
     const auto root = makeRef<GroupNode>();

@@ -70,8 +70,8 @@ void traceOnAllCores(const TracedScene& scene, const std::vector<RTCRay>& rays) 
     }
 }
 
-/// The path tracer, with all its shading, follows at least half as many rays a second as bare Embree does for
-/// scattered rays in the same scene.
+/// Promise: the path tracer with all its shading follows at least half as many rays a second as bare Embree
+/// does for scattered rays in the same scene.
 void pathTracing(benchmark::State& state) {
     const auto view = ringsOf(state.range(0));
     const Shot shot = Shot::of(*view->viewFragments().front(), {640, 400});
@@ -99,7 +99,7 @@ BENCHMARK(pathTracing)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-/// After a camera move the first ray-traced picture is there within 100 ms, also while a step is under way.
+/// Promise: 100 ms from a camera move to the first ray-traced picture, also while a step is running.
 void firstPhotoAfterAMove(benchmark::State& state) {
     const auto view = ringsOf(1000000);
     LivePhoto photo([] {});

@@ -30,7 +30,7 @@ double run(const QString& program, const QStringList& arguments) {
     return double(timer.elapsed()) / 1000;
 }
 
-/// Promise: usable at most 1.25 times as late as a bare program that shows one web page. Both also end again.
+/// Promise: from start to end at most 1.25 times the time of a bare program that shows one web page.
 void start(benchmark::State& state) {
     const QTemporaryDir data;
     const QStringList arguments{"-data", data.path(), "execute"};
@@ -46,7 +46,7 @@ void start(benchmark::State& state) {
 }
 BENCHMARK(start)->Iterations(3)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// Megabytes of a process and all that it has started. What several of them share counts once.
+/// The megabytes of a process and all its children. Shared memory counts once.
 double memoryOf(qint64 process) {
     const QString folder = QString("/proc/%1/").arg(process);
     QFile sums(folder + "smaps_rollup");
@@ -69,7 +69,7 @@ double memoryOf(qint64 process) {
     return memory;
 }
 
-/// What a program needs once it has come to rest.
+/// The memory of a program that no longer does anything.
 double restingMemory(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.start(QCoreApplication::applicationDirPath() + "/" + program, arguments);
@@ -88,7 +88,7 @@ double restingMemory(const QString& program, const QStringList& arguments) {
 /// Promise: with one design open, at most 100 MB more than a bare program that shows one web page.
 void memoryAtRest(benchmark::State& state) {
     const QTemporaryDir data;
-    // The run ends when the upload does, which takes its time.
+    // The run ends when the upload does, which takes a while.
     const QStringList arguments{"-data",
                                 data.path(),
                                 "execute",

@@ -65,7 +65,7 @@ void contentsOfALargeFolder(benchmark::State& state) {
 }
 BENCHMARK(contentsOfALargeFolder)->Unit(benchmark::kMillisecond);
 
-/// Tells when a widget was painted.
+/// Counts how often a widget was painted.
 class Painted : public QObject {
 public:
     explicit Painted(QWidget* widget) { widget->installEventFilter(this); }
@@ -76,7 +76,7 @@ public:
     int count = 0;
 };
 
-/// Promise: 200 ms from the click on the folder until its rows are painted, when nothing of it is known yet.
+/// Promise: 200 ms from the click on a folder that isn't cached until its rows are painted.
 void tableOfALargeFolder(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());

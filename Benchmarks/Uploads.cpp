@@ -18,8 +18,8 @@
 
 namespace {
 
-/// Gives the upload dialog a file or folder and presses Upload. Measures until the dialog is on the screen,
-/// and from then until all has arrived.
+/// Gives the upload dialog a file or folder and presses Upload. Measures the time until the dialog is
+/// visible, and from then until everything is uploaded.
 Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     Ks::waitFor([] { return false; }, 2500);
     const Ks::JSONNode files("[]");
@@ -54,7 +54,7 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
 const Ks::TextCommandFunction uploadText{"Benchmark", "Upload", "Upload a file or folder and measure it.",
                                          "%s", upload};
 
-/// Nothing after a failure.
+/// Returns nothing after a failure.
 std::vector<Measurement> measureUpload(benchmark::State& state, const QString& path) {
     const QTemporaryDir data;
     const auto found = runProgram(data.path(), {"Benchmark.Upload " + path});
@@ -84,7 +84,7 @@ void uploading1000Files(benchmark::State& state) {
 }
 BENCHMARK(uploading1000Files)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-/// Copies an open file and flushes the copy, which stays. Returns the milliseconds.
+/// Copies an open file and flushes the copy, which is kept. Returns the milliseconds.
 double copyAndFlush(QFile& file, const QString& path) {
     std::vector<char> block(1 << 20);
     QFile copy(path);
@@ -109,7 +109,7 @@ void uploading2GB(benchmark::State& state) {
         file.write(reinterpret_cast<const char*>(block.data()), 1 << 20);
     ::fsync(file.handle());
     for (auto _ : state) {
-        // Disks are quick at first and slow down under load.
+        // Measured before and after, since disks get slower under load.
         const double before = copyAndFlush(file, folder.filePath("before"));
         const auto found = measureUpload(state, file.fileName());
         const double after = copyAndFlush(file, folder.filePath("after"));

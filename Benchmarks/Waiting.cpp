@@ -38,8 +38,8 @@ Status import(const std::string& sources, const char* type) {
     return status;
 }
 
-/// Queues so many files, and measures the first seconds of their import: how many arrive in a second, the
-/// share of the user-interface thread, and the processor time for each.
+/// Queues this many files, and measures the first seconds of their import: files a second, the share of the
+/// user-interface thread, and the processor time for each file.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
     constexpr int untilCalm = 3000, start = 1000, milliseconds = 5000;
     auto& store = *CloudFileStore::get();
@@ -62,7 +62,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
     const int arrived = before - store.numQueuedFiles();
     const double own = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBefore,
                  all = processorTime(CLOCK_PROCESS_CPUTIME_ID) - allBefore;
-    // The program waits for uploads at its end.
+    // Cancelled, since the program waits for its uploads when it ends.
     for (const auto& job : store.getRunningUploadJobs())
         job->onCancel();
     return {0, (reportOf({1000 * arrived / time}) + "\n" + reportOf({100 * own / time}) + "\n" +
@@ -70,7 +70,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
                    .toStdWString()};
 }
 
-/// Imports so many files at once, and measures the longest time that a change takes meanwhile.
+/// Imports this many files at once, and measures the longest time that a change takes meanwhile.
 TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
     auto& service = *LocalService::get();
     const auto sample = service.search(service.hubs().at(0).id, "").at(0);
@@ -98,7 +98,7 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "ChangeMeanwhile", "Measure changes during an import of so many files.", "%d",
      changeMeanwhile}};
 
-/// Promise: the same rate however many wait, and at most 20 % of the user-interface thread.
+/// Promise: the same rate for any number of waiting files, and at most 20 % of the user-interface thread.
 void importsWaiting(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;

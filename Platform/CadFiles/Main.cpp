@@ -52,10 +52,11 @@ class PrintedProgress : public Message_ProgressIndicator {
     int printed_ = 0;
 };
 
-/// Leaves half of the memory to the application. Should it run short all the same, this process goes first.
+/// Leaves half of the memory to the application. If memory runs out all the same, the system ends this
+/// process first.
 void limitMemory() {
     std::ofstream("/proc/self/oom_score_adj") << 1000;
-    // What is mapped already comes on top, as the sanitizers reserve terabytes.
+    // Memory that is mapped already is not counted, since the sanitizers reserve terabytes.
     rlim_t mapped = 0;
     std::ifstream("/proc/self/statm") >> mapped;
     const rlim_t bytes = (mapped + rlim_t(::sysconf(_SC_PHYS_PAGES)) / 2) * rlim_t(::sysconf(_SC_PAGESIZE));
@@ -63,7 +64,7 @@ void limitMemory() {
     ::setrlimit(RLIMIT_AS, &memory);
 }
 
-/// The surfaces that belong to no solid make one more.
+/// The solids of a shape. All surfaces that belong to no solid form another one.
 std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
     std::vector<TopoDS_Shape> solids;
     for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next())
@@ -84,14 +85,15 @@ int facesOf(const TopoDS_Shape& shape) {
     return faces.Extent();
 }
 
-/// Each processor takes a solid. Triangles are kept with the faces and edges, so solids that share some get
-/// theirs one after the other, from all processors; so do those that would keep one of them busy for longest.
+/// Triangulates several solids at the same time, one on each processor. Triangles are stored in faces and
+/// edges, so solids that share some are done one after the other, each by all processors. The same goes for
+/// solids that are too large for one processor.
 void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRange& range) {
     std::unordered_set<const Standard_Transient*> seen;
     const auto isNew = [&seen](const TopoDS_Shape& shape) {
         return seen.insert(shape.TShape().get()).second;
     };
-    // The same solid may stand at many places.
+    // The same solid may be used in many places.
     std::erase_if(solids, [&](const TopoDS_Shape& solid) { return !isNew(solid); });
     const int share = std::transform_reduce(solids.begin(), solids.end(), 0, std::plus(), facesOf) /
                       tbb::this_task_arena::max_concurrency();
@@ -114,7 +116,7 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     std::for_each(together, solids.end(), [&](const TopoDS_Shape& solid) { triangulate(solid, true); });
 }
 
-/// Returns the number of files.
+/// Writes the mesh files and returns their number.
 std::size_t writeAll(const std::vector<TopoDS_Shape>& solids, const fs::path& folder) {
     const auto fileOf = [&folder](std::size_t number) { return folder / std::to_string(number); };
     std::vector<char> isWritten(solids.size());
@@ -166,8 +168,8 @@ int main(int count, char** arguments) {
         translated = isIges ? translate(IGESControl_Reader(), file, folder)
                             : translate(STEPControl_Reader(), file, folder);
     } catch (...) {
-        // The library's exceptions have no common base with the standard ones.
+        // The library's exceptions are not derived from the standard ones.
     }
-    // Taking a large model apart takes long, and nobody needs it.
+    // Exits without destroying the model, which takes long for a large one.
     ::_exit(translated ? 0 : 1);
 }

@@ -17,9 +17,10 @@ namespace Ks {
 
 namespace {
 
-/// The readers convert every unit to millimetres; designs are kept in centimetres.
+/// The readers convert every unit to millimetres; designs are stored in centimetres.
 constexpr double millimetre = 0.1;
-/// How far a triangle may lie from the surface, as a part of the solid's size, and how sharply two may meet.
+/// How far triangles may differ from the surface, relative to the size of the solid, and the largest angle
+/// between two of them.
 constexpr double deviation = 0.0004, bend = 0.25;
 
 std::array<float, 3> inFloats(const gp_XYZ& values) {
@@ -51,7 +52,7 @@ public:
         }
         for (TopExp_Explorer edges(face_, TopAbs_EDGE); edges.More(); edges.Next()) {
             const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-            // Where a round face meets itself there is nothing to see.
+            // Where a round face meets itself there is no visible edge.
             if (BRep_Tool::Degenerated(edge) || BRep_Tool::IsClosed(edge, face_) || !drawnEdges.Add(edge))
                 continue;
             const auto line = BRep_Tool::PolygonOnTriangulation(edge, triangles_, place_);
@@ -71,7 +72,8 @@ private:
         return isReversed() ? std::array{a, c, b} : std::array{a, b, c};
     }
 
-    /// At poles and tips the surface has no normal: there the triangles around the node tell.
+    /// The normals at the nodes. At poles and tips the surface has none, so the mean of the triangles around
+    /// the node is used.
     std::vector<gp_XYZ> normals() const {
         std::vector<gp_XYZ> normals(std::size_t(triangles_->NbNodes()));
         for (int i = 1; i <= triangles_->NbTriangles(); ++i) {

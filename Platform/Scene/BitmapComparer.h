@@ -4,7 +4,7 @@
 
 namespace Ks::Scene {
 
-/// Compares two pictures, and overlooks what smoothing and rounding change.
+/// Compares two pictures. Small differences that come from smoothing and rounding don't count.
 class IBitmapComparer {
 public:
     /// A pixel counts as equal when the other picture has one at most `reachX` and `reachY` pixels away whose
@@ -12,8 +12,8 @@ public:
     IBitmapComparer(int colorTolerance, int reachX, int reachY)
         : colorTolerance_(colorTolerance), reachX_(reachX), reachY_(reachY) {}
 
-    /// Returns the number of differing pixels and, when there are any, marks them in `diffImage`. Negative:
-    /// the sizes differ, or a file is no picture.
+    /// Returns the number of differing pixels and, when there are any, marks them in `diffImage`. Returns a
+    /// negative number when the sizes differ or a file is no picture.
     int diff(const std::filesystem::path& first, const std::filesystem::path& second,
              const std::filesystem::path& diffImage) const;
 

@@ -29,7 +29,7 @@ DrGeVector3d across(const DrGeVector3d& v, const DrGeVector3d& axis) {
 
 DrGeVector3d CameraParameters::direction() const {
     const auto sight = target - position;
-    // Only the largest scenes and the smallest distances get here with a length that can't be trusted.
+    // Only in extremely large scenes and at extremely small distances is the length not exact enough.
     const double length = sight.length();
     return length > 1e-300 && std::isfinite(length) ? sight / length : -DrGeVector3d::kZAxis;
 }
@@ -53,7 +53,7 @@ CameraParameters CameraParameters::between(const CameraParameters& from, const C
     const auto mix = [part](double a, double b) { return a + (b - a) * part; };
     const auto grow = [part](double a, double b) { return a > 0 && b > 0 ? a * std::pow(b / a, part) : b; };
 
-    // The eye swings round the target on an arc, so that the model turns in place of sinking through it.
+    // The eye moves round the target on an arc. On a straight line it would pass through the model.
     const auto frame = [](const CameraParameters& c) {
         return DrGeMatrix3d::coordSystem(DrGePoint3d::kOrigin, c.right(), c.upright(), -c.direction());
     };
@@ -63,7 +63,7 @@ CameraParameters CameraParameters::between(const CameraParameters& from, const C
     DrGeVector3d axis{turn.entry[2][1] - turn.entry[1][2], turn.entry[0][2] - turn.entry[2][0],
                       turn.entry[1][0] - turn.entry[0][1]};
     if (axis.length() < 1e-6 && angle > 1) {
-        // Half a turn: its axis is the direction that stays.
+        // At half a turn, the axis is the direction that doesn't change.
         for (int i = 0; i < 3; ++i) {
             auto sum = turn.column(i);
             (i == 0 ? sum.x : i == 1 ? sum.y : sum.z) += 1;
@@ -245,7 +245,7 @@ void Camera::zoom(double factor, double sceneDiameter) {
     const bool perspective = now_.projection == EProjection::perspective;
     const double distance = now_.position.distanceTo(now_.target);
     const double width = perspective ? now_.extentsWidth * distance : now_.extentsWidth;
-    // Nobody finds back from a view a million times smaller or larger than the design.
+    // Zooming ends a million times below the size of the design, and ten thousand times above it.
     const double wanted = width * factor;
     if (sceneDiameter > 0 && (factor < 1 ? wanted < sceneDiameter * 1e-6 : wanted > sceneDiameter * 1e4))
         return;
@@ -292,7 +292,7 @@ void Camera::fit(const std::vector<DrGePoint3d>& points, double aspect, double m
     auto next = now_;
     next.target = DrGePoint3d::kOrigin + right * middle[0] + up * middle[1] + back * middle[2];
 
-    // The extents are those of the viewport's smaller side; the other one shows more.
+    // The extents apply to the viewport's shorter side; along the longer side more is visible.
     const double wide = std::max(1.0, aspect), high_ = std::max(1.0, 1 / aspect);
     const double distance = now_.position.distanceTo(now_.target);
     if (now_.projection == EProjection::perspective) {
@@ -353,7 +353,8 @@ void Camera::constrainedOrbit(double amount, bool vertical, const DrGeVector3d& 
         turn(DrGeMatrix3d::rotation(angle, axis, centre));
         return;
     }
-    // Level first, standing on the head or not; looking straight along the axis everything is level.
+    // First makes the camera level, whether it stands upright or upside down. Looking straight along the
+    // axis, it is always level.
     const double sign = now_.upright().dotProduct(axis) < -1e-9 ? -1 : 1;
     const auto back = -now_.direction();
     const auto level = across(axis * sign, back);

@@ -14,7 +14,7 @@ namespace Ks::Scene {
 
 enum class EProjection { orthographic = 1, perspective = 2, screenSpace = 3 };
 
-/// What a camera sees, as a value: to compare, to animate, to put back.
+/// What a camera sees, as a value that can be compared, animated and restored.
 struct CameraParameters {
     DrGePoint3d position{0, 0, 1};
     DrGePoint3d target;
@@ -33,19 +33,20 @@ struct CameraParameters {
     DrGeVector3d right() const;
     DrGeVector3d upright() const;
 
-    /// The same sight in another projection, with the same size at the target.
+    /// The same view in another projection, in which the target has the same size.
     CameraParameters in(EProjection projection) const;
-    /// The camera on its way from one to the other; 0 is `from`, 1 is `to`.
+    /// The camera on its way from `from` (part 0) to `to` (part 1).
     static CameraParameters between(const CameraParameters& from, const CameraParameters& to, double part);
 };
 
-/// The eye of a view. Values that are no numbers, and moves that would leave nothing to see, are refused.
+/// The camera of a view. Values that are not numbers are refused, and so are moves after which nothing could
+/// be seen.
 class Camera : public RefCounted {
 public:
     using EProjection = Scene::EProjection;
 
     static StrongRef<Camera> make(Segment* segment = nullptr);
-    /// A number by which scripts find it, never used again.
+    /// A number by which scripts find the camera. It is never used again.
     int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);
@@ -80,7 +81,7 @@ public:
     bool pivotEnabled() const { return pivotEnabled_; }
     void pivotEnabled(bool value);
 
-    // Kept for scripts and for ray-traced pictures.
+    // Stored for scripts and for ray-traced pictures.
     float focalDistance() const { return focalDistance_; }
     void focalDistance(float value);
     float lensRadius() const { return lensRadius_; }
@@ -101,7 +102,7 @@ public:
 
     /// Moves eye and target together.
     void dolly(const DrGeVector3d& by);
-    /// A factor below 1 comes closer. The size of the scene bounds how far that can go.
+    /// A factor below 1 moves closer. `sceneDiameter` limits how far.
     void zoom(double factor, double sceneDiameter = 0);
     /// Shows the whole box from the same direction, in a viewport of this width to height.
     void fit(const BBox& box, double aspect = 1);
@@ -113,16 +114,17 @@ public:
     /// Turns about the target, or the pivot, by a movement on the screen in pixels, y upwards.
     void orbit(double dx, double dy);
     void orbitAroundPivot(double dx, double dy);
-    /// The same while a direction of the world stays upright. `vertical` tilts, up to the poles.
+    /// The same, but `up` stays upright. `vertical` tilts the camera, up to the poles.
     void constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
     /// Changes the projection and keeps the size at the target.
     void toggleProjection(EProjection projection);
     void turn(const DrGeMatrix3d& rotation);
 
-    /// What is painted: while a transition plays, the camera is already at its end, and this on its way.
+    /// What is painted. While a transition is played, the camera is already at its end, and this is on its
+    /// way there.
     const CameraParameters& shown() const { return shown_ ? *shown_ : now_; }
     void show(const std::optional<CameraParameters>& parameters);
-    /// Grows with every change.
+    /// A number that grows with every change.
     std::uint64_t revision() const { return revision_; }
 
 private:

@@ -5,10 +5,10 @@
 
 namespace Ks::Scene {
 
-/// The text command that brings a camera back to where it is now.
+/// The text command that moves a camera to where it is now.
 IString cameraCommand(const Camera& camera);
 
-/// Notes the camera in the recorded script, when there is one.
+/// Writes the camera into the script that is being recorded, if there is one.
 class TranscriptCameraTrigger : public TranscriptTrigger {
 public:
     explicit TranscriptCameraTrigger(Camera* camera) : camera_(camera) { writeTranscriptEntry(); }

@@ -60,7 +60,7 @@ ViewColors IEnvironment::surround(ViewColors colors) {
         return colors;
     colors.top = active->top;
     colors.bottom = active->bottom;
-    // Lines have to stand out from this background, not from the theme's.
+    // Lines need a contrast to this background, not to that of the theme.
     const bool isDark = active->bottom.green < 0.5f;
     colors.edge = isDark ? rgb(0xE9ECEF) : rgb(0x1F2328);
     colors.grid = isDark ? rgb(0xC3CAD3) : rgb(0x49525C);

@@ -12,7 +12,7 @@ public:
     /// The environment of this id, or null.
     static const IEnvironment* LoadEnvironment(std::wstring_view id);
 
-    /// The user's choice, or the one that goes with the theme.
+    /// The environment that the user has chosen, or the one that belongs to the theme.
     static IString ActiveEnvironmentID();
     static void ActiveEnvironmentID(const IString& id);
     /// The theme's colours as the active environment changes them.

@@ -6,10 +6,10 @@
 
 namespace Ks::Scene {
 
-/// What draws the designs. That is the processor on every machine, unless `Service.GraphicsCard` plays a card
-/// for the diagnostics.
+/// The device that draws the designs. In fact the processor draws them on every machine, but
+/// `Service.GraphicsCard` can pretend that there is a card, for the diagnostics.
 struct GraphicsCard {
-    /// As PCI counts them.
+    /// The numbers of the vendors on the PCI bus.
     enum Vendor { nvidia = 0x10DE, amd = 0x1002, intel = 0x8086 };
 
     static GraphicsCard current();
@@ -17,12 +17,12 @@ struct GraphicsCard {
     IString name;
     IString api;
     bool isSoftwareRenderer = false;
-    /// The software renderer draws since there is no card to draw with.
+    /// Whether the software renderer is used because there is no card.
     bool isFallback = false;
     int vendor = 0;
     std::uint64_t dedicatedMegabytes = 0, sharedMegabytes = 0;
     bool isIntegrated = false;
-    /// Empty and not valid when they can't be read.
+    /// Empty, and not valid, when they can't be read.
     IString driverVersion;
     QDate driverDate;
 

@@ -22,7 +22,7 @@ void forEachPresetEffect(GraphicsOptionGroup& graphics, const Visit& visit) {
 
 using Throttler = EffectsAutoThrottler;
 
-/// In the order in which they are given up.
+/// In the order in which they are switched off.
 constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = {
     {Throttler::groundReflection, L"GroundReflection"},
     {Throttler::objectShadow, L"ObjectShadow"},
@@ -133,7 +133,7 @@ void EffectsAutoThrottler::throttle(PriotizedEffects effect, bool on) {
         throttled_.insert(effect);
     else
         throttled_.erase(effect);
-    // To views and menus this is a change of the effects in force.
+    // Views and menus follow this event.
     OptionEvent event(&GraphicsOptionGroup::get()->graphicsPresetOption, Event::after);
     OptionEventSource::get()->fireOptionValueChanged(event);
 }

@@ -7,7 +7,7 @@
 namespace Ks::Scene {
 
 enum GraphicsPresetOptions { performancePreset = 0, qualityPreset = 1, customPreset = 2 };
-/// For the sake of performance, translucent areas such as work planes are only outlined.
+/// With `betterPerformance`, translucent areas such as work planes are only outlined.
 enum TransparencyEffectOptions { betterPerformance = 0, betterDisplay = 1 };
 enum GraphicsDeviceType { hardwareDevice = 1, softwareDevice = 3 };
 
@@ -43,11 +43,11 @@ public:
     Option<bool> dynamicEffects{"DynamicEffects", true, this};
     /// As `GraphicsDeviceType`. A change takes effect at the next start.
     Option<int> deviceType{"DeviceType", hardwareDevice, this};
-    /// Only names the current effects; `applyGraphicsPreset` changes them.
+    /// Only names the current effects. `applyGraphicsPreset` changes them.
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
-    /// The custom effects are kept while another preset is in force.
+    /// Takes the effects of a preset. The user's custom effects are kept for later.
     void applyGraphicsPreset(int preset);
-    /// The value that an effect would have then.
+    /// The value that an effect would have in a preset.
     template <class T>
     T inPreset(int preset, const Option<T>& effect) {
         T value = effect.defaultValue();
@@ -55,11 +55,11 @@ public:
         return value;
     }
 
-    /// As if drawn by hand: 0 off, 1 pastel, 3 graphite.
+    /// Draws designs as if by hand: 0 off, 1 pastel, 3 graphite.
     Option<int> NPREffect{"NPREffect", 0, this};
-    /// Each component in a colour of its own.
+    /// Gives each component a colour of its own.
     Option<bool> MaterialColorCycling{"MaterialColorCycling", false, this};
-    /// Short lines show which way the faces point. `Graphics.SurfaceNormals` switches them.
+    /// Draws short lines that show which way the faces point. `Graphics.SurfaceNormals` switches them.
     Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
     /// Whether the user got a first team at this sign-in.
@@ -70,7 +70,7 @@ public:
     Option<IString> environmentID{"EnvironmentID", s_ThemeDefault, this};
     static IString themeToEnvironmentID(const IString& theme);
 
-    /// Where the user last put the dividers of four viewports, for designs that don't say. A JSON array.
+    /// Where the user last put the dividers of four viewports, for designs that don't store it. A JSON array.
     Option<HString> SplitViewportRects{"SplitViewportRects", "[]", this};
 
 private:
@@ -93,10 +93,10 @@ class GridOptionsGroup : public OptionGroup {
 public:
     static GridOptionsGroup* get();
 
-    /// Whether the active workspace has a grid at all.
+    /// Whether the active workspace has a grid.
     Option<bool> enableLayoutGrid{"EnableLayoutGrid", true, this};
     Option<bool> showLayoutGrid{"ShowLayoutGrid", true, this};
-    /// The ground stays at the origin, however far down the design reaches.
+    /// Keeps the ground at the origin, however far down the design reaches.
     Option<bool> lockLayoutGrid{"LockLayoutGrid", false, this};
     Option<bool> showGridRefNumbers{"ShowGridRefNumbers", false, this};
     Option<bool> wantGridSnapping{"WantGridSnapping", false, this};
@@ -129,7 +129,7 @@ private:
     Option<int> fixedGridSubdivisionsMIL{"FixedGridSubdivisionsMIL", 10, this};
 };
 
-/// Brings back the surface normals that a visual style has hidden, once another style is chosen.
+/// Shows the surface normals again when the user leaves a visual style that has hidden them.
 class GraphicsSurfaceNormalState : private OptionEventSite {
 public:
     static GraphicsSurfaceNormalState* get();
@@ -143,8 +143,8 @@ private:
     bool resetRequired_ = false;
 };
 
-/// Holds back costly effects for the rest of the run, without changing what the user chose.
-/// `Graphics.ThrottleEffect` plays a machine that can't keep up.
+/// Switches costly effects off for the rest of the run, without changing the user's options.
+/// `Graphics.ThrottleEffect` pretends that the machine is too slow.
 class EffectsAutoThrottler {
 public:
     enum PriotizedEffects {

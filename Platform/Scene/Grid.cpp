@@ -4,7 +4,7 @@
 
 namespace Ks::Scene {
 
-/// Lines of an adaptive grid are at least so many pixels apart.
+/// The smallest distance in pixels between the lines of an adaptive grid.
 constexpr double densest = 14;
 
 Grid::Grid(const IRenderParams& params, const BBox& solids, const Projection& projection) {

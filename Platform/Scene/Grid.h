@@ -7,7 +7,7 @@ namespace Ks::Scene {
 /// The layout grid as a view draws it at one moment.
 struct Grid {
     Grid(const IRenderParams& params, const BBox& solids, const Projection& projection);
-    /// In a view of this size.
+    /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);
 
     /// The ground below the world's origin, and below the middle of the design.
@@ -20,7 +20,8 @@ struct Grid {
     double minorOpacity = 1;
 };
 
-/// A design that stands on the origin or above it has its ground there; others have it right below them.
+/// The height of the ground below a design: the origin if the design stands on it or above it, else right
+/// below the design.
 double groundHeightUnder(const BBox& box, const DrGeVector3d& up);
 
 }  // namespace Ks::Scene

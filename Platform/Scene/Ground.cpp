@@ -17,7 +17,7 @@ Floats abs(Floats value) {
 Floats max(Floats a, Floats b) {
     return a > b ? a : b;
 }
-/// Between 0 and 1; 0 for what is no number.
+/// The value limited to 0 … 1; 0 for one that is not a number.
 Floats limited(Floats value) {
     value = max(value, all(0));
     return value < 1 ? value : all(1);
@@ -27,7 +27,7 @@ Floats rounded(Floats value) {
     return value + withoutFraction - withoutFraction;
 }
 
-/// How much of a pixel the lines of one direction cover. They fade before they come too close together.
+/// How much of a pixel the lines in one direction cover. They fade out before they come too close together.
 Floats lineAt(Floats place, Floats perPixel, float cell) {
     const Floats off = abs(place - rounded(place * (1 / cell)) * cell);
     return limited(1 - off / (0.75f * perPixel)) * limited(2 - perPixel * (6 / cell));
@@ -42,7 +42,7 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     u_ = Vec(grid.u);
     v_ = Vec(grid.v);
     light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
-    // A hair below, so that what stands on the ground hides it.
+    // A little below the design, so that the design hides it.
     height_ = float(grid.normal.dotProduct(grid.origin.asVector()) - scene->bounds().diameter() * 2e-5);
 
     isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());
@@ -50,7 +50,7 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     fineCell_ = float(grid.minor);
     coarseCell_ = float(grid.major);
     fineness_ = float(grid.minorOpacity);
-    // Wires throw no shadow.
+    // In a wireframe there are no shadows.
     hasShadow_ = isShown_ && params.groundPlaneEnabled() && params.groundShadowEnabled() &&
                  params.visualStyle() < Lumo::Scene::wireframe && !scene->solids().empty();
     if (hasShadow_)
@@ -93,7 +93,7 @@ Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
         sight.shade[i] = isHit[i] && slope[i] < 0 ? shadow_.at(u[i], v[i]) : 0;
     if (!hasGrid_)
         return sight;
-    // How far the place on the ground moves from one pixel to the next.
+    // The distance on the ground between one pixel and the next.
     const Floats pixel = rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance;
     const auto perPixel = [&](const Vec& axis, Floats axisHeading) {
         const auto moves = [&](const Vec& step) {

@@ -11,9 +11,9 @@ using Floats = float __attribute__((vector_size(16)));
 /// The plane that a design stands on, with its grid and the shadow on it.
 class Ground {
 public:
-    /// What four lines of sight, side by side, see of it.
+    /// What four neighbouring rays of a view see of the ground.
     struct Sight {
-        /// Along the ray; infinite where it misses the ground.
+        /// The distance along the ray; infinite where the ray misses the ground.
         Floats distance;
         /// How strongly a line of the grid shows, and how much light a shadow takes.
         Floats line, shade;
@@ -22,10 +22,10 @@ public:
     /// `isShown` is false for pictures without a background.
     void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
                const Projection& projection, bool isShown);
-    /// One round towards a sharper shadow.
+    /// Sends another round of rays for a sharper shadow.
     void refine();
 
-    /// Through the place x, y of the picture and the three pixels to its right.
+    /// Looks through the place x, y of the picture and the three pixels to its right.
     Sight look(const Rays& rays, float x, float y) const;
     bool isShown() const { return isShown_; }
     const Daylight& daylight() const { return light_; }

@@ -14,7 +14,7 @@ constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr int block = 4, tile = 32;
 constexpr int emphasisShift = 30;
 constexpr int outlineReach = 2;
-/// On solids edges are dark, whatever lies behind them.
+/// Edges on solids are always dark, whatever the background is.
 constexpr Color inkOnSolids{0.09f, 0.10f, 0.12f};
 constexpr std::uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
@@ -45,7 +45,7 @@ std::uint32_t of256(float part) {
     return std::uint32_t(int(part * 256 + 0.5f));
 }
 
-/// Where in its pixel a sample looks; any four that follow each other lie evenly around the middle.
+/// Where in its pixel a sample lies. Any four samples in a row lie evenly around the middle.
 QPointF shiftOf(int sample) {
     const int quarter = sample % 4, round = sample / 4;
     const QPointF coarse[] = {{-1, -3}, {3, -1}, {1, 3}, {-3, 1}};
@@ -167,7 +167,7 @@ void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
     });
     if (endTile < tiles())
         return;
-    // A wireframe gets all of its lines from the meshes.
+    // In a wireframe, the meshes draw all lines.
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame);
@@ -183,7 +183,8 @@ void Layer::paintBackground(std::uint32_t* pixels, int x, int y, int count) cons
         std::fill_n(pixels, count, pixel(Vec(colors_.top).mix(Vec(colors_.bottom), down) * covered, covered));
         return;
     }
-    // Through a wide lens of its own: parallel lines of sight would all meet the dome in one point.
+    // The dome is seen through its own wide lens, since the parallel rays of an orthographic view would all
+    // meet it in one point.
     constexpr float lens = 1.5f;
     const Dome& dome = *colors_.dome;
     const Vec ahead = rays_->forward() + rays_->up() * ((0.5f - down) * lens);
@@ -222,7 +223,8 @@ void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
     }
 }
 
-/// In a large mesh each ray meets a triangle that is in no cache. Asked for together, they arrive together.
+/// Loads the triangles that the rays have hit. In a large mesh each is in no cache, and loading them together
+/// takes the time of one.
 void Layer::prefetchHits(const RayPacket& rays) const {
     const RTCHit16& hits = rays.hits();
     for (const bool corners : {false, true}) {
@@ -254,8 +256,8 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
     return hit;
 }
 
-/// Mixing with the selection's colour would give another hue for each body, so it takes the body's place.
-/// Under the mouse a body keeps its hue and brightens.
+/// A selected body is drawn in the colour of the selection, since a mixture would be different for each body.
+/// Under the mouse a body keeps its colour and gets brighter.
 Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;
@@ -304,7 +306,7 @@ void Layer::addReflections(Frame& frame, QPoint corner, QPointF shift) const {
     for (int lane = 0; lane < RayPacket::size; ++lane) {
         if (!rays.isHit(lane))
             continue;
-        // Polished, but no mirror: what is further up fades.
+        // The ground reflects like a polished floor: higher parts of the design fade.
         const float height = up.dot(rays.direction(lane)) * rays.distance(lane);
         auto& target = frame.pixels[indexOf(corner.x() + lane % block, corner.y() + lane / block)];
         target =
@@ -324,7 +326,7 @@ void Layer::drawEdges(Frame& frame) const {
                        left = x > 0 ? at - 1 : at;
             const auto under = below + std::size_t(x), over = above + std::size_t(x);
             const auto surface = surfaces[at];
-            // A face that hides a part of itself: its depth makes a step that no slope explains.
+            // An edge where a face hides a part of itself: the depth changes more than a slope could explain.
             const auto breaks = [&](std::size_t a, std::size_t b) {
                 const float before = depths[at] - depths[a], after = depths[b] - depths[at];
                 return std::abs(after - before) > 30 * rays_->pixelSize(depths[at]) &&
@@ -337,7 +339,8 @@ void Layer::drawEdges(Frame& frame) const {
     });
 }
 
-/// A line around what is selected or under the mouse. A light rim sets the selection off against any colour.
+/// Draws a line around what is selected or under the mouse. A selection also has a light rim, which is
+/// visible on any colour.
 void Layer::drawOutlines(Frame& frame) const {
     const auto emphasisAt = [&](int x, int y) {
         const auto at = indexOf(std::clamp(x, 0, width_ - 1), std::clamp(y, 0, height_ - 1));
@@ -373,7 +376,7 @@ void Layer::addSample() {
 }
 
 void Layer::paint(QImage& picture) const {
-    // Before the first parallel access, since that would make a copy of a shared picture.
+    // Called before the parallel part, since the first access copies a picture that is shared.
     auto* bits = reinterpret_cast<std::uint32_t*>(picture.bits());
     const auto stride = std::size_t(picture.bytesPerLine()) / 4;
     const auto& shade = shadows_.shade();

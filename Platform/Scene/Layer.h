@@ -10,36 +10,36 @@
 
 namespace Ks::Scene {
 
-/// The pixels of one view fragment while its picture grows. Each state of it can be shown: edges get smoother
-/// and shadows finer, but nothing is ever grainy.
+/// The pixels of one view fragment while its picture is refined. Every state of it can be shown: edges get
+/// smoother and shadows finer, but nothing is ever grainy.
 class Layer {
 public:
-    /// Looks once through the middle of each pixel. Only the first layer has a background and a ground.
+    /// Sends one ray through the middle of each pixel. Only the first layer has a background and a ground.
     void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, bool isFirst);
-    /// A short step of a round. Each round looks through the pixels a little beside their middle, and sends
-    /// more rays for shadows.
+    /// Does a small part of a round. Each round sends rays a little beside the middle of the pixels, and more
+    /// rays for shadows.
     void refine();
     /// How many rounds are complete, of `shadowRounds`.
     int rounds() const { return rounds_; }
     bool covers(const QImage& picture) const { return picture.size() == QSize(width_, height_); }
-    /// Puts what there is now over the picture.
+    /// Paints the current state over the picture.
     void paint(QImage& picture) const;
 
 private:
-    /// One look through all pixels. They are blue, green, red and how much is covered, as in a QImage with
-    /// premultiplied colours.
+    /// The result of one ray through each pixel. Pixels hold blue, green, red and coverage, as in a QImage
+    /// with premultiplied colours.
     struct Frame {
         UnfilledVector<std::uint32_t> pixels;
         UnfilledVector<float> depths;
         /// The number of the face, 0 for none, with its emphasis in the two highest bits.
         UnfilledVector<std::uint32_t> surfaces;
     };
-    /// What a ray has met.
+    /// What a ray has hit.
     struct Hit {
         std::uint32_t surface;
         Vec normal, color;
     };
-    /// All that the shadows on solids depend on, besides the solids.
+    /// Everything but the solids that the shadows on solids depend on.
     struct Outlook {
         CameraParameters camera;
         Vec right, up;
@@ -51,7 +51,7 @@ private:
 
     QRect reachOfSolids() const;
     int tiles() const;
-    /// Looks through some of the tiles; the last of them completes the frame.
+    /// Sends the rays of some tiles; the last tile completes the frame.
     void trace(Frame& frame, QPointF shift, int firstTile, int endTile);
     void traceBlock(Frame& frame, QPoint corner, QPointF shift);
     void paintGround(Frame& frame, QPoint corner, QPointF shift) const;
@@ -76,13 +76,13 @@ private:
     Ground ground_;
     Lighting lighting_;
     bool solidsShown_ = true;
-    /// Lines over the view, such as a reticle: there is nothing to trace.
+    /// Set for lines over the view, such as a reticle, which need no rays.
     bool onlyShapes_ = false;
-    /// Outside it no ray meets a solid.
+    /// The part of the picture that can contain solids.
     QRect reach_;
 
     Frame straight_, shifted_;
-    /// Of the straight look, where it meets a solid.
+    /// The normals of the solids in `straight_`.
     UnfilledVector<Vec> normals_;
     Outlook outlook_;
     SolidShadows shadows_;

@@ -31,7 +31,7 @@ public:
         const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
         const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.40f * from(key_) + 0.13f * from(fill_) +
                             0.12f * from(eye_);
-        // A hand lays on a few tones, and no shine.
+        // Drawn by hand, a surface has a few tones and no shine.
         if (effect_ != 0)
             return color * (std::round(light * 9) / 9);
         float shine = from(mirror_);

@@ -9,7 +9,7 @@ namespace Ks {
 
 namespace {
 
-// The names stand in files.
+// These names are stored in files.
 const EntityClass<NameView::NamedView> namedView{"NamedView"};
 const EntityClass<NameView::NamedViews> namedViews{"NamedViews"};
 
@@ -24,7 +24,7 @@ Scene::CameraParameters NameView::homeParameters(const CommonData::CommonDataAss
     home.position = settings.currentHomePosition();
     home.target = settings.currentHomeTarget();
     home.up = settings.currentHomeUp();
-    // As much as is seen of an empty design, in centimetres.
+    // As large as the view of an empty design, in centimetres.
     home.extentsWidth = home.extentsHeight = 20;
     return home;
 }
@@ -153,7 +153,7 @@ void UpdateNamedViewCameraRequest::onExecute(Status& status) {
 UpdateNamedViewNameRequest* UpdateNamedViewNameRequest::make(Asset* asset, IString name, IString newName) {
     auto* request = new UpdateNamedViewNameRequest(asset, text("RenameNamedView", "Rename Named View"),
                                                    collection(asset, nullptr), std::move(name));
-    // A name is one line of a list.
+    // A name may have only one line, since lists show it.
     request->newName_ = toQString(newName).simplified().toStdWString();
     return request;
 }

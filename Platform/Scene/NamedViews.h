@@ -28,12 +28,12 @@ class NamedView : public Entity {
     KS_INTERFACE("Ks::NameView::NamedView", NamedView, Entity)
 public:
     EntityValue<Scene::CameraParameters> parameters{this, "camera"};
-    /// Shows all of the design whatever its size, as the standard views do.
+    /// Whether the view always shows the whole design, as the standard views do.
     EntityValue<bool> isFixed{this, "fixed"};
     /// Whether the user may change and delete it.
     EntityValue<bool> enableModify{this, "modifiable", true};
 
-    /// A camera that sees the same. The home view has none of its own: it follows the design's settings.
+    /// A camera for this view. The home view stores none: it follows the design's settings.
     StrongRef<Scene::Camera> camera() const;
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
 };
@@ -71,7 +71,7 @@ public:
     NameView::NamedViews* namedViews() const { return query<NameView::NamedViews>(logicalPath().leaf()); }
 };
 
-// Changes of named views. The camera handed over is copied; without a collection the design's own is meant.
+// Requests that change named views. They copy the camera. Without a collection they use the design's own.
 
 class NamedViewRequest : public Request {
 public:

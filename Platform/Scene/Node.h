@@ -28,17 +28,17 @@ public:
     /// The kind of object, by which whole kinds are hidden: "Bodies", "Sketches", "WorkPlanes" …
     const Ks::HString& category() const { return category_; }
     void category(const Ks::HString& category) { category_ = category; }
-    /// What of the design is shown here; a hit leads back to it.
+    /// The object of the design that this node shows.
     Ks::RefCounted* source() const { return source_.get(); }
     void source(Ks::RefCounted* source) { source_ = source; }
     bool selectable() const { return selectable_; }
     void selectable(bool value) { selectable_ = value; }
 
-    /// The node with all below it, in its parent's frame.
+    /// The box around the node and everything below it, in the frame of its parent.
     virtual Ks::BBox bounds() const = 0;
 
 protected:
-    /// Every change ends here: it reaches the views that show the scene.
+    /// Called for every change, so that the views that show the scene hear of it.
     void changed();
 
 private:
@@ -57,7 +57,7 @@ public:
     ~GroupNode() override;
 
     const std::vector<Ks::StrongRef<ARenderNode>>& children() const { return children_; }
-    /// A node has one parent: adding it elsewhere takes it away there.
+    /// Adds a node, and removes it from its former parent.
     void addChild(ARenderNode* node);
     void removeChild(ARenderNode* node);
     void clear();
@@ -67,7 +67,7 @@ public:
 
     /// Grows with every change at or below this node.
     std::uint64_t revision() const { return revision_; }
-    /// What was last built of this scene to look at it.
+    /// The scene as rays see it, from the last time that somebody built it.
     std::shared_ptr<const Ks::Scene::TracedScene> traced;
 
 private:
@@ -112,11 +112,11 @@ struct ShapeStyle {
     Color color{0.04f, 0.40f, 0.72f};
     float width = 1.5f;
     bool dashed = false;
-    /// Shown through solids too: faintly, or as if nothing were in front.
+    /// How the parts behind solids are drawn: not at all, faintly, or as if nothing were in front.
     enum Hidden { hide, faint, show } hidden = hide;
 };
 
-/// What is painted as lines, areas and points: sketches, work planes, markers. Widths are in pixels.
+/// Lines, areas and points, such as sketches, work planes and markers. Widths are in pixels.
 class ShapeNode : public ARenderNode {
 public:
     using Points = std::vector<DrGePoint3d>;
@@ -136,7 +136,7 @@ public:
     bool isPoint() const { return points_.size() == 1; }
     Emphasis emphasis() const { return emphasis_; }
     void emphasize(Emphasis emphasis);
-    /// Above 0: the shape keeps its size on the screen, one unit being this many pixels, about its first
+    /// Above 0, the shape keeps its size on the screen: one unit is this many pixels, measured from its first
     /// point.
     float pixelScale() const { return pixelScale_; }
     void pixelScale(float pixels);
@@ -150,7 +150,7 @@ private:
     Emphasis emphasis_ = Emphasis::none;
 };
 
-/// Something in a scene, or how it is looked at, changed. Canvases compare the revision of their view.
+/// Called when a scene, or the way it is looked at, has changed. Canvases compare the revision of their view.
 class SceneEventSite : public EventSite {
 public:
     virtual void sceneChanged(Event&) {}

@@ -6,7 +6,7 @@ namespace Ks::Scene {
 
 namespace {
 
-/// A fragment under a point of the view, ready to be looked through.
+/// A view fragment at a point of the view, with what is needed to search it.
 struct Look {
     ViewFragment& fragment;
     ViewNode& view;
@@ -68,7 +68,7 @@ SolidHit hitSolid(const Look& look, double x, double y) {
     RTCIntersectContext context;
     rtcInitIntersectContext(&context);
     float begin = 0;
-    // What can't be selected is looked through, but not for ever.
+    // Objects that can't be selected are skipped, up to a limit.
     for (int layer = 0; layer < 100; ++layer) {
         RTCRayHit ray{};
         ray.ray = {origin.x,    origin.y,    origin.z,
@@ -94,7 +94,8 @@ struct ShapeHit {
     double distance = std::numeric_limits<double>::infinity();
 };
 
-/// The nearest line or point within reach that no solid hides. Points win over the lines that end in them.
+/// The nearest line or point within reach that no solid hides. Points are preferred to the lines that end in
+/// them.
 ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int tolerance) {
     ShapeHit best;
     const auto& projection = look.projection;
@@ -121,7 +122,7 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
             const double wayX = to.x - from.x, wayY = to.y - from.y, square = wayX * wayX + wayY * wayY;
             double part = square > 0 ? ((x - from.x) * wayX + (y - from.y) * wayY) / square : 0;
             part = std::clamp(part, 0.0, 1.0);
-            // Equal steps on the screen are none in a perspective depth.
+            // In perspective, the middle on the screen is not the middle in the world.
             if (projection.isPerspective() && from.z > 0 && to.z > 0)
                 part = part * from.z / (to.z + part * (from.z - to.z));
             consider(a + (b - a) * part, 0);
@@ -130,7 +131,7 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
     return best;
 }
 
-/// The nearest area, such as a work plane, through which the ray goes.
+/// The nearest area, such as a work plane, that the ray goes through.
 ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d& direction) {
     ShapeHit best;
     for (const auto& shape : look.scene->shapes()) {
@@ -143,7 +144,7 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
         if (!DrGeLine3d(toLocal * origin, toLocal * direction)
                  .intersectWith(DrGePlane(outline[0], normal), point))
             continue;
-        // Inside when the outline turns once round the point.
+        // The point is inside if the outline turns once round it.
         double turns = 0;
         for (std::size_t i = 0; i + 1 < outline.size(); ++i) {
             const auto a = outline[i] - point, b = outline[i + 1] - point;
@@ -158,7 +159,7 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
 }
 
 SceneSelection pickIn(const Look& look, Point2 at, int tolerance) {
-    // In the middle of the pixel, from the left and from the bottom.
+    // The middle of the pixel, counted from the left and from the bottom.
     const double x = at.x - look.area.topLeft().x + 0.5, down = at.y - look.area.topLeft().y + 0.5;
     const double y = look.area.height() - down;
     const auto solid = hitSolid(look, x, down);

@@ -17,11 +17,13 @@ private:
     std::vector<StrongRef<ARenderNode>> nodes_;
 };
 
-/// Where a line of sight met the scene. Beside everything the point lies at the depth of the camera's target.
+/// Where a ray of the view has hit the scene. Where there is no object, the point has the depth of the
+/// camera's target.
 struct RawHitInfo {
     StrongRef<ViewFragmentNode> viewFragmentNode;
     StrongRef<GroupNode> viewNode;
-    /// The point on the line of sight, and the one on the object: a line that is only near has its own.
+    /// The point on the ray, and the nearest one on the object. They differ when the ray only passes close to
+    /// a line.
     DrGePoint3d localRayPoint;
     DrGePoint3d localHitPoint;
     DrGeVector3d localNormal;
@@ -42,9 +44,9 @@ struct SceneSelection {
     bool isBackground() const { return scenePath.size() == 0; }
 };
 
-/// Looks through a point of a view; x and y in pixels from its upper left corner. Lines and points are found
-/// within `tolerance` pixels. None only outside the view, or without any fragment that takes clicks. With
-/// `wanted`, other objects are looked through.
+/// Finds what the view shows at a point; x and y are in pixels from its upper left corner. Lines and points
+/// are found within `tolerance` pixels. Returns nothing outside the view and where no fragment takes clicks.
+/// With `wanted`, other objects don't hide anything.
 using Wanted = std::function<bool(const ARenderNode&)>;
 std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5,
                                    const Wanted& wanted = {});

@@ -14,7 +14,7 @@ Projection::Projection(const CameraParameters& camera, Size2 size, bool mirrorX,
 
 DrGePoint3d Projection::cameraToScreen(const DrGePoint3d& p) const {
     const double depth = -p.z;
-    // What lies beside or behind the eye has no place on the screen; keep it a number.
+    // Points behind the eye have no place on the screen, but the result must still be a number.
     const double pixel = pixelSize(perspective_ ? std::max(depth, 1e-12) : depth);
     return {size_.width / 2.0 + p.x / pixel, size_.height / 2.0 + p.y / pixel, depth};
 }

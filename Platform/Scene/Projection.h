@@ -4,8 +4,8 @@
 
 namespace Ks::Scene {
 
-/// Between the world and the pixels of a viewport, as a camera saw it at one moment. On the screen x runs
-/// from the left, y from the bottom, and z is the distance from the eye's plane.
+/// Converts between the world and the pixels of a viewport, for one position of the camera. On the screen x
+/// runs from the left, y from the bottom, and z is the distance from the plane of the eye.
 class Projection {
 public:
     Projection() : Projection({}, {1, 1}) {}
@@ -18,7 +18,7 @@ public:
     DrGePoint3d screenToWorld(const DrGePoint3d& screen) const;
     /// From the camera's own frame (x right, y up, z towards the eye).
     DrGePoint3d cameraToScreen(const DrGePoint3d& camera) const;
-    /// The line of sight through a point of the screen.
+    /// The ray from the eye through a point of the screen.
     void ray(double x, double y, DrGePoint3d& origin, DrGeVector3d& direction) const;
     /// How far the target lies from the eye's plane.
     double targetDepth() const { return targetDepth_; }
@@ -39,7 +39,7 @@ private:
     DrGeVector3d right_, up_, direction_;
 };
 
-/// The projection that belongs to a hit. A copy of its moment: it stays when the camera moves on.
+/// The projection at the time of a hit. It stays the same when the camera moves on.
 class ViewFragmentTransformer {
 public:
     explicit ViewFragmentTransformer(Projection projection = {}, DrGeMatrix3d localToWorld = {})

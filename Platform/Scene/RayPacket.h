@@ -24,7 +24,7 @@ public:
         isEmpty_ = false;
     }
 
-    /// Finds what each ray meets first.
+    /// Finds the first hit of each ray.
     void intersect(const TracedScene& scene) {
         if (auto context = contextOf(RTC_INTERSECT_CONTEXT_FLAG_COHERENT); !isEmpty_)
             rtcIntersect16(used_, scene.scene(), &context, &rays_);
@@ -36,7 +36,7 @@ public:
         return {rays_.ray.dir_x[lane], rays_.ray.dir_y[lane], rays_.ray.dir_z[lane]};
     }
 
-    /// Only finds out whether each ray meets anything.
+    /// Only finds out whether each ray hits anything.
     void occlude(const TracedScene& scene) {
         if (auto context = contextOf(RTC_INTERSECT_CONTEXT_FLAG_INCOHERENT); !isEmpty_)
             rtcOccluded16(used_, scene.scene(), &context, &rays_.ray);

@@ -5,13 +5,13 @@
 
 namespace Ks::Scene {
 
-/// Lines of sight through the pixels of a viewport. Their direction has length 1 along the view, so that a
-/// hit's distance on the ray, counted from `begin`, is its depth.
+/// The rays through the pixels of a viewport. Their direction has length 1 along the view, so the distance of
+/// a hit, counted from `begin`, is its depth.
 class Rays {
 public:
     Rays(const Projection& projection, const BBox& scene);
 
-    /// The ray through a place of the picture, y downwards.
+    /// The ray through a point of the picture; y runs downwards.
     void at(float x, float y, Vec& origin, Vec& direction) const {
         const Vec across = right_ * ((x - middleX_) * scale_) + up_ * ((middleY_ - y) * scale_);
         origin = perspective_ ? eye_ : eye_ + across;
@@ -20,9 +20,9 @@ public:
     /// How origin and direction change from a pixel to the one on its right.
     const Vec& originStep() const { return originStep_; }
     const Vec& directionStep() const { return directionStep_; }
-    /// False for a camera that is absurdly far away, or sees absurdly much.
+    /// False for a camera that is extremely far away or sees an extremely large area.
     bool areTraceable() const;
-    /// An orthographic view also shows what lies behind the eye: there rays begin at a depth below zero.
+    /// An orthographic view also shows what lies behind the eye, so its rays begin at a negative depth.
     float begin() const { return begin_; }
     const Vec& right() const { return right_; }
     const Vec& up() const { return up_; }

@@ -63,7 +63,7 @@ public:
     /// The distance between the grid's major lines; 0 lets it follow the zoom.
     Setting<double> gridSpacing{this, 0};
     Setting<int> gridSubdivisions{this, 10};
-    /// The design's unit of length, in which the grid is counted.
+    /// The design's unit of length, on which the grid is based.
     Setting<double> gridUnit{this, 1};
     Setting<bool> gridNumbers{this, false};
     Setting<int> selectionEffect{this, normalSelection};

@@ -7,10 +7,10 @@ namespace Ks::Scene {
 
 namespace {
 
-/// The looks through a pixel lie evenly around its middle after each so many rounds.
+/// After each four rounds, the samples of a pixel lie evenly around its middle.
 constexpr int roundsPerPicture = 4;
 constexpr int largestSide = 16384;
-/// Then the window gets its turn.
+/// After this time the window gets its turn.
 constexpr int millisecondsPerCall = 10;
 
 }  // namespace

@@ -6,31 +6,31 @@
 
 namespace Ks::Scene {
 
-/// Draws views. A canvas keeps one: it calls `draw` whenever the view has changed, and while nothing changes
-/// it calls `refine` from the event loop until that answers false. After that there is nothing to do.
+/// Draws views. Each canvas has one: it calls `draw` when the view has changed. While nothing changes, it
+/// calls `refine` from the event loop until that returns false.
 class Renderer {
 public:
     Renderer();
     ~Renderer();
 
-    /// The picture at once, for a view that moves. The size is in pixels of the screen.
+    /// A quick picture, for a view that moves. The size is in pixels of the screen.
     QImage draw(ViewNode& view, QSize size);
-    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
-    /// picture stays, when it is as good as it gets.
+    /// Works for a moment on a smoother picture, and now and then stores one in `picture`. Returns false when
+    /// the picture can't get better.
     bool refine(QImage& picture);
 
     /// A finished picture, for files.
     struct Picture {
         bool transparentBackground = false;
         bool antiAliasing = true;
-        /// Looks through each pixel, at most 16. Shadows need many, edges few.
+        /// The number of rays through each pixel, at most 16. Shadows need many, edges few.
         int samples = 16;
-        /// With one, the picture is refined as long work of this title, and is null when that is cancelled.
+        /// With a title, the picture is made as long work that the user can cancel. It is null then.
         IString title;
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
-    /// Paints what a view has besides its model, such as a reticle, over a picture of that.
+    /// Paints everything but the model, such as a reticle, over a picture of the model.
     static QImage withOverlays(ViewNode& view, QSize size, const QImage& model);
 
 private:

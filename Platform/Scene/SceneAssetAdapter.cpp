@@ -27,7 +27,7 @@ const ShapeStyle planeStyle{{0.86f, 0.55f, 0.16f}, 1, false, ShapeStyle::hide};
 const ShapeStyle originStyle{{0.13f, 0.55f, 0.33f}, 1.6f, false, ShapeStyle::show};
 
 constexpr Color plainBody{0.72f, 0.75f, 0.79f};
-/// None is blue, which is how a selection looks.
+/// None is blue, since selected objects are.
 constexpr Color componentColors[] = {{0.93f, 0.60f, 0.58f}, {0.56f, 0.82f, 0.60f}, {0.96f, 0.82f, 0.45f},
                                      {0.77f, 0.64f, 0.90f}, {0.97f, 0.66f, 0.40f}, {0.42f, 0.80f, 0.72f},
                                      {0.93f, 0.63f, 0.81f}, {0.76f, 0.83f, 0.42f}, {0.76f, 0.62f, 0.50f}};
@@ -84,7 +84,7 @@ StrongRef<ARenderNode> makeNode(const Comp::JointOrigin& joint) {
     auto group = makeRef<GroupNode>();
     group->transform(joint.transform());
     const auto add = [&](const ShapeNode::Points& points) {
-        // Sized about its first point, which therefore is the middle.
+        // The first point is the middle, since the shape is scaled about it.
         ShapeNode::Points centred{DrGePoint3d::kOrigin};
         centred.insert(centred.end(), points.begin(), points.end());
         auto shape = ShapeNode::polyline(std::move(centred), originStyle);
@@ -125,7 +125,7 @@ QRect inkOf(const QImage& picture) {
     return ink;
 }
 
-/// Its lines could not be seen in the dark theme.
+/// Puts a drawing on a white sheet. In the dark theme its lines could not be seen.
 void putOnPaper(QImage& drawing) {
     const QRect sheet = inkOf(drawing);
     QPainter painter(&drawing);
@@ -173,11 +173,11 @@ SceneAssetAdapter::~SceneAssetAdapter() {
 }
 
 void SceneAssetAdapter::build() {
-    // Sessions that are about to end keep the asset a little longer than its design.
+    // Sessions that are about to end may keep the asset longer than its document.
     if (!document_)
         return;
     marked_.clear();
-    // The new nodes take over the traced meshes of these.
+    // Kept until the new nodes exist, since these use the same traced meshes.
     const auto before = design_->children();
     design_->clear();
     shown_ = {asset_};
@@ -194,7 +194,7 @@ void SceneAssetAdapter::build() {
 void SceneAssetAdapter::colorByComponent(bool on) {
     if (!document_ || std::exchange(coloredByComponent_, on) == on)
         return;
-    // Hidden components count too, so that the others keep their colours.
+    // Hidden components are numbered too, so that the others keep their colours.
     std::map<const Entity*, std::size_t> numbers;
     const std::function<void(const Comp::Component*)> number = [&](const Comp::Component* component) {
         if (component && numbers.emplace(component, numbers.size()).second)
@@ -214,7 +214,7 @@ void SceneAssetAdapter::previewGroundPlaneOffset(std::optional<double> offset) {
 }
 
 void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
-    // A design may refer to itself by detours: it is shown once on each way.
+    // A design may refer to itself through others. Then it is shown once in each place.
     if (std::find(open_.begin(), open_.end(), &component) != open_.end())
         return;
     open_.push_back(&component);
@@ -269,7 +269,7 @@ void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) {
 }
 
 void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
-    // It may be the one that this design has been waiting for.
+    // The opened design may be one that this design refers to and that was missing.
     if (incomplete_)
         build();
 }
@@ -325,7 +325,7 @@ void SceneAssetAdapter::applyOptions() {
         if (!fragment)
             continue;
         auto& params = *fragment->renderParams();
-        // A drawing is a sheet of paper, and stands on nothing.
+        // A drawing is a sheet of paper and has no ground.
         const bool isDrawing = asset_->assetTypeIdentifier() == drawingAssetType;
         params.groundPlaneEnabled(graphics.displayGroundPlane() && !isDrawing);
         params.groundShadowEnabled(graphics.groundShadowEnabled() && !isDrawing &&
@@ -381,7 +381,7 @@ void SceneAssetAdapter::applyEmphases() {
     const auto find = [this](const ObjectPath& path) {
         ARenderNode* node = design_.get();
         for (const auto& entity : path.entities()) {
-            // The design itself, which stands alone in its path, is the whole scene.
+            // The design itself is alone in its path, and means the whole scene.
             const auto* instance = query<Comp::ComponentInstance>(entity.get());
             if (instance && instance->isRootComponentInstance())
                 continue;
@@ -393,7 +393,7 @@ void SceneAssetAdapter::applyEmphases() {
         }
         return node;
     };
-    // In this order: what is selected looks so under the mouse too.
+    // Sorted by emphasis, so that a selected object stays marked as selected under the mouse.
     for (const auto& [emphasis, paths] : emphasized_)
         for (const auto& path : paths)
             if (auto* node = path.isEmpty() ? nullptr : find(path)) {
@@ -406,7 +406,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     const auto fragment = ViewFragment::make();
     show(fragment.get());
     fragment->scene(design_.get());
-    // The same picture whatever the user is doing.
+    // With own settings, so that the picture doesn't depend on what the user is looking at.
     const auto params = makeRef<IRenderParams>();
     params->sceneUp(fragment->renderParams()->sceneUp());
     params->layoutGrid(false);
@@ -428,8 +428,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
-    // Each save makes many of them anew, so nobody waits until the disk has them, or for the last bytes that
-    // a slower compression would spare.
+    // Each save makes many thumbnails anew. So the file isn't flushed to the disk, and the compression is a
+    // quick one.
     constexpr int quickly = 85;
     const std::filesystem::path file = toPath(path), beside = std::filesystem::path(file) += ".new";
     QFile target(toQString(beside.string()));

@@ -35,27 +35,27 @@ public:
     SceneAssetAdapter(const SceneAssetAdapter&) = delete;
     SceneAssetAdapter& operator=(const SceneAssetAdapter&) = delete;
 
-    /// Of a design that may be null; null for what has no scene.
+    /// The adapter of a design, which may be null. Null for assets without a scene.
     static SceneAssetAdapter* of(const Asset* asset);
 
     Asset* asset() const { return asset_; }
     GroupNode* scene() const { return scene_.get(); }
-    /// For markers and previews, which belong to no object and take no clicks.
+    /// The node for markers and previews, which belong to no object and take no clicks.
     GroupNode* transientNode() const { return transient_.get(); }
-    /// Around the visible objects.
+    /// The box around the visible objects.
     BBox bounds() const { return design_->bounds(); }
 
-    /// Has a view fragment show the design from its home position, and follow the settings saved with it.
+    /// Makes a view fragment show the design from its home position, and follow the settings stored in it.
     void show(ViewFragment* fragment);
-    /// Puts a camera where the design is seen whole, from its home direction.
+    /// Moves a camera so that it sees the whole design from the home direction.
     void goHome(Camera& camera, double aspect = 1) const;
 
-    /// Shows the ground at another offset than the design's own, until it is called without one.
+    /// Shows the ground at another height than the design's own, until it is called without a value.
     void previewGroundPlaneOffset(std::optional<double> offset);
 
     /// The object that a node stands for, with the way to it from the design's root.
     static ObjectPath objectPath(const NodePath& path);
-    /// Marks these objects, with all they hold, in place of those marked in this way before.
+    /// Highlights these objects with everything in them, and no longer those of the last call.
     void emphasize(Emphasis emphasis, std::vector<ObjectPath> paths);
 
     bool saveThumbnail(const IString& path, int width, int height) override;
@@ -79,12 +79,12 @@ private:
     StrongRef<GroupNode> scene_ = makeRef<GroupNode>();
     StrongRef<GroupNode> design_ = makeRef<GroupNode>();
     StrongRef<GroupNode> transient_ = makeRef<GroupNode>();
-    /// The designs whose objects are in the scene: this one, and those it refers to.
+    /// The designs with objects in the scene: this one, and those that it refers to.
     std::set<const Asset*> shown_;
     bool incomplete_ = false;
     bool coloredByComponent_ = false;
     std::optional<double> previewedOffset_;
-    /// The components on the way to the one that is being added.
+    /// The components that contain the one that is being added.
     std::vector<const Comp::Component*> open_;
     std::map<Emphasis, std::vector<ObjectPath>> emphasized_;
     std::vector<StrongRef<ARenderNode>> marked_;

@@ -11,16 +11,17 @@ namespace Ks::Scene {
 namespace {
 
 constexpr int period = 4, pattern = period * period;
-/// A tile has a packet of points for each place in the pattern, and their rays run side by side.
+/// Each tile has one packet of rays for each place in the pattern.
 constexpr int tile = 4 * period;
 constexpr int skyRaysPerRound = 2;
-/// The weights of a point's neighbours: the two at the ends have the same place in the pattern.
+/// The weights of a point's neighbours. The first and the last have the same place in the pattern, so each
+/// counts half.
 constexpr std::array<float, period + 1> weights{0.5f, 1, 1, 1, 0.5f};
 constexpr int calmAfter = 4;  // rounds
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
 
-/// Points on a sphere, of which any first ones are evenly spread.
+/// Points on a sphere. The first ones of them are always evenly spread, whatever their number.
 const Vec& onSphere(int number) {
     static const auto points = [] {
         std::array<Vec, shadowRounds * skyRaysPerRound * pattern> made;
@@ -45,7 +46,7 @@ struct Spot {
 struct Look {
     /// How much light an occluded sky and an occluded sun take away.
     float skyShade, sunShade;
-    /// The higher, the nearer to the normal light comes in. Above 1 no ray grazes the surface it starts from.
+    /// How much light comes from near the normal. Above 1 no ray grazes the surface that it starts from.
     float steepness;
     float skyReach;
 };
@@ -82,7 +83,7 @@ void shadeTile(const TracedScene& scene, const Daylight& light, const Look& look
                 look.skyReach, [&](const Spot& spot) { return spot.normal * look.steepness + aside; },
                 [&](const Spot&) { return look.skyShade / skyRaysPerRound; });
         }
-        // Where the sun only grazes a surface, its shadow fades, and the steps of the triangles don't show.
+        // The shadow fades where the sun grazes a surface, so that the edges of the triangles aren't visible.
         if (count > 0 && light.hasSun)
             send(
                 infinity, [&](const Spot&) { return light.sun + onSphere(round * pattern + place) * 0.06f; },
@@ -96,7 +97,8 @@ int tilesOf(Size2 size) {
     return (size.width + tile - 1) / tile * ((size.height + tile - 1) / tile);
 }
 
-/// The mean over one pattern around each point, of the neighbours for which `belong(point, neighbour)` holds.
+/// For each point, the mean over one pattern around it, of the neighbours for which `belong(point,
+/// neighbour)` is true.
 template <class Belong>
 std::vector<float> meanOverPattern(std::vector<float> values, Size2 size, const Belong& belong) {
     std::vector<float> means(values.size());
@@ -139,7 +141,7 @@ void GroundShadow::begin(std::shared_ptr<const TracedScene> scene, const Dayligh
     const auto reach = [&](const Vec& axis) {
         return std::abs(half.x * axis.x) + std::abs(half.y * axis.y) + std::abs(half.z * axis.z);
     };
-    // The higher the solids reach, the further their shadow does.
+    // The higher the solids, the longer their shadow.
     const float top = std::max(0.0f, middle.dot(light.up) + reach(light.up) - height);
     const float margin = 0.9f * top + 0.05f * float(box.diameter()) + 1e-6f;
     left_ = middle.dot(u) - reach(u) - margin;
@@ -186,7 +188,7 @@ GroundShadow::Map GroundShadow::smoothed(const Map& sums) {
     const Size2 size{sums.side, sums.side};
     Map map{sums.side, sums.rounds,
             meanOverPattern(meanOverPattern(sums.values, size, always), size, always)};
-    // It fades towards its border, which nobody should see.
+    // The shadow fades towards the border of its map, so that the border isn't visible.
     const auto fade = [&](int i) {
         return std::min(1.0f, float(std::min(i, map.side - 1 - i)) * 30 / float(map.side));
     };

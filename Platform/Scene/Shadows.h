@@ -5,8 +5,8 @@
 #include <span>
 
 // Shadows without noise. The points of a grid send their rays in a pattern that repeats every four points in
-// both directions, and each then takes the mean over exactly one such pattern. So every point has looked in
-// the same 16 times as many directions, and neighbours differ only where the shadow does.
+// both directions, and each point then takes the mean over exactly one pattern. So all points use the same 16
+// times as many directions, and neighbours differ only at the edge of a shadow.
 
 namespace Ks::Scene {
 
@@ -17,17 +17,17 @@ struct Daylight {
     friend bool operator==(const Daylight&, const Daylight&) = default;
 };
 
-/// After so many rounds of rays nobody sees a difference any more.
+/// After this many rounds of rays the picture no longer changes visibly.
 constexpr int shadowRounds = 16;
 
 /// The shadow of a scene on the ground. It doesn't depend on the camera, so it stays while the view moves.
 class GroundShadow {
 public:
-    /// The ground is spanned by `u` and `v`, and lies at `height` along the daylight's up. Makes a soft
-    /// shadow at once, unless it has the one of these solids on this ground.
+    /// Starts with a soft shadow on the ground that `u` and `v` span at `height`, unless the shadow of these
+    /// solids on this ground exists already.
     void begin(std::shared_ptr<const TracedScene> scene, const Daylight& light, const Vec& u, const Vec& v,
                float height);
-    /// One round towards a sharper shadow.
+    /// Sends another round of rays for a sharper shadow.
     void refine();
     /// How much light is missing at a place of the ground, from 0 to 1.
     float at(float u, float v) const { return shown_.at((u - left_) * perWidth_, (v - bottom_) * perDepth_); }
@@ -62,7 +62,7 @@ private:
 /// The shadows on the solids of one picture: in corners, and behind what stands in the sun.
 class SolidShadows {
 public:
-    /// What lies behind the pixels, row by row: infinite depth for nothing.
+    /// The surfaces behind the pixels, row by row; infinite depth where there is none.
     struct Surface {
         const TracedScene& scene;
         const Rays& rays;
@@ -72,11 +72,11 @@ public:
     };
 
     void clear();
-    /// Sends the rays of some more pixels, so that no call takes long. True when that completed a round.
+    /// Sends the rays of some more pixels, so that no call takes long. Returns true when a round is complete.
     bool refine(const Surface& surface, const Daylight& light, bool inCorners);
     int rounds() const { return rounds_; }
-    /// For each pixel how much light is missing, of 256. Empty until there are enough rays for a calm
-    /// picture.
+    /// The missing light of each pixel, from 0 to 256. Empty until there are enough rays for a picture
+    /// without noise.
     const std::vector<std::uint8_t>& shade() const { return shade_; }
 
 private:

@@ -94,7 +94,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
 
     const auto& style = node.style();
     Pen pen{style.color, style.width, style.color.alpha, style.dashed, Part::visible};
-    // On a dark canvas dark lines, such as all of a drawing, could hardly be seen.
+    // Dark lines, such as all those of a drawing, would hardly be visible on a dark canvas.
     if (colors_.bottom.green < 0.5f && std::max(pen.color.red, pen.color.green) < 0.4f) {
         for (float* const channel : {&pen.color.red, &pen.color.green, &pen.color.blue})
             *channel = (*channel + 1) / 2;
@@ -119,7 +119,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
 }
 
 void ShapePainter::fill(const Points& outline, const Color& color, float opacity) {
-    // Its plane, from the points in the order they come, also where some of them lie on a line.
+    // The normal of the outline. The sum over all its points is correct even if some of them lie on a line.
     DrGeVector3d normal;
     for (std::size_t i = 0; i + 1 < outline.size(); ++i)
         normal += (outline[i] - outline[0]).crossProduct(outline[i + 1] - outline[0]);
@@ -187,7 +187,7 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
     const double length = std::hypot(way.x(), way.y()), reach = pen.width / 2 + 1;
     const double dashEnd = std::fmod(dashAt + length, dash + gap);
 
-    // Only what lies in the picture: the ends may be far away.
+    // Cuts the line to the part inside the picture, since its ends may be far away.
     double first = 0, last = 1;
     const auto clip = [&](double start, double step, double low, double high) {
         if (std::abs(step) < 1e-12) {
@@ -280,8 +280,7 @@ void ShapePainter::solidEdges(const TracedScene& scene, const Pen& pen) {
             for (const Wire& wire : ofSolid) {
                 if (wire.bottom < float(band.top_) || wire.top > float(band.end_))
                     continue;
-                // The pieces of a curve come in any order, so their place in the picture tells where dashes
-                // lie.
+                // The pieces of a curve are in no order, so the dashes depend on the position in the picture.
                 const QPointF from = toScreen(wire.from), to = toScreen(wire.to), way = to - from;
                 const bool steep = std::abs(way.y()) > std::abs(way.x());
                 const double start = steep ? std::min(from.y(), to.y()) : std::min(from.x(), to.x());
@@ -311,7 +310,7 @@ bool ShapePainter::isIn(Part part, int x, int y, double depth) const {
 
 bool ShapePainter::isBehind(int x, int y, double depth) const {
     const double there = depths_[std::size_t(y) * std::size_t(area_.width()) + std::size_t(x)];
-    // What lies on a surface is before it.
+    // A line on the surface itself counts as in front of it.
     return depth > there + 2.5 * projection_.pixelSize(std::abs(there));
 }
 

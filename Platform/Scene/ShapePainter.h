@@ -11,7 +11,8 @@
 
 namespace Ks::Scene {
 
-/// Paints lines, areas and points into a finished picture, pixel by pixel behind or before what is there.
+/// Paints lines, areas and points into a finished picture. Each pixel is compared with the depth that is
+/// there.
 class ShapePainter {
 public:
     ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
@@ -21,7 +22,8 @@ public:
     void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:
-    /// `covered` is hidden with the pixels around it: beside a visible outline a solid hides its own lines.
+    /// `covered` also leaves out pixels close to hidden ones: next to a visible outline, a solid hides its
+    /// own lines.
     enum class Part { visible, hidden, covered, all };
     struct Pen {
         Color color;
@@ -29,7 +31,7 @@ private:
         float opacity = 1;
         bool dashed = false;
         Part part = Part::visible;
-        /// For the short pieces of a faint curve, whose round ends would add up to a dark one.
+        /// For the short pieces of a faint curve. Their round ends would overlap and make it dark.
         bool cutEnds = false;
     };
     /// In the camera's frame: x to the right, y up, z the depth.
@@ -40,7 +42,7 @@ private:
     void paint(const TracedScene::Shape& shape);
     void fill(const Points& outline, const Color& color, float opacity);
     void lines(const Points& points, const Pen& pen);
-    /// Answers where on its dashes the next line begins.
+    /// Returns the position in the dash pattern at which the next line begins.
     double line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double dashAt);
     /// A piece of a solid's edge or outline in the camera's frame, and the rows that it may touch.
     struct Wire {
@@ -61,7 +63,7 @@ private:
     std::uint32_t* bits_;
     std::size_t stride_;
     bool fills_ = true;
-    /// The rows that lines are painted into: each thread has some of its own.
+    /// The rows that this object paints lines into: each thread has its own.
     int top_ = 0, end_ = area_.height();
 };
 

@@ -17,8 +17,8 @@ namespace {
 
 using Point = std::array<float, 3>;
 
-/// From here on the ray tracer keeps no copies of the corners: rays take a little longer, building takes half
-/// the time and memory.
+/// For meshes of this size the ray tracer keeps no copies of the corners: rays take a little longer, but
+/// building takes half the time and memory.
 constexpr std::size_t manyTriangles = 1'500'000;
 
 struct Known {
@@ -31,7 +31,7 @@ Known& known() {
     return instance;
 }
 
-/// Holds the traced meshes of a design's bodies, so that also showing a hidden one takes no time.
+/// Keeps the traced meshes of a design's bodies, so that showing a hidden body takes no time.
 class TracedMeshes : public MeshPreparer {
 public:
     explicit TracedMeshes(Asset* asset) : asset_(asset) {}
@@ -49,7 +49,7 @@ public:
         const auto isLarge = [total](const auto& entry) {
             return entry.first->triangles.size() * 20 > total;
         };
-        // A large mesh keeps all cores busy by itself, and tells how far it has come.
+        // A large mesh uses all processors and reports its own progress.
         for (auto& entry : traced_) {
             if (!isLarge(entry))
                 continue;
@@ -80,7 +80,7 @@ std::vector<Point> meanNormalsOf(const Mesh& mesh) {
             const auto& [x, y, z] = mesh.points[triangle[i]];
             return DrGeVector3d{x, y, z};
         };
-        // Its length is twice the triangle's area, so that large triangles count more.
+        // The length of this vector is twice the triangle's area, so large triangles count more.
         const auto normal = (corner(1) - corner(0)).crossProduct(corner(2) - corner(0));
         for (const auto point : triangle) {
             auto& [x, y, z] = normals[point];
@@ -110,8 +110,9 @@ RTCDevice rayDevice() {
     return instance;
 }
 
-/// Embree keeps a task group with each scene. One that began inside a parallel loop would belong to that
-/// loop, and whoever cancels something later would look for it, long after its end.
+/// Builds the search tree of a scene. Embree keeps a task group with each scene. If that were made inside a
+/// parallel loop it would belong to the loop, and cancelling something later would access it after the loop's
+/// end.
 void commit(RTCScene scene) {
     tbb::task_arena(tbb::task_arena::attach()).execute([scene] { rtcCommitScene(scene); });
 }
@@ -121,7 +122,7 @@ std::shared_ptr<const TracedMesh> TracedMesh::of(const std::shared_ptr<const Mes
     std::unique_lock lock(known().mutex);
     if (auto traced = known().meshes[mesh.get()].lock())
         return traced;
-    // Other designs are drawn while this one is built.
+    // Unlocked, so that other designs can be drawn while this mesh is built.
     lock.unlock();
     const std::shared_ptr<const TracedMesh> traced(new TracedMesh(mesh, progress));
     if (progress && progress->isCancelled())
@@ -150,7 +151,7 @@ void TracedMesh::buildScene(Progress* progress) {
     const auto& triangles = mesh_->triangles;
     if (!triangles.empty()) {
         const auto geometry = rtcNewGeometry(rayDevice(), RTC_GEOMETRY_TYPE_TRIANGLE);
-        // Points are read as four numbers, so there has to be room behind the last one.
+        // Embree reads points as four numbers, so there must be memory behind the last one.
         if (points.capacity() > points.size()) {
             rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, points.data(),
                                        0, sizeof(Point), points.size());
@@ -164,7 +165,7 @@ void TracedMesh::buildScene(Progress* progress) {
         rtcAttachGeometry(scene_, geometry);
         rtcReleaseGeometry(geometry);
     }
-    // The quicker test lets some rays slip between two triangles, which show as flickering specks.
+    // The faster intersection test lets some rays pass between two triangles, which shows as flickering dots.
     rtcSetSceneFlags(scene_,
                      RTC_SCENE_FLAG_ROBUST |
                          (triangles.size() >= manyTriangles ? RTC_SCENE_FLAG_COMPACT : RTC_SCENE_FLAG_NONE));

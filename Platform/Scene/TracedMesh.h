@@ -12,14 +12,15 @@ class Progress;
 namespace Ks::Scene {
 
 RTCDevice rayDevice();
-/// Builds what rays go through, once a scene has all its geometry.
+/// Builds the search tree for rays, once a scene has all its geometry.
 void commit(RTCScene scene);
 
-/// A mesh as rays meet it. Shared by all instances and all views, and usable from any thread. It reads points
-/// and triangles where the design keeps them.
+/// A mesh for the ray tracer, which reads points and triangles directly from the design's mesh. All instances
+/// and views share it, and any thread can use it.
 class TracedMesh {
 public:
-    /// Builds it unless somebody holds it already. With `progress` cancelled the result shows nothing.
+    /// Returns the existing object for this mesh, or builds one. When `progress` is cancelled, the result is
+    /// empty.
     static std::shared_ptr<const TracedMesh> of(const std::shared_ptr<const Mesh>& mesh,
                                                 Progress* progress = nullptr);
     ~TracedMesh();
@@ -30,7 +31,7 @@ public:
     const Mesh& mesh() const { return *mesh_; }
     const BBox& bounds() const { return bounds_; }
 
-    /// One for each point: those of the exact surface, else the mean of the triangles around it.
+    /// The normal at each point: from the exact surface, else the mean of the triangles around it.
     const std::vector<std::array<float, 3>>& normals() const {
         return hasExactNormals() ? mesh_->normals : meanNormals_;
     }
@@ -43,7 +44,7 @@ private:
     void buildScene(Progress* progress);
     void prepareShading();
 
-    /// What it is known by; `mesh_` is the same, or empty if that is damaged.
+    /// The mesh that `of` was called with. `mesh_` is the same, or an empty one if it is damaged.
     const std::shared_ptr<const Mesh> origin_;
     const std::shared_ptr<const Mesh> mesh_;
     const RTCScene scene_;

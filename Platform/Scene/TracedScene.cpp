@@ -4,7 +4,8 @@ namespace Ks::Scene {
 
 namespace {
 
-/// Rays are carried into the frame of each solid, and have to stay within the ray tracer's numbers there too.
+/// Whether the ray tracer can handle a solid. Rays are converted into the frame of each solid, and their
+/// numbers have to stay valid there too.
 bool isTraceable(const BBox& inWorld, const DrGeMatrix3d& toWorld, const DrGeMatrix3d& toLocal) {
     constexpr double largestScale = 1e6;
     for (int row = 0; row < 3; ++row)
@@ -24,7 +25,7 @@ Vec TracedScene::Solid::normalAt(std::uint32_t triangle, float u, float v, const
     const bool isExact = mesh->hasExactNormals();
     const Vec own = flat.unit();
     const auto corner = [&](std::size_t i) {
-        // A mean that leans further than this was taken across a crease or a tip.
+        // A mean normal that differs more from the triangle's was taken across an edge or a tip.
         constexpr float furthest = 0.82f;  // 35 degrees
         const Vec normal(normals[corners[i]]);
         return isExact || normal.dot(own) > furthest ? normal : own;
@@ -33,7 +34,8 @@ Vec TracedScene::Solid::normalAt(std::uint32_t triangle, float u, float v, const
         return Vec(normalToWorld[0].dot(n), normalToWorld[1].dot(n), normalToWorld[2].dot(n));
     };
     const Vec smooth = corner(0) * (1 - u - v) + corner(1) * u + corner(2) * v;
-    // The triangle tells the side: near an outline the smooth normal may already point away.
+    // The triangle's own normal decides the side, since near an outline the smooth normal may point away
+    // already.
     const bool turned = (inWorld(own).dot(rayDirection) > 0) != (smooth.dot(own) < 0);
     return inWorld(smooth).unit() * (turned ? -1 : 1);
 }
@@ -112,7 +114,7 @@ bool TracedScene::add(const Placed& solid, MeshNode* node) {
     solids_.push_back(std::move(entry));
     bounds_.add(box);
 
-    // Of copies in the same place rays would meet now this one, now that one, which looks hatched.
+    // Only one of several copies in the same place is traced. Rays would hit one or the other at random.
     const std::size_t own = solids_.size() - 1;
     if (const auto [met, isFirst] = met_.try_emplace(solid, own); !isFirst) {
         if (!solids_[own].emphasized || solids_[met->second].emphasized)

@@ -7,7 +7,7 @@
 
 namespace Ks::Scene {
 
-/// A scene as rays meet it, at one revision. Drawing, picking, shadows and reflections all ask this.
+/// A scene for the ray tracer, at one revision. Drawing, picking, shadows and reflections all use it.
 class TracedScene {
 public:
     struct Solid {
@@ -15,14 +15,14 @@ public:
         StrongRef<MeshNode> node;
         std::shared_ptr<const TracedMesh> mesh;
         DrGeMatrix3d toWorld;
-        /// The rows of the matrix that carries normals over into the world.
+        /// The rows of the matrix that transforms normals into the world.
         std::array<Vec, 3> normalToWorld;
-        /// Faces are told apart by number over the whole scene, this being the first.
+        /// The number of its first face. Faces are numbered through the whole scene.
         std::uint32_t firstSurface;
         bool emphasized;
 
-        /// The smooth normal in the world at a hit, on the side that the ray came from. `flat` is the
-        /// triangle's own, as the ray tracer reports it.
+        /// The smooth normal in the world at a hit, pointing to the side of the ray's origin. `flat` is the
+        /// normal of the triangle.
         Vec normalAt(std::uint32_t triangle, float u, float v, const Vec& flat,
                      const Vec& rayDirection) const;
     };
@@ -34,8 +34,7 @@ public:
         ShapeNode::Points pointsIn(const Projection& projection) const;
     };
 
-    /// The scene below a node without the hidden kinds of objects; built anew only when something has
-    /// changed.
+    /// The scene below a node, without the hidden kinds of objects. It is built anew only after a change.
     static std::shared_ptr<const TracedScene> of(GroupNode* root, const std::vector<HString>& hidden);
     TracedScene(GroupNode& root, const std::vector<HString>& hidden);
     struct Placed {
@@ -44,7 +43,8 @@ public:
 
         friend bool operator==(const Placed&, const Placed&) = default;
     };
-    /// A scene without nodes, on any thread. Meshes that rays can't reach are taken out of the list.
+    /// Makes a scene without nodes, on any thread. Meshes without anything to trace are removed from the
+    /// list.
     explicit TracedScene(std::vector<const Placed*>& meshes);
     ~TracedScene();
     TracedScene(const TracedScene&) = delete;
@@ -53,7 +53,7 @@ public:
     RTCScene scene() const { return scene_; }
     const std::vector<Solid>& solids() const { return solids_; }
     const std::vector<Shape>& shapes() const { return shapes_; }
-    /// Around the solids.
+    /// The box around the solids.
     const BBox& bounds() const { return bounds_; }
     /// Whether the same meshes stand at the same places, whatever their colours.
     bool hasSameSolids(const TracedScene& other) const;
@@ -70,7 +70,7 @@ private:
     const std::vector<HString> hidden_;
     RTCScene scene_;
     std::vector<Solid> solids_;
-    /// Those that rays meet, by their places; only while the scene is made.
+    /// The solids that rays can hit, by their places; used only while the scene is built.
     std::unordered_map<Placed, std::size_t, PlaceHash> met_;
     std::vector<Shape> shapes_;
     BBox bounds_;

@@ -13,7 +13,7 @@ namespace Ks::Scene {
 
 namespace {
 
-/// The format wants the content to begin at byte 64 of the file, and 30 stand before this name.
+/// The format wants the content to begin at byte 64 of the file. There are 30 bytes before this name.
 constexpr std::string_view layer = "bodies-with-their-appearances.usda";
 static_assert(layer.size() == 64 - 30);
 

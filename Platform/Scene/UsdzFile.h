@@ -10,9 +10,9 @@ class Asset;
 
 namespace Scene::UsdzFile {
 
-/// For file dialogs.
+/// The entry for file dialogs.
 inline constexpr wchar_t filter[] = L"USDZ Files (*.usdz)";
-/// Whether the file has the name of one.
+/// Whether the name of the file has this format's extension.
 bool isNamed(const std::filesystem::path& file);
 /// Writes the visible bodies of a design with their appearances. Imported ones are replaced by "Steel Satin".
 Status write(const Asset& design, const std::filesystem::path& file);

@@ -21,14 +21,15 @@ struct Vec {
     Vec operator-(const Vec& b) const { return {x - b.x, y - b.y, z - b.z}; }
     Vec operator*(float f) const { return {x * f, y * f, z * f}; }
     float dot(const Vec& b) const { return x * b.x + y * b.y + z * b.z; }
-    /// Zero for what has no direction.
+    /// The vector with length 1; zero for a vector without a direction.
     Vec unit() const {
         const float square = dot(*this);
         return square > 0 && square < std::numeric_limits<float>::max() ? *this * (1 / std::sqrt(square))
                                                                         : Vec();
     }
     Vec mix(const Vec& b, float part) const { return *this + (b - *this) * part; }
-    /// The ray tracer ends the program at rays that are no numbers, or come from too far away.
+    /// Whether the ray tracer accepts the value. It crashes at rays that are not numbers or begin too far
+    /// away.
     bool isTraceable() const { return std::abs(x) + std::abs(y) + std::abs(z) < 1e11f; }
     friend bool operator==(const Vec&, const Vec&) = default;
 };

@@ -9,20 +9,20 @@ namespace Ks::Scene {
 
 class SceneAssetAdapter;
 
-/// The node of a view fragment: what shows which scene through which camera.
+/// The node of a view fragment. It says which scene is shown, and through which camera.
 class ViewFragmentNode : public GroupNode {
 public:
     StrongRef<Camera> camera = Camera::make();
     StrongRef<Viewport> viewport = Viewport::make();
     StrongRef<IRenderParams> renderParams = makeRef<IRenderParams>();
-    /// The scene that is looked at; belongs to the design and may be shown by many views.
+    /// The scene that is shown. It belongs to the design, and many views may show it.
     StrongRef<GroupNode> scene;
     SceneAssetAdapter* sceneAssetAdapter = nullptr;
-    /// Whether a click beside everything still gives a place in this fragment.
+    /// Whether a click where there is no object still returns a place in this fragment.
     bool supportSelectBackground = true;
 };
 
-/// A view fragment's node, seen through any node that may be one.
+/// Access to the node of a view fragment, for nodes that may be one.
 class IViewFragmentNode {
 public:
     explicit IViewFragmentNode(GroupNode* node) : node_(dynamic_cast<ViewFragmentNode*>(node)) {}
@@ -72,13 +72,13 @@ struct Dome {
 struct ViewColors {
     Color top{0.867f, 0.894f, 0.925f};
     Color bottom{0.969f, 0.976f, 0.984f};
-    /// Takes the place of the two above.
+    /// Replaces the two colours above.
     std::optional<Dome> dome;
     /// Multiplies the colours of solids.
     Color light{1, 1, 1};
     Color grid{0.45f, 0.50f, 0.56f};
     Color edge{0.11f, 0.13f, 0.15f};
-    // Without opacity nothing looks highlighted or selected.
+    // Without opacity, nothing is highlighted or marked as selected.
     Color highlight{0.35f, 0.66f, 0.92f};
     Color selection{0.04f, 0.40f, 0.72f};
     friend bool operator==(const ViewColors&, const ViewColors&) = default;
@@ -92,7 +92,7 @@ public:
     void removeFragment(ViewFragment* fragment);
     const ViewColors& colors() const { return colors_; }
     void colors(const ViewColors& colors);
-    /// Changes whenever the picture would.
+    /// A number that changes whenever the picture does.
     std::uint64_t pictureRevision() const;
 
 private:

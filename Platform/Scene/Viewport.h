@@ -9,7 +9,7 @@ class Segment;
 
 namespace Ks::Scene {
 
-/// A rectangle of a picture: in parts of its surroundings, or in pixels.
+/// A rectangle within a picture, in parts of its size or in pixels.
 class Viewport : public RefCounted {
 public:
     enum ESpace { relativeSpace = 1, pixelSpace = 2 };

@@ -27,7 +27,7 @@ namespace {
 constexpr const char *queued = "Queued", *rendering = "Rendering", *complete = "Complete",
                      *canceled = "Canceled", *failed = "Failed";
 constexpr const char *jobFile = "job.json", *thumbnailFile = "thumbnail.png";
-/// Pages can't show TIFF files.
+/// A copy for pages, which can't show TIFF files.
 constexpr const char* previewFile = "preview.png";
 
 Status error(const char* key, const char* english) {
@@ -43,7 +43,7 @@ struct Job {
     HString status() const { return state()["JobStatus"].asHString(); }
     bool isUnfinished() const { return status() == queued || status() == rendering; }
     bool isLocal() const { return !info.exists("StoredVersion"); }
-    /// Those of the service are there for all who may see the design.
+    /// The service's jobs are shown to everybody who may see the design.
     bool isOfUser(const HString& user) const {
         return !isLocal() || state()["UserId"].asHString(user) == user;
     }
@@ -52,12 +52,12 @@ struct Job {
     HString id;
     JSONNode info{"{}"};
     std::shared_ptr<TemporaryFile> scene;
-    /// Of the run that is under way.
+    /// The progress of the current run.
     std::shared_ptr<Progress> progress;
 };
 
 void announce(const Job& job, const char* type = nullptr) {
-    // Through one queue from all threads, so that no older state overtakes a newer one.
+    // All threads use the same queue, so that events arrive in the order of the changes.
     Application::get()->tasks(0)->add(
         [event = BatchRenderJobUpdateEvent(type            ? type
                                            : job.isLocal() ? "Render"
@@ -86,7 +86,8 @@ void setStatus(Job& job, const char* status, const Status& reason = {}) {
     announce(job);
 }
 
-/// The service tries again, but not for ever: the job may be what ended the program.
+/// Queues a job of the service again, up to three times, since the job may be the reason why the program
+/// ended.
 void interrupt(Job& job) {
     if (!job.isLocal() && job.state()["Attempts"].asInt() < 3)
         return setStatus(job, queued);
@@ -99,7 +100,7 @@ void noteThumbnail(const Job& job) {
         QUrl::fromLocalFile(toQString((job.folder() / thumbnailFile).string())).toEncoded().toStdString();
 }
 
-/// Works on a copy of the job. The image is written last.
+/// Renders a copy of the job. The image is written last.
 Status produce(const Job& job, const std::function<void(double)>& advanced) {
     SceneFile scene;
     Status status = job.scene ? scene.read(job.scene->path())
@@ -146,7 +147,7 @@ struct BatchRenderManager::Data {
     void run(const Job& copy);
 
     std::mutex mutex;
-    /// The oldest first.
+    /// The jobs, the oldest first.
     std::vector<Job> jobs;
     Lane local{true}, service{false};
     bool isShuttingDown = false;
@@ -185,7 +186,7 @@ HString BatchRenderManager::Data::add(Job job, const HString& json, Status& stat
     return jobs.back().id;
 }
 
-/// A lane has a thread only while it has jobs.
+/// Starts a thread for a lane that has jobs and no thread yet.
 void BatchRenderManager::Data::wake(Lane& lane) {
     if (lane.isBusy || !next(lane))
         return;
@@ -212,7 +213,7 @@ void BatchRenderManager::Data::work(Lane& lane) {
 }
 
 void BatchRenderManager::Data::run(const Job& copy) {
-    // Somebody else may be signed in by now, or nobody.
+    // The user who made the job may have signed out by now.
     const LocalServiceActor maker(copy.state()["UserId"].asHString());
     const Utility::timer clock;
     Utility::timer sinceNews;
@@ -324,7 +325,7 @@ void BatchRenderManager::remove(const HString& id) {
         return;
     if (job->progress)
         job->progress->cancel();
-    // The record first: a kill must not leave a complete job without its image.
+    // Removes the record first. After a crash there would otherwise be a complete job without its image.
     std::error_code ignored;
     fs::remove(job->folder() / jobFile, ignored);
     fs::remove_all(job->folder(), ignored);
@@ -373,7 +374,7 @@ void BatchRenderManager::shutDown() {
     std::unique_lock lock(data_->mutex);
     data_->isShuttingDown = true;
     for (Job& job : data_->jobs) {
-        // An orderly end is not held against a job.
+        // Ending the program normally doesn't count as a failed attempt.
         if (job.isUnfinished()) {
             job.state()["Attempts"] = 0;
             interrupt(job);

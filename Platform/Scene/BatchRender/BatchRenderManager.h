@@ -29,7 +29,7 @@ public:
     HString info(const HString& id) const;
     /// The information of a design's jobs as a JSON list, the newest first.
     HString list(const HString& designId) const;
-    /// Those that would be lost with the program.
+    /// The jobs that would be lost if the program ended now.
     std::vector<HString> unfinishedLocalJobs() const;
 
     /// False when the job had ended already.
@@ -43,7 +43,7 @@ public:
     /// A copy that pages may show; null without an image.
     std::unique_ptr<QTemporaryFile> saveImageToTempFile(const HString& id) const;
 
-    /// Takes up the service's jobs that the last run left.
+    /// Continues the jobs of the service that were running at the end of the last run.
     void resume();
     /// Interrupts all jobs, and waits for their threads.
     void shutDown();
@@ -54,7 +54,7 @@ private:
     Data* const data_;
 };
 
-/// A job has come, advanced or ended; of the type "Remove", it is gone.
+/// A job was added, has advanced or has ended. With the type "Remove" it was removed.
 class BatchRenderJobUpdateEvent : public Event {
 public:
     BatchRenderJobUpdateEvent(HString type, HString jobInfo)

@@ -30,7 +30,8 @@ CameraParameters cameraOf(const JSONRef& json, const DrGeMatrix3d& toWorld) {
     camera.up = toWorld * vectorOf(json["View"]["Up"]);
     camera.projection = isOrthographic ? EProjection::orthographic : EProjection::perspective;
     const double width = isOrthographic ? extent : 2 * std::tan(extent / 2);
-    // As on a canvas that changes its shape, the shorter side shows what the view's shorter side did.
+    // If the picture has another shape than the view, its shorter side shows what the view's shorter side
+    // shows.
     camera.extentsWidth = camera.extentsHeight = width / std::max(json["AspectRatio"].asDouble(), 1.0);
     return camera;
 }

@@ -6,8 +6,9 @@
 
 namespace Ks::BatchRender {
 
-/// Takes what is asked for out of the job that the Render Settings page wrote: "Design", "Environment",
-/// "ViewName", "CameraOverride", "Render" and "ImageParams". An error for people when it can't be rendered.
+/// Reads the settings for a rendering from the job that the Render Settings page wrote: "Design",
+/// "Environment", "ViewName", "CameraOverride", "Render" and "ImageParams". Returns an error for people when
+/// they can't be used.
 Status readJob(const JSONRef& job, const JSONRef& wanted);
 
 /// ".PNG", ".JPEG" or ".TIFF"; empty for a format that does not exist.
@@ -17,7 +18,7 @@ inline HString formatOf(const JSONRef& wanted) {
     return wanted["ImageParams"]["RenderImageFormat"].asHString();
 }
 
-/// Null when `progress` was cancelled, or memory is short.
+/// Returns null when `progress` was cancelled or there is not enough memory.
 QImage render(const SceneFile& scene, const JSONRef& wanted, Progress& progress,
               const std::function<void(double)>& advanced);
 

@@ -23,7 +23,7 @@ const HString root = "/raas", storage = root + "/storage/";
 
 /// Guards the list of sources and the keys.
 std::mutex mutex;
-/// Of upload addresses that were handed out and not used yet.
+/// The keys of upload addresses that were handed out and not used yet.
 std::set<HString> uploadKeys;
 
 fs::path folder() {
@@ -125,7 +125,8 @@ HTTPResponse submit(const HString&, const HString& body) {
 }
 
 HTTPResponse handOutImage(const HString& id, const HString&) {
-    // Only for those who may see the design. Local jobs name no version, and are not the service's.
+    // Only users who may see the design get the image. Local jobs name no version, and don't belong to the
+    // service.
     const JSONNode job(BatchRenderManager::get()->info(id));
     if (const Status status = checkVersion(job["StoredVersion"].asHString()); status.isError())
         return answer(status);
@@ -135,7 +136,7 @@ HTTPResponse handOutImage(const HString& id, const HString&) {
     return answer(bytes ? Status() : refusal(L"This rendering has no image."), result);
 }
 
-/// Outages reach the render service too.
+/// A handler that also fails while the service is set to be unreachable.
 ServiceRoute::Handler distant(HTTPResponse (*handler)(const HString&, const HString&)) {
     return [handler](const HString& match, const HString& body) {
         return LocalService::get()->answer("render").isOk() ? handler(match, body) : HTTPResponse(503, "{}");

@@ -5,9 +5,9 @@
 /// The local service's render farm: it keeps galleries and uploaded scenes, and renders stored versions.
 namespace Ks::BatchRender::RenderService {
 
-/// Where its requests begin, without a slash at the end.
+/// The address of the service, without a slash at the end.
 HString address();
-/// The scene that was uploaded for a version, else one made of the stored design.
+/// Loads the scene that was uploaded for a version, or else makes one from the stored design.
 Status loadScene(const HString& versionUrn, SceneFile& scene);
 
 }  // namespace Ks::BatchRender::RenderService

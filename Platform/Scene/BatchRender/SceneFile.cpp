@@ -24,7 +24,7 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsScene", key, english);
 }
 
-/// Calls `visit(part, list)` for each list of a mesh that is kept.
+/// Calls `visit(part, list)` for each list of a mesh that is stored.
 template <class AnyMesh, class Visit>
 void forEachList(int number, AnyMesh& mesh, const Visit& visit) {
     const HString folder = "Meshes/" + std::to_string(number);
@@ -33,7 +33,7 @@ void forEachList(int number, AnyMesh& mesh, const Visit& visit) {
     visit(folder + "/triangles", mesh.triangles);
 }
 
-/// Null when it is damaged.
+/// Returns null for a damaged mesh.
 std::shared_ptr<const Mesh> readMesh(const ZipFolder& root, int number) {
     const auto mesh = std::make_shared<Mesh>();
     bool isWhole = true;

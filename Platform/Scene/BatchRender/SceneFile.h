@@ -22,11 +22,11 @@ struct SceneFile {
         Scene::Appearance appearance;
     };
 
-    /// On the thread that owns the design.
+    /// Call it on the thread that owns the design.
     static SceneFile of(const Asset& design);
     Status read(const std::filesystem::path& file);
     Status write(const std::filesystem::path& file) const;
-    /// A shot of it, without camera and sky.
+    /// A shot of the scene, without a camera and a sky.
     Scene::Shot stage(Progress& progress) const;
 
     std::vector<Solid> solids;
@@ -34,7 +34,7 @@ struct SceneFile {
     double groundOffset = 0;
 };
 
-/// Carries a design into the frame in which render jobs name their camera: front becomes y, and up z.
+/// Turns a design into the axes that render jobs use for their camera: the front is y, up is z.
 DrGeMatrix3d sceneAlignment(const DrGeVector3d& up, const DrGeVector3d& front);
 /// The three numbers of a JSON list, and back.
 DrGeVector3d vectorOf(const JSONRef& list);

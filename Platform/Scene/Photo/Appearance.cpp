@@ -10,7 +10,7 @@ struct Entry {
     std::wstring_view name;
     Appearance::Kind kind;
     float roughness;
-    /// For bodies without a colour of their own.
+    /// Used for bodies without a colour of their own.
     Color color;
 };
 
@@ -28,7 +28,7 @@ const Entry& entryOf(std::wstring_view name) {
     return found != std::end(library) ? *found : library[0];
 }
 
-/// Between 0 and 1; 0 for what is no number.
+/// The value limited to 0 … 1; 0 for one that is not a number.
 float limited(float part) {
     return std::min(1.0f, std::max(0.0f, part));
 }
@@ -44,7 +44,7 @@ Vec linearOf(const Color& color) {
 
 Appearance Appearance::named(std::wstring_view name, const Color& color) {
     const Entry& entry = entryOf(name);
-    // Metal and glass show their surroundings, and would look much darker than their colour.
+    // Metal and glass reflect their surroundings, so with the linear colour they would look much too dark.
     const bool mirrors = entry.kind == metal || entry.kind == glass;
     return {entry.kind, entry.roughness,
             mirrors ? Vec(limited(color.red), limited(color.green), limited(color.blue)) : linearOf(color)};

@@ -13,7 +13,7 @@ namespace {
 struct Mean {
     Vec light;
     float covered;
-    /// How far its brightness may be off, squared.
+    /// The squared error that its brightness may have.
     float variance;
 };
 using Means = std::vector<Mean>;
@@ -21,14 +21,14 @@ using Means = std::vector<Mean>;
 Mean meanOf(const Film::Pixel& pixel, int samples) {
     const float share = 1 / float(samples);
     const float brightness = brightnessOf(pixel.light) * share;
-    // Few samples may agree by chance.
+    // A few samples may be equal by chance, so their variance is assumed to be larger.
     const float doubt = 0.25f * brightness * brightness * share * share;
     const float spread = std::max(0.0f, pixel.squares * share - brightness * brightness);
     return {pixel.light * share, pixel.covered * share, (spread + doubt) * share};
 }
 
-/// Mixes each pixel with its eight neighbours at a distance, as far as they show the same surface and differ
-/// by no more than the noise explains.
+/// Mixes each pixel with eight neighbours at a distance of `step`, if they show the same surface and the
+/// difference can be noise.
 void smooth(const Film& film, const Means& from, Means& to, int step) {
     const float perSample = 1 / float(film.samples * film.samples);
     tbb::parallel_for(0, film.height, [&](int y) {
@@ -63,7 +63,7 @@ void smooth(const Film& film, const Means& from, Means& to, int step) {
     });
 }
 
-/// Colours stay as they are up to a knee. Brighter ones bend towards white, as on film.
+/// Keeps colours up to a certain brightness. Brighter ones get closer to white, as on film.
 Vec toneMapped(const Vec& light) {
     constexpr float knee = 0.76f, room = 1 - knee;
     const float peak = std::max({light.x, light.y, light.z});
@@ -73,7 +73,7 @@ Vec toneMapped(const Vec& light) {
     return (light * (shown / peak)).mix({shown, shown, shown}, 1 - 1 / (0.2f * (peak - shown) + 1));
 }
 
-/// The screen's value for an amount of light, in 256ths of a step.
+/// The screen's values for amounts of light, in 256ths of a step.
 const std::vector<int>& screenValues() {
     static const auto& table = *new std::vector<int>([] {
         std::vector<int> values(16384);
@@ -119,7 +119,7 @@ QImage Film::develop(float noiseReduction, bool transparent, const Progress& pro
             }
             const float covered = transparent ? limited(mean.covered) : 1;
             const Vec color = covered > 0 ? toneMapped(mean.light * (1 / covered)) : Vec();
-            // Rounding in a fine pattern keeps bands out of soft shadows.
+            // Neighbouring pixels are rounded differently, so that soft shadows don't show bands.
             constexpr int rounding[] = {32, 160, 224, 96};
             const auto shown = [&](float part) {
                 const auto index = std::size_t(limited(part) * float(values.size() - 1) + 0.5f);

@@ -19,13 +19,13 @@ struct Film {
     struct Pixel {
         Vec light;
         float covered = 0;
-        /// Of the brightness, to tell how noisy the pixel still is.
+        /// The sum of the squared brightness, which tells how noisy the pixel still is.
         float squares = 0;
-        /// Of what was seen first. Noise reduction stops where these change.
+        /// The normal of the first hit. Noise reduction stops where normal or shade change.
         Vec normal;
         float shade = 0;
     };
-    /// Noise reduction looks this many pixels far.
+    /// How many pixels around a pixel are used to reduce its noise.
     static constexpr int reach = 16;
 
     /// With a transparent background the picture has an alpha channel. `noiseReduction` is from 0 to 1.

@@ -19,7 +19,7 @@ Size2 scaled(Size2 size, double factor) {
     return {std::max(1, int(size.width * factor)), std::max(1, int(size.height * factor))};
 }
 
-/// The noise halves with four times the samples.
+/// The noise is halved with four times the samples.
 double convergenceOf(int samples) {
     return std::min(1.0, std::sqrt(double(samples) / PathTracer::finalSamples));
 }
@@ -58,7 +58,7 @@ void LivePhoto::restart(Shot shot) {
     coarse.expose(2);
     picture_ = coarse.picture(1);
 
-    // A paused picture of another view is of no use to anybody.
+    // Rendering goes on even if it was paused, since the paused picture shows another view.
     LuxtraceSettings::get()->renderState = LuxtraceSettings::running;
     QMetaObject::invokeMethod(this, &LivePhoto::report, Qt::QueuedConnection);
 }
@@ -77,7 +77,8 @@ void LivePhoto::advance() {
     const auto& settings = *LuxtraceSettings::get();
     if (!tracer_ || step_.valid() || settings.renderState != LuxtraceSettings::running)
         return;
-    // Steps grow with the picture: developing it takes time too, and late samples change little.
+    // Steps get longer as the picture gets better, since each step has to develop the picture and late
+    // samples change little.
     int samples = std::clamp(samples_ / 2, 1, 8);
     const int wanted = int(std::ceil(std::pow(settings.qualityLimit, 2) * PathTracer::finalSamples));
     if (samples_ < wanted)
@@ -100,7 +101,7 @@ void LivePhoto::advance() {
 
 void LivePhoto::finishStep(const QImage& picture, double seconds) {
     step_.get();
-    abandonStep();  // frees the earlier ones
+    abandonStep();  // frees the earlier ones too
     picture_ = picture;
     samples_ = tracer_->samples();
     seconds_ += seconds;

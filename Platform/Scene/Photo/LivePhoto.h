@@ -11,15 +11,15 @@ namespace Ks::Scene {
 
 class ViewNode;
 
-/// The ray-traced picture of a canvas, as `LuxtraceSettings` ask for it. It grows in steps on other threads,
-/// and each step is reported through `LXTRenderingProgressEventSource`. Between steps nothing runs.
+/// The ray-traced picture of a canvas, made as `LuxtraceSettings` say. Other threads refine it step by step,
+/// and each step is reported through `LXTRenderingProgressEventSource`. Nothing runs between steps.
 class LivePhoto : public QObject {
 public:
     /// `changed` is called when there is a better picture.
     explicit LivePhoto(std::function<void()> changed) : changed_(std::move(changed)) {}
     ~LivePhoto() override { abandonStep(); }
 
-    /// Starts again, with a coarse picture at once, if the view would now give another photograph.
+    /// Starts again, with a coarse picture at first, if the view would now give another photograph.
     void follow(ViewNode& view, QSize size);
     /// Begins the next step, unless one is under way or rendering is paused.
     void advance();
@@ -34,11 +34,11 @@ private:
 
     const std::function<void()> changed_;
     std::optional<Shot> shot_;
-    /// Belongs to the step while that runs.
+    /// Used only by the step while one runs.
     std::unique_ptr<PathTracer> tracer_;
     std::shared_ptr<Progress> progress_;
     std::future<void> step_;
-    /// Cancelled steps, which nobody waits for. Their tracers hold nodes, and so end on this thread.
+    /// Cancelled steps that are still ending. Their tracers hold nodes, which this thread has to destroy.
     struct Abandoned {
         std::unique_ptr<PathTracer> tracer;
         std::future<void> step;

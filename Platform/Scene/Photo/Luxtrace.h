@@ -9,7 +9,8 @@ namespace Scene {
 
 class ViewNode;
 
-/// How the canvas is ray traced. On the user-interface thread only; the tracer reads it at each invalidation.
+/// The settings for ray tracing in the canvas. On the user-interface thread only; the tracer reads them when
+/// the view is invalidated.
 class LuxtraceSettings {
 public:
     enum RenderState { paused = 0, running = 1 };
@@ -20,17 +21,17 @@ public:
     bool isEnabled() const { return view != nullptr; }
 
     RenderState renderState = paused;
-    /// The view that is ray traced; only ever compared.
+    /// The view that is ray traced. The pointer is only compared.
     const ViewNode* view = nullptr;
     PerformanceMode performanceMode = advanced;
-    /// The part of the canvas's width and height in which it is traced, from 0.2 to 1.
+    /// The part of the canvas's width and height that is used as resolution, from 0.2 to 1.
     float resolutionLimit = 1;
-    /// Has the tracer start again from nothing.
+    /// Makes the tracer start again.
     bool restartRequested = false;
     /// The part of full convergence at which rendering stops, unless it is infinite.
     float qualityLimit = 0.75f;
     bool infiniteMode = false;
-    /// The camera stays where it is, so that no slip of the hand spoils the picture.
+    /// Keeps the camera where it is, so that an accidental movement doesn't restart the picture.
     bool lockView = false;
 };
 
@@ -40,7 +41,7 @@ class LXTRenderingProgressEvent : public Event {
 public:
     LXTRenderingProgressEvent(double convergence, int seconds, int iterations)
         : convergence_(convergence), seconds_(seconds), iterations_(iterations) {}
-    /// From 0 to 100, which is a finished picture.
+    /// From 0 to 100; 100 is a finished picture.
     double GetConvergenceIndex() const { return convergence_; }
     /// The seconds spent on this picture.
     int GetElapsedTime() const { return seconds_; }

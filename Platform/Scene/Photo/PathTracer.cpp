@@ -15,7 +15,7 @@ namespace {
 constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr int tile = 16;
 
-/// What all paths of a shot share, worked out once.
+/// The data that all paths of a shot share.
 struct Studio {
     struct Lamp : Sky::Lamp {
         Axes axes;
@@ -62,14 +62,14 @@ Studio::Studio(const Shot& shot)
     ground.color = {part(backdrop.x, onGround.x), part(backdrop.y, onGround.y), part(backdrop.z, onGround.z)};
 }
 
-/// Where a ray ends.
+/// The end of a ray.
 struct Hit {
     /// Null in the sky.
     const Appearance* appearance = nullptr;
     Vec point;
-    /// Both on the side that the ray came from: the smooth one, and that of the triangle.
+    /// The smooth normal and that of the triangle, both on the side that the ray came from.
     Vec normal, flat;
-    /// Further rays start this far off the surface, beyond its rounding errors.
+    /// Further rays start at this distance from the surface, since the point is not exact.
     float gap = 0;
 
     Vec start(const Vec& direction) const { return point + flat * (flat.dot(direction) < 0 ? -gap : gap); }
@@ -105,7 +105,7 @@ private:
 Hit Walker::trace(const Vec& from, const Vec& direction) {
     float toGround = infinity;
     if (const float falls = -direction.dot(shot_.up); shot_.ground && falls > 1e-4f) {
-        // A hair below, so that what stands on the ground hides it.
+        // A little below the design, so that the design hides it.
         const float height = from.dot(shot_.up) - *shot_.ground + studio_.size * 2e-5f;
         if (height > 0)
             toGround = height / falls;
@@ -151,7 +151,8 @@ const Studio::Lamp* Walker::chooseLamp(Pair random, Vec& direction) const {
     return nullptr;
 }
 
-// A lamp is found in two ways: by aiming at it, and by a scattered ray. Each counts as much as it is likely.
+// Light from a lamp is found in two ways: by a ray towards the lamp, and by a scattered ray that hits it.
+// Each counts as much as it is likely.
 
 Vec Walker::fromLamps(const Hit& hit, const Scattering& surface, Pair random) {
     Vec direction;
@@ -164,7 +165,8 @@ Vec Walker::fromLamps(const Hit& hit, const Scattering& surface, Pair random) {
     return lamp->from(direction) * passed * (1 / (lamp->likelihood + likelihood));
 }
 
-/// `likelihood` is 0 for rays that nobody could have aimed, as those out of glass.
+/// The light of the sky from a direction. `likelihood` is 0 for rays that couldn't have been sent towards a
+/// lamp, such as those out of glass.
 Vec Walker::fromSky(const Vec& direction, float likelihood) const {
     Vec light = studio_.dome(direction);
     for (const auto& lamp : studio_.lamps) {
@@ -196,11 +198,11 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
             if (!(likelihood > 0))
                 break;
             passed = passed * response.passed * (1 / likelihood);
-            // The smooth normal may send a ray into the solid, where its light would be lost.
+            // With the smooth normal, a ray may go into the solid, where its light would be lost.
             if (direction.dot(hit.flat) < 0)
                 direction = mirrored(direction, hit.flat);
         }
-        // Faint paths end early; those that go on stand for the others.
+        // Most faint paths end early. The others count more instead.
         if (const float strength = std::max({passed.x, passed.y, passed.z}) * 2; bounce > 1 && strength < 1) {
             if (sampler.next().a >= strength)
                 break;
@@ -215,8 +217,8 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
     return light;
 }
 
-/// The part of its light that a place on the ground keeps. Only what the design changes is counted, so the
-/// open ground has no noise, and no edge against the backdrop.
+/// How much of its light a place on the ground keeps. Only the influence of the design is computed, so open
+/// ground has no noise and no visible border.
 Vec Walker::shadowAt(const Hit& hit, Sampler& sampler) {
     const Vec start = hit.start(shot_.up);
     Vec change, direction;
@@ -253,13 +255,14 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {
         const Vec kept = hit.appearance ? shadowAt(hit, sampler) : Vec(1, 1, 1);
-        // Pictures are laid over others by the screen's values, in which a shadow is only about half as dark.
+        // A transparent picture is laid over others with the screen's values, in which a shadow is only about
+        // half as dark.
         if (shot_.transparentBackground)
             covered = 0.55f * (1 - std::min(brightnessOf(kept), 2.0f));
         else
             light = shot_.sky.top.mix(shot_.sky.bottom, (float(y) + 0.5f) / float(shot_.size.height)) * kept;
     }
-    // A rare, very bright path would stay a white speck for thousands of samples.
+    // Very bright paths are rare and would stay white dots for thousands of samples.
     constexpr float brightest = 6;
     if (const float brightness = brightnessOf(light); !(brightness <= brightest))
         light = std::isfinite(brightness) ? light * (brightest / brightness) : Vec();

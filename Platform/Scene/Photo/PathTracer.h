@@ -6,18 +6,19 @@
 
 namespace Ks::Scene {
 
-/// Makes a photograph by following light backwards from the camera, better with each sample. The same shot
-/// and number of samples always give the same picture. For one thread at a time, which may be any.
+/// Makes a photograph by following light backwards from the camera; each sample improves it. The same shot
+/// and number of samples always give the same picture. Only one thread at a time may use it, but any.
 class PathTracer {
 public:
-    /// What counts as a finished picture.
+    /// The number of samples of a finished picture.
     static constexpr int finalSamples = 256;
 
     explicit PathTracer(Shot shot) : PathTracer(shot, 0, shot.size.height) {}
     /// For a band of the picture's rows.
     PathTracer(Shot shot, int top, int rows);
 
-    /// Adds samples to each pixel. When `progress` is cancelled it returns soon, and the film is spoilt.
+    /// Adds samples to each pixel. When `progress` is cancelled it returns soon, and the picture can't be
+    /// used.
     void expose(int samples, const Progress& progress = Progress::current());
     QImage picture(float noiseReduction, const Progress& progress = Progress::current()) const {
         return film_.develop(noiseReduction, shot_.transparentBackground, progress);
@@ -25,8 +26,8 @@ public:
     int samples() const { return film_.samples; }
     std::uint64_t rays() const { return rays_; }
 
-    /// A whole picture, in bands, so that a large one takes little memory. Null when it was cancelled.
-    /// `advanced` is told often how much is done, from 0 to 1.
+    /// Makes the whole picture in bands, so that a large one needs little memory. Returns null when it was
+    /// cancelled. `advanced` gets the progress from 0 to 1.
     static QImage photograph(const Shot& shot, int samples, float noiseReduction, const Progress& progress,
                              const std::function<void(double)>& advanced);
 
@@ -37,7 +38,7 @@ private:
     std::uint64_t rays_ = 0;
 };
 
-/// Runs `work` so that its parallel parts give way to the drawing of canvases.
+/// Runs `work` so that its parallel parts have a lower priority than drawing the canvases.
 void inBackground(const std::function<void()>& work);
 
 }  // namespace Ks::Scene

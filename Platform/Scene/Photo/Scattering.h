@@ -21,8 +21,8 @@ struct Pair {
     float a, b;
 };
 
-/// The numbers of one sample of one pixel. Over a pixel's samples each pair spreads evenly (a scrambled
-/// Sobol sequence), and nothing depends on threads or time.
+/// The random numbers of one sample of one pixel. Over the samples of a pixel each pair is spread evenly (a
+/// scrambled Sobol sequence). They don't depend on threads or time.
 class Sampler {
 public:
     Sampler(std::uint32_t pixel, std::uint32_t sample)
@@ -48,7 +48,7 @@ private:
         x = (x ^ x >> 15) * 0x846CA68Bu;
         return x ^ x >> 16;
     }
-    /// Each bit is flipped by the bits below it alone.
+    /// Flips each bit depending only on the lower bits.
     static std::uint32_t scrambled(std::uint32_t x, std::uint32_t seed) {
         x ^= x * 0x3D20ADEAu;
         x = (x + seed) * (seed >> 16 | 1);
@@ -109,7 +109,7 @@ public:
         : axes_(normal),
           eye_(axes_.toLocal(towardsEye)),
           width_(std::max(appearance.roughness * appearance.roughness, 0.004f)) {
-        // Near an outline the smooth normal may already point away.
+        // Near an outline, the smooth normal may point away from the eye.
         eye_.z = std::max(eye_.z, 0.02f);
         if (appearance.kind == Appearance::diffuse) {
             base_ = appearance.color;
@@ -144,7 +144,7 @@ public:
         if (random.a >= mirrorShare_)
             return axes_.toWorld(diffuseDirection(
                 {std::min((random.a - mirrorShare_) / (1 - mirrorShare_), 0.9999f), random.b}));
-        // One of the mirrors that the eye sees.
+        // Chooses one of the tiny mirrors that the eye can see.
         const Vec eye = Vec(eye_.x * width_, eye_.y * width_, eye_.z).unit();
         const float z = (1 - random.a / mirrorShare_) * (1 + eye.z) - eye.z;
         const Pair flat = onCircle(random.b, std::sqrt(std::max(0.0f, 1 - z * z)));
@@ -153,12 +153,12 @@ public:
     }
 
 private:
-    /// Everything mirrors at a grazing angle.
+    /// The part of the light that is mirrored. At a grazing angle this is all of it.
     Vec reflected(float cosine) const {
         const float grazing = 1 - std::min(cosine, 1.0f), square = grazing * grazing;
         return mirror_.mix({1, 1, 1}, square * square * grazing);
     }
-    /// The part of the mirrors that no others hide from a direction.
+    /// The part of the tiny mirrors that is visible from a direction.
     float unhidden(float cosine) const {
         const float square = width_ * width_;
         return 2 * cosine / (cosine + std::sqrt(square + (1 - square) * cosine * cosine));
@@ -169,7 +169,8 @@ private:
     float width_, mirrorShare_ = 0;
 };
 
-/// Where a ray goes on through glass, or nothing when it is mirrored. `normal` points to the ray's side.
+/// The direction in which a ray enters or leaves glass, or nothing when it is mirrored. `normal` points to
+/// the side of the ray.
 inline std::optional<Vec> refracted(const Vec& direction, const Vec& normal, bool fromInside, float random) {
     constexpr float index = 1.5f;
     const float ratio = fromInside ? index : 1 / index;

@@ -22,29 +22,30 @@ struct Sky {
         }
 
         Vec direction;
-        /// The cosine of the angle from its middle to its rim.
+        /// The cosine of the angle between the lamp's middle and its rim.
         float rim;
-        /// On average.
+        /// The mean light over the lamp.
         Vec light;
         friend bool operator==(const Lamp&, const Lamp&) = default;
     };
 
-    /// An environment's dome, with lamps that stand well for this camera. An unknown id gives the studio.
+    /// The sky of an environment, with lamps that suit this camera. An unknown id gives the studio.
     static Sky of(std::wstring_view environment, const DrGeVector3d& up, const CameraParameters& camera);
 
     Vec zenith, horizon, floor;
     std::vector<Lamp> lamps;
     /// What the camera sees behind the design, from the top of the picture to its bottom.
     Vec top, bottom;
-    /// The dome is brighter on this side, by its length, and darker on the other: metal needs something to
-    /// mirror. It lies level, so the ground gets the same light in all.
+    /// The dome is brighter in this direction and darker in the opposite one, since metal needs something to
+    /// mirror. The vector's length says how much. It is horizontal, so the ground gets the same light from
+    /// all sides together.
     Vec brightSide;
     friend bool operator==(const Sky&, const Sky&) = default;
 };
 
-/// All that a photograph depends on. Nothing in it changes with the design, so any thread may read it.
+/// Everything that a photograph depends on. It doesn't change with the design, so any thread may read it.
 struct Shot {
-    /// What a view shows now, in the active environment.
+    /// The shot of what a view shows now, in the active environment.
     static Shot of(const ViewFragment& fragment, Size2 size);
     bool givesSamePicture(const Shot& other) const;
 
@@ -52,16 +53,16 @@ struct Shot {
     /// One for each solid of the scene.
     std::vector<Appearance> appearances;
     Vec up{0, 0, 1};
-    /// How far up the ground lies. It shows only the shadows that fall on it.
+    /// The height of the ground, of which only the shadows on it are seen.
     std::optional<float> ground;
     Sky sky;
 
     CameraParameters camera;
-    /// With both, only what lies at the focal distance is sharp.
+    /// If both are set, only objects at the focal distance are sharp.
     float lensRadius = 0, focalDistance = 0;
     Size2 size;
     bool transparentBackground = false;
-    /// Light bounces only once, and glass is opaque.
+    /// Whether light bounces only once and glass is opaque, which is faster.
     bool simplified = false;
 };
 
