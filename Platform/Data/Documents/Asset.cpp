@@ -152,8 +152,8 @@ Asset* Asset::refdAsset(int index) const {
     return index >= 0 && index < int(found.size()) ? found[std::size_t(index)] : nullptr;
 }
 
-/// How a design is looked at goes along with its next save, but is no change: looking must neither reserve a
-/// shared design nor lead to a question at closing.
+/// Whether a property only says how a design is shown. It is stored with the next save but doesn't count as a
+/// change, so that looking at a shared design neither reserves it nor leads to a question at closing.
 static bool isViewState(Entity* entity, const HString& key) {
     static constexpr std::string_view keys[] = {"currentProjection", "perspWithOrthoFaces",
                                                 "diplayViewPorts",   "syncWindow",

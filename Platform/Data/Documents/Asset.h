@@ -11,7 +11,7 @@ namespace Ks {
 class Document;
 class TransactionMgr;
 
-/// One design inside a document: its entities, and the adapter through which others work with it.
+/// One design inside a document: its entities, and the adapter through which the rest of the program uses it.
 class Asset : public Object, public RefCounted {
     KS_INTERFACE("Ks::Asset", Asset)
 public:
@@ -28,13 +28,13 @@ public:
     const IString& name() const { return name_; }
     IString toString() const;
 
-    // Entities. New ones go last among their parent's children.
+    // Entities. A new one becomes the last child of its parent.
     template <class T>
     T* create(Entity* parent, std::wstring_view name) {
         return query<T>(create(EntityClassBase::nameOf(T::interfaceId()), parent, name));
     }
     Entity* create(const HString& typeName, Entity* parent, std::wstring_view name);
-    /// Takes an entity and everything below it out of the design. Undo brings back the same objects.
+    /// Removes an entity and everything below it from the design. Undo restores the same objects.
     void remove(Entity* entity);
     Entity* entity(EntityId id) const;
     const std::map<EntityId, StrongRef<Entity>>& entities() const { return entities_; }
@@ -45,23 +45,24 @@ public:
     Segment* segment(int index) const;
     Segment* segmentOf(const Entity* entity) const;
 
-    /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false,
-    /// its document's own state stays as it is.
+    /// A design counts as changed until it is saved. `markDirty` marks it as changed with either value; with
+    /// true, it marks the document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Changed only by the program itself, as after an update of references. No reason to ask the user.
+    /// Whether only the program has changed it, as after an update of references. The user isn't asked about
+    /// such changes.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();
-    /// Grows with each change of the design's data.
+    /// A number that grows with each change of the design's data.
     std::uint64_t changeCount() const { return changes_; }
 
-    /// Completes what opening leaves for later, such as meshes that nobody has looked at yet.
+    /// Completes what opening has postponed, such as meshes that nobody has looked at yet.
     void fullyInitializeIfNeeded(Status& status);
-    /// Takes the design out of its document.
+    /// Removes the design from its document.
     void erase(Status& status);
 
-    // Designs that this one shows as external components. Null when one is not loaded.
+    // The designs that this one shows as external components. Null for one that is not loaded.
     int refdAssets() const;
     Asset* refdAsset(int index) const;
 

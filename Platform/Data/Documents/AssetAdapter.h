@@ -13,13 +13,13 @@ namespace Ks {
 class Asset;
 class Entity;
 
-/// What another library adds to every design, such as the scene that shows it. One for each asset, made when
-/// it is first asked for, and found as an interface of the asset's adapter:
+/// What another library adds to every design, such as the scene that shows it. There is one for each asset,
+/// made when it is first used, and found as an interface of the asset's adapter:
 ///     Ks::query<Ks::Scene::SceneAssetAdapter>(asset->adapter())
 class AssetExtension : public Object {
     KS_INTERFACE("Ks::AssetExtension", AssetExtension)
 public:
-    /// Writes a picture of the design as PNG. False when this extension can't.
+    /// Writes a picture of the design as PNG. Returns false when this extension can't.
     virtual bool saveThumbnail(const IString& path, int width, int height) { return false; }
 
     using Make = std::function<std::unique_ptr<AssetExtension>(Asset*)>;
@@ -37,7 +37,7 @@ public:
     };
 };
 
-/// Answers for the interfaces of the registered extensions.
+/// Finds the registered extensions of an asset by their interfaces.
 class AssetExtensions : public Object {
 public:
     explicit AssetExtensions(Asset* asset) : asset_(asset) {}

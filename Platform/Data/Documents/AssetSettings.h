@@ -13,7 +13,7 @@ namespace Ks::CommonData {
 class CommonDataAssetSettings : public Entity {
     KS_INTERFACE("Ks::CommonData::CommonDataAssetSettings", CommonDataAssetSettings, Entity)
 public:
-    /// Of the active design of a session; null for null.
+    /// The settings of a design, which may be null. Null for null.
     static CommonDataAssetSettings* of(const Asset* asset);
 
     EntityValue<DrGeVector3d> sceneUp{this, "sceneUp", DrGeVector3d::kZAxis};

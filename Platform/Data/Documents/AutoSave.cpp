@@ -34,7 +34,7 @@ AutoSaveEventSource* AutoSaveEventSource::get() {
 
 namespace {
 
-// Each copy has a record beside it. A copy without one was not finished.
+// Each copy has a record beside it. A copy without one is incomplete.
 
 fs::path recordOf(const fs::path& copy) {
     return fs::path(copy).replace_extension(".json");
@@ -50,7 +50,7 @@ IString now() {
 
 struct Record {
     AutoSavedFileInfo info;
-    /// Belongs to a design that refers to it, and is recovered together with that one.
+    /// Whether it belongs to a component, which is recovered together with the design that refers to it.
     bool isReference = false;
 };
 
@@ -73,7 +73,7 @@ Status write(const Record& record) {
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
-/// A program that is killed while it writes a copy leaves the beginning behind, which may be large.
+/// Removes copies that a killed program has only begun to write, and which may be large.
 void removeUnfinishedCopies(const fs::path& folder) {
     const HString own = "." + std::to_string(::getpid()) + "-";
     std::error_code ignored;
@@ -102,7 +102,8 @@ Record read(const fs::path& copy) {
             node["reference"].asBool()};
 }
 
-/// The options know the user only at the end of the sign-in, and nobody else shall get his copies.
+/// The folder with the copies of the current user. The options know him only at the end of the sign-in, and
+/// nobody else may get his copies.
 fs::path recoveryFolderOfUser() {
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     IString user;
@@ -113,7 +114,7 @@ fs::path recoveryFolderOfUser() {
                : folder;
 }
 
-/// What was worked on without a user goes to whoever signs in.
+/// Copies of work that was done without a user are offered to the next one who signs in.
 std::set<fs::path> recoveryFolders() {
     return {recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
 }
@@ -142,7 +143,7 @@ bool removeCopy(const IString& file) {
     return true;
 }
 
-/// A design may have stayed open while the user went to another hub.
+/// The hub of a design, which may have stayed open while the user went to another hub.
 std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
     if (!document->isCloud())
         return nullptr;
@@ -150,7 +151,7 @@ std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
     return project && project->tenant() ? project->tenant() : CloudBrowser::Browser::get()->currentTenant();
 }
 
-/// The design in whose window the document is worked on: itself, or the one that refers to it.
+/// The design whose window shows the document: the document itself, or the design that refers to it.
 Document* topLevelOf(Document* document) {
     for (int i = 0; document->openedForReference() && i < DocumentMgr::get()->documents(); ++i) {
         Document* const open = DocumentMgr::get()->document(i);
@@ -165,14 +166,14 @@ Document* topLevelOf(Document* document) {
 
 }  // namespace
 
-/// Keeps the recovery copies in step with the open documents.
+/// Updates the recovery copies when documents are saved, closed or changed.
 class AutoSaveController::Watch : public DocumentEventSite {
 public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {
         DocumentEventSource::get()->subscribe(this);
     }
-    /// The upload queue hears of it first. What has no place there is still unsaved, and its copy is renewed
-    /// in the next minute.
+    /// The upload queue handles this event first. A save that it couldn't take is still unsaved work, and
+    /// gets a new copy within a minute.
     void documentSaved(DocumentEvent& event) override {
         if (event.status().isOk())
             controller_->forget(event.document());
@@ -209,8 +210,8 @@ static void repeat(const char* name, int seconds, std::function<void()> work) {
 }
 
 void AutoSaveController::start() {
-    // The interval is looked up at each turn, as people may change it any time.
-    // Tests set it to 0, for backups every few seconds.
+    // The interval is read each time, since the user may change it. Tests set it to 0 for backups every few
+    // seconds.
     repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
            [this] { saveChanged(); });
     resetRecoverySaveScanTime();
@@ -250,7 +251,7 @@ void AutoSaveController::saveChanged() {
         return;
     const int waited = std::exchange(minutes_, 0);
     const auto backUp = [&](Document* document) {
-        // A design in the middle of a change has its turn in the next minute, not a whole interval later.
+        // A design that is being changed gets its turn in the next minute instead of after a whole interval.
         if (document->documentSaving() || document->transactionMgr()->currentTransaction())
             minutes_ = waited;
         else if (!inBackground_.contains(document))
@@ -261,18 +262,18 @@ void AutoSaveController::saveChanged() {
             continue;
         if (document->needsAutoSave())
             backUp(document);
-        // The copy of a reference is only found through that of its design.
+        // The copy of a component is only found through the copy of its design.
         if (Document* const top = topLevelOf(document); !isCopyUpToDate(top))
             backUp(top);
     }
-    // What was undone must not come back after a crash.
+    // Changes that were undone must not come back after a crash.
     for (const auto& [document, copy] : std::map(own_)) {
         if (!isCopyUpToDate(document) && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
             forget(document);
     }
 }
 
-/// A recovery copy on its way to the disk.
+/// A recovery copy that is being written.
 struct AutoSaveController::Backup {
     StrongRef<Document> document;
     std::uint64_t changeCount = 0;
@@ -281,7 +282,7 @@ struct AutoSaveController::Backup {
     Status status;
     std::future<void> written;
 
-    /// On any thread.
+    /// Runs on any thread.
     void save() {
         if (status.isError())
             return;
@@ -289,7 +290,7 @@ struct AutoSaveController::Backup {
             removeUnfinishedCopies(package->path().parent_path());
             if (DesignFile::save(*package, status))
                 status += write(record);
-            // Without its record nobody would find this copy, nor delete it.
+            // Without its record nobody would ever find or delete this copy.
             if (std::error_code ignored;
                 status.isError() && !fs::is_regular_file(recordOf(package->path()), ignored))
                 fs::remove(package->path(), ignored);
@@ -299,7 +300,7 @@ struct AutoSaveController::Backup {
     }
 };
 
-/// Names what is recovered together. Copies from different sittings with one design must not mix.
+/// The name of the folder for copies that are recovered together. Each opening of a design has its own.
 IString AutoSaveController::contextOf(const Document* design) {
     IString& name = contexts_[design];
     if (name.empty())
@@ -340,13 +341,13 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     return backup;
 }
 
-/// Not each failure is news: the next backup may meet the same full disk.
+/// Reports only the first of several failures, since the next backup may fail for the same reason.
 void AutoSaveController::noteOutcome(const Backup& backup) {
     if (backup.status.isOk())
         return endTrouble(backup.document.get(), backup.record.info.autoSavedFile);
     const bool isNews = troubled_.empty();
     troubled_.insert(backup.document.get());
-    // The copy's own name says nothing to the user.
+    // The message names the folder, since the user doesn't know the name of the copy.
     const QString copy = toQString(backup.record.info.autoSavedFile);
     trouble_ = StatusCode::makeError(
         toQString(backup.status.toString()).replace(copy, QFileInfo(copy).path()).toStdWString());
@@ -356,7 +357,7 @@ void AutoSaveController::noteOutcome(const Backup& backup) {
     }
 }
 
-/// `copy` is the one that the document has now; empty when it needs none any more.
+/// `copy` is the document's present copy; empty when it needs none any more.
 void AutoSaveController::endTrouble(const Document* document, const IString& copy) {
     if (troubled_.erase(document) == 0 || !troubled_.empty())
         return;
@@ -369,7 +370,7 @@ bool AutoSaveController::endBackup(Backup& backup) {
     Document* const document = backup.document.get();
     const IString& file = backup.record.info.autoSavedFile;
     if (backup.status.isOk()) {
-        // What was changed meanwhile needs another copy.
+        // If the document was changed meanwhile, it needs another copy.
         if (document->changeCount() == backup.changeCount)
             document->autoSaved();
         own_[document] = {file, backup.changeCount};
@@ -392,7 +393,7 @@ bool AutoSaveController::endBackup(Backup& backup) {
     return backup.status.isOk();
 }
 
-/// Whoever replaces or deletes a copy lets the one that is being written arrive first.
+/// Waits until the document's copy is written, before it is replaced or deleted.
 void AutoSaveController::awaitBackup(const Document* document) {
     if (const auto running = inBackground_.extract(document)) {
         running.mapped()->written.wait();
@@ -409,7 +410,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
             continue;
         if (isAutoSaveCancelled(reference))
             return false;
-        // The disk may have no room for a large component, and still some for the design.
+        // Continues with the design, which may still fit on the disk when a large component doesn't.
         complete = false;
     }
     return backUpNow(document) && complete;
@@ -466,7 +467,8 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromE
     std::vector<AutoSavedFileInfo> files;
     for (Record& record : records) {
         const bool own = isOwn(record.info.autoSavedFile);
-        // The copy of a reference is listed by itself once no design is left that would bring it back.
+        // The copy of a component is listed by itself only when there is no copy of a design that would bring
+        // it back.
         const bool comesWithDesign =
             record.isReference && (own || waiting.contains(record.info.contextFolderName));
         if (all || (!comesWithDesign && !(fromEarlierRuns && own)))
@@ -507,12 +509,13 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     if (const Record record = read(toPath(file)); !record.isReference)
         contexts_[document] = record.info.contextFolderName;
     document->isRecoveredFile(true);
-    // It is the backup of an open design now, and no longer one to recover.
+    // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
 }
 
-/// The document's copy is one to recover from now on. Returns its file; empty without one.
+/// From now on the document's copy is listed as one to recover. Returns its file, or nothing if there is
+/// none.
 IString AutoSaveController::release(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
@@ -524,7 +527,7 @@ IString AutoSaveController::release(const Document* document) {
     return file;
 }
 
-/// The document's work is kept elsewhere, or no longer wanted.
+/// Deletes the document's copy, because the work is saved or no longer wanted.
 void AutoSaveController::forget(const Document* document) {
     if (const IString file = release(document); !file.empty())
         removeCopy(file);
@@ -540,7 +543,7 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
         return false;
     const Record record = read(path);
     for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {
-        // What was kept for it alone.
+        // Copies of components that were kept only for this design.
         if (isReference && other.contextFolderName == record.info.contextFolderName &&
             !isOwn(other.autoSavedFile))
             removeCopy(other.autoSavedFile);

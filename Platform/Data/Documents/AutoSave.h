@@ -6,10 +6,10 @@
 
 namespace Ks {
 
-/// A recovery copy: what is left of unsaved work when the program ends without warning.
+/// A recovery copy of unsaved work, for the case that the program ends unexpectedly.
 struct AutoSavedFileInfo {
     IString autoSavedFile;
-    /// The file it belongs to; empty for a design that was never saved.
+    /// The file of the design; empty for one that was never saved.
     IString oriSourceFile;
     IString fileName;
     IString fileNameWithExt;
@@ -22,9 +22,9 @@ struct AutoSavedFileInfo {
     HString docFolderUrn;
     HString docHubId;
     IString docHubName;
-    /// The user has seen it in the list, and left it there.
+    /// Whether the user has seen it in the list and left it there.
     bool wasOffered = false;
-    /// It was saved, but its project lacks it, as after a backup was put back.
+    /// Whether the design was saved, but its project has lost this version, as after restoring a backup.
     bool isLostVersion = false;
 };
 
@@ -35,7 +35,7 @@ public:
     IString file;
     StrongRef<Document> document;
     Attribute<IString> followUpWorkflow;
-    /// How that went.
+    /// The result of that workflow.
     Attribute<Status> status;
 };
 
@@ -49,8 +49,8 @@ public:
     virtual void recoverySavesAvailable(AutoSaveEvent&) {}
     virtual void recoverySavesChanged(AutoSaveEvent&) {}
     virtual void crashRecoveryAnalytics(AutoSaveEvent&) {}
-    /// Backups begin to fail, or no longer do. The event names the copy that has ended the trouble; none for
-    /// a design that was saved or closed.
+    /// Backups begin to fail, or work again. The event names the copy that was written successfully; none
+    /// when the failing design was saved or closed.
     virtual void autoSaveTroubleChanged(AutoSaveEvent&) {}
 };
 
@@ -70,43 +70,43 @@ public:
     void fireTroubleChanged(AutoSaveEvent& event) { fire(&Site::autoSaveTroubleChanged, event); }
 };
 
-/// Writes recovery copies of changed documents now and then, and knows those that earlier runs left behind.
+/// Writes recovery copies of changed documents at intervals, and lists those that earlier runs have left.
 class AutoSaveController {
 public:
     static AutoSaveController* get();
 
-    /// Begins to look after the open documents; called once the program runs.
+    /// Starts the backups of open documents. Called once the program runs.
     void start();
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
     /// Writes the document's recovery copy now, and those of its changed references.
     bool forceCrashRecoveryBackup(Document* document);
-    /// Does so for all changed documents, and answers whether all have a copy now. `done` gets each that has.
+    /// Does so for all changed documents, and returns whether all have a copy now. `done` is called for each
+    /// that has one.
     bool backUpAll(const std::function<void(Document*)>& done = {});
-    /// Writes it while the user goes on working. It holds the design as it is now.
+    /// Writes the copy while the user goes on working. It holds the design as it is now.
     void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
-    /// By their files' paths; of one context folder, or of all for an empty name.
+    /// The copies by the paths of their files, for one context folder or, for an empty name, for all.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
-    /// The user wants this copy: until its document is saved or closed, no other part of the program deletes
-    /// it.
+    /// Keeps a copy because the user wants it: nothing deletes it until its document is saved or closed.
     void claimAutoSave(const IString& file);
-    /// The copy was opened as `document`. It is kept until the document is saved or closed.
+    /// Tells that the copy was opened as `document`. It is kept until the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
-    /// With the copies of its references.
+    /// Deletes a copy with the copies of its references.
     bool deleteARecoveryFile(const IString& file);
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
-    /// Why a backup failed, until no design lacks one for that.
+    /// The error of the last failed backup, until every design has its copy again.
     const Status& trouble() const { return trouble_; }
-    /// The user has cancelled the document's last backup.
+    /// Whether the user has cancelled the document's last backup.
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
     void removeAutoSaveCancelledDoc(const Document* document) { cancelled_.erase(document); }
 
@@ -114,11 +114,11 @@ public:
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 
-    /// While on, documents are closed from outside and their recovery copies stay.
+    /// While on, the program closes documents without the user, and their recovery copies stay.
     Attribute<bool> remoteTermination;
     /// While on, no backups begin.
     Attribute<bool> inFileRecoveryProcess;
-    /// How often the folder is looked at for copies that others put there or take away, in seconds.
+    /// The interval, in seconds, at which the folder is checked for copies that others have added or removed.
     void setRecoverySaveScanTime(int seconds);
     void resetRecoverySaveScanTime() { setRecoverySaveScanTime(60); }
 
@@ -143,7 +143,7 @@ private:
 
     std::set<Document*> failing_;
     Status trouble_;
-    /// Those whose last backup has failed.
+    /// The documents whose last backup has failed.
     std::set<const Document*> troubled_;
     std::set<const Document*> cancelled_;
     std::set<IString> claimed_;
@@ -151,7 +151,7 @@ private:
     std::optional<std::set<IString>> scanned_;
     struct Copy {
         IString file;
-        /// Of the document as the copy holds it.
+        /// The change count of the document when the copy was written.
         std::optional<std::uint64_t> changeCount{};
     };
     std::map<const Document*, Copy> own_;
@@ -163,11 +163,10 @@ private:
     Watch* const watch_;
 };
 
-/// Keeps a file of unsaved work as if a crash had left it. `info` says which design it belongs to. On any
-/// thread.
+/// Stores a file of unsaved work as a recovery copy. `info` says which design it belongs to. On any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
 
-/// No recovery copies are written while this lives.
+/// While it lives, no recovery copies are written.
 class AutoSaveDisabler {
 public:
     AutoSaveDisabler() { ++AutoSaveController::get()->disabled_; }

@@ -7,8 +7,8 @@
 
 namespace Ks::Strings {
 
-/// The element that a person means by `text`: one whose names include it as a whole, else the first that has
-/// a name beginning with it; in any case. `names` lists the names of an element.
+/// The element that a person means by `text`: the one with exactly this name, else the first with a name that
+/// begins with it. Case doesn't matter. `names` lists the names of an element.
 template <class Elements, class Names>
 auto bestMatch(const Elements& elements, std::wstring_view text, const Names& names) {
     std::decay_t<decltype(*std::begin(elements))> beginning{};

@@ -22,7 +22,8 @@ namespace Ks {
 
 namespace {
 
-/// The library for exact geometry trusts its input, so it runs in a program of its own: Platform/CadFiles.
+/// The program that reads exact geometry. It is a process of its own, since its library crashes on some
+/// damaged files. See Platform/CadFiles.
 fs::path readerProgram() {
     std::error_code ignored;
     return fs::read_symlink("/proc/self/exe", ignored).parent_path() / "veltra-cad-reader";
@@ -32,14 +33,14 @@ Status error(const char* key, const char* english, const IString& path) {
     return StatusCode::makeError(StringTable::getLocalizedString("Platform", key, english) + path);
 }
 
-/// Has the reader write a mesh file for each solid into `folder`, named by its number from 0.
+/// Runs the reader, which writes a mesh file for each solid into `folder`, named by its number from 0.
 Status translate(const IString& path, const fs::path& folder) {
     std::error_code unreadable;
     const auto bytes = fs::file_size(toPath(path), unreadable);
     if (unreadable)
         return FileUtil::failure(toPath(path), unreadable.value());
-    // Of processor time, so that a busy machine refuses no file. Sound files need a few seconds a megabyte,
-    // and a little more where many processors share the work.
+    // The limit is for processor time, so that files can also be read on a busy machine. Good files need a
+    // few seconds a megabyte, and a little more when many processors share the work.
     const rlim_t seconds = 30 + bytes / 13'000;
     const QDeadlineTimer stuck(std::chrono::seconds(20 * seconds));
 
@@ -55,7 +56,7 @@ Status translate(const IString& path, const fs::path& folder) {
     if (!reader.waitForStarted())
         return error("NoCadFiles", "Files of this kind can't be read here: ", path);
     Progress& progress = Progress::current();
-    // A program that is asked to end would stay until its last file is read, and hold its data folder.
+    // The program can only end, and free its data folder, when this work has ended.
     const auto isUnwanted = [&progress] {
         return progress.isCancelled() ||
                OperationContext::isOperationActive(OperationContext::eApplicationClosing);
@@ -81,7 +82,7 @@ Status translate(const IString& path, const fs::path& folder) {
     return error("CadFileDamaged", "The file is damaged: ", path);
 }
 
-/// Turns the solids of a file into bodies, with surfaces as fine as the eye wants them.
+/// Turns the solids of a file into bodies whose surfaces look smooth.
 class CadTranslator : public Translator {
 public:
     using Translator::Translator;
@@ -111,7 +112,7 @@ protected:
     }
 };
 
-/// Offered where the reader is there.
+/// Makes a translator if the reader program is installed.
 std::unique_ptr<CadTranslator> offer(const char* identifier, const wchar_t* name, const wchar_t* extensions) {
     std::error_code ignored;
     return fs::exists(readerProgram(), ignored)

@@ -12,7 +12,7 @@ namespace Ks {
 
 namespace {
 
-// The names stand in files.
+// These names are stored in files.
 const EntityClass<Comp::Component> component{"Component"};
 const EntityClass<Comp::ComponentInstance> instance{"ComponentInstance"};
 const EntityClass<Comp::JointOrigin> jointOrigin{"JointOrigin"};

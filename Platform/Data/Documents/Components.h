@@ -30,7 +30,7 @@ public:
     std::shared_ptr<const Mesh> mesh() const { return get<std::shared_ptr<const Mesh>>("mesh"); }
     void mesh(std::shared_ptr<const Mesh> mesh) { set("mesh", std::move(mesh)); }
     EntityValue<IString> appearance{this, "appearance"};
-    /// Red, green, blue from 0 to 1; none: the colour of the appearance.
+    /// Red, green and blue from 0 to 1. Without it, the body has the colour of its appearance.
     EntityValue<std::vector<double>> color{this, "color"};
     BBox bounds() const override;
 };
@@ -39,7 +39,7 @@ public:
 class Sketch : public DesignObject {
     KS_INTERFACE("Ks::Geometry::Sketch", Sketch, DesignObject)
 public:
-    /// From the sketch plane into the component.
+    /// Transforms the sketch plane into the component.
     EntityValue<DrGeMatrix3d> transform{this, "transform"};
     /// One curve each: the points of a polyline as x, y, x, y …
     std::vector<std::vector<double>> curves() const;
@@ -82,7 +82,7 @@ class ComponentInstance;
 class Component : public Entity {
     KS_INTERFACE("Ks::Comp::Component", Component, Entity)
 public:
-    /// Stays the same through all versions and copies of the file.
+    /// An id that stays the same in all versions and copies of the file.
     EntityValue<HString> persistentIdentifier{this, "persistentIdentifier"};
     EntityValue<IString> partNumber{this, "partNumber"};
     EntityValue<IString> description{this, "description"};
@@ -114,7 +114,7 @@ public:
 
     BBox bounds() const override;
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
-    /// A component goes with its last instance.
+    /// Deleting the last instance of a component deletes the component.
     bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
@@ -150,25 +150,25 @@ class ComponentAssetAdapter : public AssetAdapter {
 public:
     using AssetAdapter::AssetAdapter;
 
-    /// Of a drawing it is the sheet. Null in files of other programs.
+    /// For a drawing this is the sheet. Null in files of other programs.
     ComponentInstance* rootComponentInstance() const;
     Component* rootComponent() const;
     Entity* assetSettings() const override;
-    /// A component that is in use nowhere yet.
+    /// Makes a component without instances.
     Component* newComponent(const IString& name) const;
-    /// A further instance, below a component.
+    /// Adds another instance of a component below `into`.
     ComponentInstance* insert(Component* component, Component* into, const DrGeMatrix3d& transform) const;
-    /// An instance that shows another document.
+    /// Adds an instance that shows another document.
     ComponentInstance* insert(Document* external, Component* into, const DrGeMatrix3d& transform) const;
 
 private:
     ComponentInstance* place(const IString& name, Component* into, const DrGeMatrix3d& transform) const;
 };
 
-/// A name for an instance in a component: that of what it shows, and a number that no other one has there.
+/// A name for an instance: the name of what it shows, with a number that makes it unique in the component.
 IString numberedName(const IString& name, const Component& into, const ComponentInstance* own = nullptr);
 
-/// Null for null, and in files of other programs.
+/// The root component of an asset, which may be null. Null in files of other programs too.
 Component* rootComponentOf(const Asset* asset);
 
 }  // namespace Comp

@@ -6,10 +6,10 @@ namespace Ks {
 
 class Document;
 
-/// What a design's configuration table means for saving it.
+/// Decides how a design with a configuration table is saved.
 class IConfigMemberUtil : public MockableSingleton<IConfigMemberUtil> {
 public:
-    /// The last three are questions to the user.
+    /// With the last three, the user has to be asked.
     enum SaveState { standard = 1, configured = 2, convert = 3, choose = 4, mustConvert = 5, mayConvert = 6 };
 
     virtual ~IConfigMemberUtil() = default;
@@ -19,9 +19,9 @@ public:
         return installed ? installed : &own;
     }
 
-    /// How the design is to be saved. In API mode the answer is never a question.
+    /// How the design is to be saved. In API mode this is never a question.
     virtual int saveState(Document* document, bool apiMode);
-    /// The choice, right before the design is saved. A standard design loses its table.
+    /// Prepares the design for the chosen state, right before it is saved. A standard design loses its table.
     virtual void takeSaveState(Document* document, int state);
 };
 

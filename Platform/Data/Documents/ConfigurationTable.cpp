@@ -10,7 +10,7 @@ namespace {
 
 const EntityClass<ConfigurationTable> tableClass{"ConfigurationTable"};
 
-/// Entity ids, as a property can hold them.
+/// A list of entity ids, in the form that a property can have.
 using Ids = std::vector<double>;
 
 bool lists(const Entity* holder, const char* key, const Entity* object) {
@@ -59,7 +59,7 @@ Entity* ConfigurationTable::addRow(const IString& name) {
 }
 
 HString ConfigurationTable::keyOf(const Entity* row) {
-    // Rows of older designs have none.
+    // Rows of older designs have no key.
     return row->get<HString>("key", std::to_string(row->id()));
 }
 
@@ -135,7 +135,7 @@ void IConfigMemberUtil::takeSaveState(Document* document, int state) {
         return step.commit();
     }
     ConfigurationTable::markConfigured(*document, true);
-    // Others are going to refer to its rows, so neither undo nor redo must take the table away.
+    // Other designs will refer to the rows, so the table must not disappear through undo or redo.
     document->transactionMgr()->trimUndo();
     document->transactionMgr()->trimRedo();
 }

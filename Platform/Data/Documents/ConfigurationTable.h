@@ -6,38 +6,39 @@ namespace Ks {
 
 class Document;
 
-/// The variants of a design. Each row is one of them, a child entity that carries its name. Each column is an
-/// object of the design, which a row shows or hides. Saved and undone with the design.
+/// The variants of a design. Each row is a variant: a child entity with the variant's name. Each column is an
+/// object of the design, which a row shows or hides. The table is saved and undone with the design.
 class ConfigurationTable : public Entity {
     KS_INTERFACE("Ks::ConfigurationTable", ConfigurationTable, Entity)
 public:
-    /// Null for a design without one.
+    /// The table of a design; null when it has none.
     static ConfigurationTable* of(const Document* document);
-    /// The design's table; a new one is empty.
+    /// The table of a design. If it has none, it gets an empty one.
     static ConfigurationTable* make(Document* document);
 
-    /// Whether it has configuration rules. A Save As may leave them out.
+    /// Whether the table has configuration rules, which a Save As may leave out.
     EntityValue<bool> hasRules{this, "rules"};
 
     std::vector<Entity*> rows() const { return children(); }
     Entity* row(const IString& name) const;
-    /// The new row starts as the active one is.
+    /// Adds a row that is a copy of the active one.
     Entity* addRow(const IString& name);
-    /// What a row is known by in its project. Two people who add rows to the same version give them the same
+    /// The id of a row in its project. When two people add rows to the same version, these have the same
     /// entity id, but never the same key.
     static HString keyOf(const Entity* row);
     Entity* activeRow() const;
-    /// Makes the design look as the row says.
+    /// Shows and hides the objects of the design as the row says.
     void activate(const Entity* row);
 
     std::vector<DesignObject*> columns() const;
     bool shows(const Entity* row, const DesignObject* object) const;
-    /// An object that is no column yet becomes one, and the other rows keep it as it is now.
+    /// Shows or hides an object in a row. An object that was no column becomes one, and the other rows keep
+    /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Makes it a configured design, or a standard one whose next save asks about the table.
+    /// Makes a design a configured one, or a standard one whose next save asks about the table.
     static void markConfigured(Document& document, bool configured);
-    /// Turns the design into the ordinary design that a row describes. The table is gone afterwards.
+    /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);
 };
 

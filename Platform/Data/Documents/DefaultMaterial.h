@@ -14,7 +14,7 @@ public:
         return group;
     }
 
-    /// Whether the user's choice is still on its way; until it is here, designs have the one before.
+    /// Whether the user's choice is still being downloaded. Until then, new bodies get the previous one.
     bool isDownloadingDefaultMaterial() const { return downloading_; }
     void isDownloadingDefaultMaterial(bool value) { downloading_ = value; }
 

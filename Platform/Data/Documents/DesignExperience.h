@@ -6,16 +6,16 @@ namespace Ks {
 
 enum class EDocumentStructureType { part = 0, assembly = 1, hybrid = 2 };
 
-/// What the user wants a design to be. Kept with the document; designs that were made without a choice have
-/// none.
+/// The kind of design that the user has chosen. It is saved with the document; designs that were made without
+/// a choice have none.
 class DesignExperience : public RefCounted {
 public:
-    /// Gives the document one, or answers the one it has.
+    /// Returns the document's object, and makes it if there is none.
     static StrongRef<DesignExperience> create(Document* document);
     static StrongRef<DesignExperience> find(Document* document);
 
     EDocumentStructureType getDocumentStructureType() const;
-    /// For a new design. Parts and assemblies note it as their subtype too, where a conversion changes it.
+    /// For a new design. For parts and assemblies it also sets their subtype, which conversions change.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
     /// 0 standard, 1 sheet metal, 32 and 64 not chosen yet.

@@ -45,12 +45,13 @@ HString print(const json& value) {
     return value.dump(1, ' ', false, json::error_handler_t::replace);
 }
 
-/// Thrown and caught in this file: what is wrong with a design file.
+/// The reason why a design file can't be read. Thrown and caught in this file.
 struct Damage {
     HString what;
 };
 
-/// Copying and printing values is recursive, so deep nesting would overflow the stack.
+/// Whether the text is nested only a little. Values are copied and printed recursively, so deep nesting would
+/// overflow the stack.
 bool isShallow(std::string_view text) {
     constexpr int deepest = 64;
     int depth = 0;
@@ -104,7 +105,7 @@ const json& listOf(const json& object, const char* key) {
     return found != object.end() && found->is_array() ? *found : none;
 }
 
-// Entities. Meshes lie in parts of their own, each once, however many bodies share it.
+// Entities. Each mesh is stored in a part of its own, once, even if several bodies use it.
 
 class MeshParts {
 public:
@@ -236,7 +237,8 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
     return links;
 }
 
-/// A file that the user may not read, or that another program is writing, only looks damaged.
+/// Whether the file can't be read because of its permissions or because another program is writing it. It
+/// isn't damaged then.
 bool isLocked(const fs::path& path) {
     const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0)
@@ -283,7 +285,7 @@ Result guarded(const IString& path, Status& status, const Read& read) {
     return {};
 }
 
-/// The picture as it is now, else the one that the design's file holds already.
+/// A picture of the design, or the one in its file if none can be made.
 HString previewOf(const Asset& asset, const HString& part) {
     const Document* document = asset.document();
     const TemporaryFile picture(".png");
@@ -305,7 +307,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
     if (const IString unit = GeneralOptionGroup::get()->generalUnit(); Units::UnitSystem::find(unit))
         settings->activeUnitSystem(unit);
-    // By name, since the classes of named views are known only where there are scenes.
+    // By name, since the classes of named views exist only in programs with scenes.
     Entity* const home =
         asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
     home->set("fixed", true);
@@ -363,7 +365,7 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
             text("SavingDesign", "Saving ") + document.displayName(),
             [&](Progress&) { saved = save(*package, status, document.isCloud()); },
             [&] {
-                // The rest is left to those that write the file, sum up its bytes and flush them.
+                // The other processors are left for writing the file, computing checksums and flushing.
                 tbb::task_arena(std::max(1, tbb::info::default_concurrency() * 2 / 3)).execute([&] {
                     std::ranges::for_each(drawings, [](auto& draw) { draw(); });
                 });
@@ -410,7 +412,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         for (const auto& [segment, entities] : segments)
             root->addPart(folder + "/" + segment + ".json", print({{"entities", entities}}));
         const HString preview = folder + "/Previews/small.png";
-        // A design is better saved without its picture than not at all.
+        // A design is saved without its picture rather than not at all.
         const auto draw = [&asset, preview]() -> HString {
             try {
                 return previewOf(asset, preview);
@@ -511,7 +513,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
-            // The repair of a damaged flat pattern takes its folder away.
+            // Repairing a damaged flat pattern removes its folder.
             if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
                 continue;
             if (!assetType || !folder)

@@ -20,21 +20,21 @@ public:
     /// A document with an empty design, not open yet.
     static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
                                        const HString& subType = {});
-    /// Refuses a design that could not be read again, before the old file is replaced.
+    /// Writes a design. One that could not be read again is refused before the old file is replaced.
     static bool write(Document& document, const IString& path, Status& status);
     static Status check(const Document& document);
-    /// The two halves of that. The package holds the design as it is now, and is saved on any thread.
+    /// The two steps of writing. The package holds the design as it is now, and can be saved on any thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
-    /// Objects that have been in a file keep their ids for ever: comments and configurations go on naming
-    /// them when they are gone.
+    /// Makes sure that ids of objects that were ever in a file aren't used again, since comments and
+    /// configurations may still name them.
     static void reserveIds(Asset& asset);
-    /// Null, and the status says why, when the file is damaged or no design at all.
+    /// Returns null, with the reason in the status, when the file is damaged or not a design.
     static StrongRef<Document> read(const IString& path, Status& status);
-    /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
+    /// The same as long work. With `toBeShown`, it also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
-    /// Reads many files on all processors, as a part of the running long work. As long as it lives, this
-    /// thread loads them at once, each one time.
+    /// Reads many files on all processors, as a part of the running long work. While it lives, `load` on this
+    /// thread returns each of them once without waiting.
     class ReadAhead {
     public:
         ReadAhead(std::vector<IString> paths, bool toBeShown);
@@ -46,25 +46,25 @@ public:
         const std::vector<IString> paths_;
     };
 
-    // What can be read without opening the design.
+    // Read parts of a file without opening the design.
     static JSONNode readManifest(const IString& path, Status& status);
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
-    /// Of a component, by its persistent identifier; empty when it has none.
+    /// The part number of a component, by its persistent identifier; empty when it has none.
     static HString readPartNumber(const IString& path, std::string_view componentId);
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
-    /// Makes a copy that is fit for other computers: with this preview picture, if the design has none, and
-    /// without the paths of this computer. False, without a copy, when the file can go as it is.
+    /// Makes a copy for other computers: without paths of this computer, and with this preview picture if the
+    /// design has none. Returns false, and makes no copy, when the file can be used as it is.
     static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
                               Status& status);
 
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;
-    /// The package is complete once the drawings have run, on this thread.
+    /// The package is complete when the drawings have run on this thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
-    /// Of the active asset; empty when the file is no design.
+    /// The preview of the active asset; empty when the file is no design.
     static HString previewPart(const IString& path);
     static HString readPart(const IString& path, const HString& part, Status& status);
 };

@@ -11,9 +11,9 @@ namespace Ks::DesignLimits {
 
 namespace {
 
-/// A component inside another takes two levels: its instance and itself.
+/// A component takes two levels: its instance and itself.
 constexpr int mostLevels = 200;
-/// Each counts as often as it is shown.
+/// An object counts as often as it is shown.
 constexpr std::size_t mostObjects = 1'000'000;
 
 struct Breach {
@@ -31,7 +31,7 @@ constexpr Breach tooFar{
 constexpr Breach noNumber{"DesignNumber",
                           "The design can't be opened, since it holds a number beyond all measure: "};
 
-/// Also false for what is no number at all.
+/// False also for a value that is not a number.
 bool isMeasurable(double number) {
     return std::abs(number) <= largestNumber;
 }
@@ -44,7 +44,7 @@ bool isMeasurable(const Property& property) {
            (!list || std::ranges::all_of(*list, [](double each) { return isMeasurable(each); }));
 }
 
-/// Of an object with everything inside it.
+/// The size of an object with everything inside it.
 struct Size {
     int levels = 1;
     std::size_t objects = 1;
@@ -57,7 +57,8 @@ struct Size {
     }
 };
 
-/// No length grows by more than this. Exactly 1 for rotations, so that nesting them costs nothing.
+/// The largest factor by which the matrix stretches a length. For rotations it is exactly 1, so that nested
+/// rotations don't add up to an error.
 double stretchOf(const DrGeMatrix3d& matrix) {
     const auto& m = matrix.entry;
     double largest = 0;
@@ -74,7 +75,7 @@ double radiusOf(const BBox& box) {
     return box.isEmpty() ? 0 : box.midPt().asVector().length() + box.diameter() / 2;
 }
 
-/// Visits each object once, however often it is shown.
+/// Measures each object once, even if it is shown many times.
 class Survey {
 public:
     Size measure(const Entity& entity, int level) {
@@ -105,7 +106,7 @@ private:
     Size placed(const Comp::ComponentInstance& instance, int level) {
         const Comp::Component* target = instance.targetComponent();
         const auto known = sizes_.find(target);
-        // Designs may refer to each other in a circle; the way round is shown once.
+        // Designs may refer to each other in a circle, which is only followed once.
         if (!target || (instance.isXDocumentRef() && known != sizes_.end() && !known->second))
             return {};
         Size size = measure(*target, level);

@@ -6,16 +6,16 @@ namespace Ks {
 
 class Asset;
 
-/// What a design from a file must keep to, so that walking and drawing it neither overflows nor runs forever.
+/// Limits for designs from files, so that processing and drawing them neither overflows nor runs forever.
 namespace DesignLimits {
 
-/// From the origin, in centimetres.
+/// The largest distance from the origin, in centimetres.
 constexpr double farthest = 1e9;
-/// Beyond this, sizes and angles overflow in the single precision that pictures are made in.
+/// Larger sizes and angles would overflow in the single precision of pictures.
 constexpr double largestNumber = 1e15;
 
-/// Checks the design together with those it refers to, as far as they are open. The error names `path`; its
-/// code is "DAMAGED" for an object that contains itself, else "LIMIT".
+/// Checks a design and all open designs that it refers to. The error names `path`. Its code is "DAMAGED" for
+/// an object that contains itself, else "LIMIT".
 Status check(const Asset& asset, const IString& path);
 
 }  // namespace DesignLimits

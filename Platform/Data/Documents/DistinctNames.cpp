@@ -7,7 +7,7 @@
 
 namespace Ks {
 
-/// What can tell a design from others of its name, the shortest first.
+/// What distinguishes a design from others with its name, the shortest first.
 static std::vector<IString> marksOf(const Document& document) {
     const LocalService& service = *LocalService::get();
     const auto project = service.project(ToHString(document.projectId()));

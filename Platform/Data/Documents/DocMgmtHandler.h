@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// Is asked before documents are closed. Registered as long as it lives.
+/// Called before documents are closed. Registered as long as it lives.
 class IDocMgmtHandler {
 public:
     /// What became of a question about a document. Anything but 0 and `saveFailed` lets a close go on.

@@ -81,7 +81,7 @@ void Document::setDocumentNameSilently(const IString& name) {
     const Asset* design = activeAsset();
     auto* adapter = design ? query<Comp::ComponentAssetAdapter>(design->adapter()) : nullptr;
     auto* root = adapter ? adapter->rootComponent() : nullptr;
-    // The root component carries the design's name until the user gives it one of its own.
+    // The root component has the design's name until the user gives it another one.
     if (root && (root->name() == before || root->name() == L"(Unsaved)"))
         root->store("name", ToHString(name));
 }
@@ -256,7 +256,8 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     return true;
 }
 
-/// A component that was made in place becomes an item of its folder, and what shows it learns where it is.
+/// Stores a component that was created inside its assembly in the assembly's folder, and tells the designs
+/// that show it.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
     InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
     DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
@@ -278,7 +279,8 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
     return true;
 }
 
-/// The version that a component is about to become has no number yet: those that show it follow its newest.
+/// Makes the links of these designs follow the newest version of a component. Its next version has no number
+/// yet.
 static void followNewVersion(const Document* component, const std::vector<Document*>& holders) {
     for (const Document* holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
@@ -288,8 +290,8 @@ static void followNewVersion(const Document* component, const std::vector<Docume
     }
 }
 
-/// Whoever opens this version later sees the components that it shows now. One whose upload is on its way has
-/// no number yet.
+/// Stores which versions of its components the design shows now, for those who open this version later. A
+/// version that is still being uploaded has no number yet.
 static void noteShownVersions(const Document& holder) {
     const auto* const store = CloudService::CloudFileStore::get();
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
@@ -302,7 +304,7 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
-/// What was unpacked goes when the program ends.
+/// Refuses a design whose components lie in a temporary folder, which is deleted when the program ends.
 static bool keepsItsComponents(Document* document, Status& status) {
     const auto components = Utility::getTopologicallySortedChildren(document);
     if (std::ranges::none_of(components, [](const Document* component) {
@@ -341,10 +343,11 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return true;
     };
     const auto failed = std::ranges::find_if_not(savable, save);
-    // In its project, what is left shows the former versions of the components that are saved by now.
+    // The designs that could not be saved still show the former versions of the saved components in their
+    // project, so they need saving.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
-    // A component whose upload could not be queued still has to be saved, which is done from here.
+    // A component whose upload could not be queued is still unsaved. Saving this design again will save it.
     if (std::any_of(savable.begin(), std::prev(savable.end()),
                     [](const Document* component) { return component->isDirty(); }))
         activeAsset()->markSmudge();
@@ -362,7 +365,7 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     status += event.status();
 }
 
-/// Two open designs with one file would overwrite each other's work.
+/// Refuses a path that another open document has, since the two would overwrite each other's work.
 static bool belongsToOther(const IString& path, const Document* document, Status& status) {
     const Document* const other = DocumentMgr::get()->document(path);
     if (!other || other == document)

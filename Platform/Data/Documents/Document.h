@@ -29,13 +29,13 @@ class Document : public Object, public RefCounted {
 public:
     ~Document() override;
 
-    // Identity. A failed save as puts these back, so all can be written.
+    // Identity. All can be written, since a failed Save As restores them.
     Attribute<boost::uuids::uuid> identifier;
-    /// The version it was opened from or saved as, and its lineage; both empty until the design is in the
-    /// cloud.
+    /// The version that was opened or saved, and its lineage. Both are empty until the design is stored in
+    /// the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
-    /// The design's lineage, from its first moment.
+    /// The id of the design's lineage, which also a new design has.
     Attribute<IString> lineageId;
     void resetLineageId();
     Attribute<IString> sourceVersionUrn;
@@ -46,14 +46,14 @@ public:
     /// A number for text commands: unique while the program runs.
     std::uint32_t sessionWideID() const { return sessionWideId_; }
 
-    // Place and name.
+    // Path and name.
     const IString& path() const { return path_; }
     void path(const IString& path);
-    /// Forgets the file, which stays as it is.
+    /// Makes it a document without a file. The file itself stays.
     void clearPath();
-    /// The path, else the name.
+    /// The path, or the name of a document without one.
     const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
-    /// Where the save before the last one wrote it.
+    /// The path of the save before the last one.
     Attribute<IString> previousSavePath;
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
@@ -65,20 +65,20 @@ public:
     /// What titles and lists show; never empty.
     IString displayName() const;
     IString toString() const;
-    /// What the user says about the next version, and the milestone's name when it is one.
+    /// What the user writes about the next version, and the name of the milestone if it is one.
     Attribute<IString> description;
     Attribute<IString> milestone;
     static IString defaultDescription();
 
     // State.
     bool isDirty() const;
-    /// Marks it changed, with either value: `andAssets` marks its designs too.
+    /// Marks the document as changed with either value; with true, it marks its designs too.
     void markDirty(bool andAssets);
     void markChange(int = 0) { markDirty(false); }
-    /// Forgets that there are changes.
+    /// Marks the document as unchanged.
     void clearChange();
     bool isSmudge() const;
-    /// Whether it has changes that no recovery copy holds.
+    /// Whether it has changes that are in no recovery copy.
     bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }
     void autoSaved() { backedUpChange_ = changeCount(); }
     std::uint64_t changeCount() const;
@@ -101,18 +101,18 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Whether it is saved with its table of configurations.
+    /// Whether it is saved with its configuration table.
     bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
     bool supportsMultiWindow() const { return true; }
-    /// Facts that features keep with a design; saved with it.
+    /// Values that features store with a design.
     HString getCustomFlag(const HString& key) const;
     void setCustomFlag(const HString& key, const HString& value);
     const std::map<HString, HString>& customFlags() const { return customFlags_; }
     /// The version of this program that wrote the file; 0 for a new design.
     Attribute<std::uint64_t> lastSavedSoftwareVersion;
-    /// A file of another program that is only kept here.
+    /// Whether it is a file of another program, which is only stored here.
     Attribute<bool> nonVeltraCADFile;
     Attribute<HString> nonVeltraCADFileMimeType;
 
@@ -125,7 +125,7 @@ public:
     int assets() const { return int(assets_.size()); }
     Asset* asset(int index) const;
     Asset* asset(std::wstring_view name) const;
-    /// The design that a person means: by its name or type, whole or its beginning, in any case.
+    /// The design whose name or type begins with `text`. Case doesn't matter.
     Asset* bestAsset(std::wstring_view text) const;
     Asset* activeAsset() const;
     void activeAsset(Asset* asset);
@@ -136,18 +136,18 @@ public:
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
 
-    // Work. The answers say whether it was done; the status says why not.
-    /// Writes the document, after the changed designs that it refers to.
+    // These return whether it was done; the status has the reason if not.
+    /// Saves the document, after the changed designs that it refers to.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
     /// The same for an earlier version, which becomes the newest one.
     bool saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
-    /// Writes it to another file, which it then belongs to.
+    /// Saves it to another file, which it belongs to from now on.
     bool saveAs(const IString& path, Status& status);
-    /// Writes a copy and stays where it is.
+    /// Saves a copy. The document still belongs to its own file.
     bool saveCopyAs(const IString& path, Status& status);
-    /// Takes it out of the open documents without a question. It lives on while it is locked or referred to.
+    /// Closes the document without a question. The object exists as long as something locks or uses it.
     bool close();
-    /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
+    /// Whether it is one of the open documents. Others fire no events, and any thread may change them.
     bool isOpen() const { return open_; }
     bool isClosing() const { return closing_; }
 

@@ -11,7 +11,7 @@ public:
     DocumentEvent(Document* document, int timing, std::shared_ptr<NWReqInfo> request = {})
         : Event(timing), requestInfo(std::move(request)), document_(document) {}
     Document* document() const { return document_.get(); }
-    /// Problems of a subscriber, for the one who fired the event.
+    /// Errors that subscribers report to the code that has fired the event.
     void addStatus(const Status& status) { status_ += status; }
     const Status& status() const { return status_; }
 
@@ -28,7 +28,7 @@ class DocumentChangeEvent : public DocumentEvent {
 public:
     DocumentChangeEvent(Document* document, bool dirtyFlagChanged)
         : DocumentEvent(document, after), dirtyFlagChanged_(dirtyFlagChanged) {}
-    /// Whether the document has just become changed or unchanged.
+    /// Whether the document was marked as changed or unchanged by this.
     bool postDirtyFlagChanged() const { return dirtyFlagChanged_; }
 
 private:
@@ -37,13 +37,13 @@ private:
 
 class DocumentSaveAsEvent : public DocumentEvent {
 public:
-    /// 0: the dialog is about to open. 1: the extension is chosen.
+    /// The type is 0 before the dialog opens, and 1 when the extension was chosen.
     DocumentSaveAsEvent(Document* document, int type) : DocumentEvent(document, plain), type(type) {}
     int type;
     Attribute<IString> saveAsFileExt;
 };
 
-/// The question about unsaved changes is about to be shown; subscribers add what the user should know.
+/// Fired before the question about unsaved changes is shown. Subscribers add what the user should know.
 class DocumentSaveMsgEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
@@ -88,7 +88,8 @@ public:
     Attribute<HString> lineage, version, timestamp, historyChangeId;
 };
 
-/// A component that was made as a design of its own while editing another is saved for the first time.
+/// A component that was created while its assembly was edited is saved as a design of its own for the first
+/// time.
 class InPlaceCreatedXRefDocSaveEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
@@ -97,7 +98,7 @@ public:
 class DocumentEventSite : public EventSite {
 public:
     virtual void documentCreated(DocumentEvent&) {}
-    /// The file is read; its references are not.
+    /// The file was read, but not yet its references.
     virtual void documentHalfOpened(DocumentEvent&) {}
     virtual void documentFullyOpened(DocumentEvent&) {}
     virtual void documentAlreadyOpen(DocumentEvent&) {}
@@ -176,7 +177,7 @@ private:
     StrongRef<Asset> asset_;
 };
 
-/// What happened to objects of a design: by an edit, an undo or a redo.
+/// Objects of a design were changed by an edit, an undo or a redo.
 class EntitiesChangedEvent : public AssetEvent {
 public:
     explicit EntitiesChangedEvent(Asset* asset) : AssetEvent(asset, after) {}

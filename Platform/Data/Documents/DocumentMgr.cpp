@@ -79,7 +79,7 @@ std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url) const {
                   [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
-/// Lineages differ at their ends, and a large assembly compares millions of them.
+/// Compares from the end, where lineages differ, since a large assembly needs millions of comparisons.
 static bool isSameLineage(const IString& a, const IString& b) {
     return a.size() == b.size() && std::equal(a.rbegin(), a.rend(), b.rbegin());
 }
@@ -150,7 +150,7 @@ Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
 static bool openReferences(Document& document, const IString& path, Status& status) {
     Status references;
     document.linkMgr()->resolve(references);
-    // Designs that are small by themselves may multiply each other.
+    // Designs that are small by themselves may become too large together.
     if (references.isOk() && document.linkMgr()->numLinks() > 0)
         references += DesignLimits::check(*document.activeAsset(), path);
     status += references;
@@ -169,12 +169,12 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
         remove(created);
         return nullptr;
     }
-    // Not before: what it refers to may lie beside the template.
+    // Not earlier, since references are also looked for beside the template.
     created->clearPath();
     return announceNew(created);
 }
 
-/// A damaged copy in the cache is no reason to give up while its project has a good one.
+/// Loads a design. If its copy in the cache is damaged, it is fetched from the project again.
 static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status) {
     Status first;
     StrongRef<Document> document = DesignFile::load(path, toBeShown, first);
@@ -205,7 +205,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     if (openReferences(*opened, path, status) && opened->isOpen())
         return opened;
-    // The user can have closed it while a damaged reference was fetched again.
+    // The user may have closed it while a damaged reference was fetched again.
     if (!opened->close()) {
         closeUnusedReferences();
         status += LongWork::cancelled();
@@ -231,7 +231,7 @@ static void addWithReferences(const Document& document, DocumentSet& documents) 
     }
 }
 
-/// The open designs and all that they refer to.
+/// The open designs and all designs that they refer to.
 DocumentSet DocumentMgr::documentsInUse() const {
     DocumentSet used;
     for (const auto& document : documents_) {
@@ -241,8 +241,8 @@ DocumentSet DocumentMgr::documentsInUse() const {
     return used;
 }
 
-/// What others show of a design that its user has closed stays open for them, without the changes that were
-/// given up. A component that was never saved has no other state.
+/// Opens a closed design again in its stored state, since other designs still show it. A component that was
+/// never saved has no stored state and stays as it is.
 void DocumentMgr::keepForReference(Document* closed) {
     if (!closed->isDirty() || !closed->isOnDisk()) {
         closed->closing_ = false;
@@ -259,8 +259,8 @@ void DocumentMgr::keepForReference(Document* closed) {
         LinkUsers::relink(*link, stored);
 }
 
-/// Components that were changed inside the closed design go back to their stored state, also where others
-/// show them.
+/// Components that were changed inside the closed design return to their stored state, also in other designs
+/// that show them.
 void DocumentMgr::closeChangedInside(Document* closed) {
     std::vector<StrongRef<Document>> changed;
     for (Document* const component : Utility::getTopologicallySortedChildren(closed)) {
@@ -269,7 +269,7 @@ void DocumentMgr::closeChangedInside(Document* closed) {
             changed.emplace_back(component);
     }
     for (const auto& component : changed) {
-        // Whoever heard of the one before may have closed it.
+        // A handler of an earlier event may have closed it.
         if (!component->isClosing())
             takeOut(component);
     }
@@ -309,7 +309,7 @@ void DocumentMgr::remove(Document* document) {
     takeOut(kept);
     if (topLevel && documentsInUse().contains(document))
         keepForReference(document);
-    // Whoever closed a design has decided about the changes in its references too.
+    // The user's decision to close a design without saving also applies to its changed references.
     if (topLevel)
         closeChangedInside(document);
     DocumentSet decided;
@@ -317,13 +317,13 @@ void DocumentMgr::remove(Document* document) {
     closeUnusedReferences(decided);
 }
 
-/// Documents that were opened only because others refer to them go with the last of these. Changed ones may
-/// come back by undo, as long as there is a design to undo something in, unless the user has `decided` about
-/// them.
+/// Closes documents that were only opened as references when no open design refers to them any more. Changed
+/// ones stay while a design is open, since undo may need them, unless the user has `decided` about their
+/// changes.
 void DocumentMgr::closeUnusedReferences(const DocumentSet& decided) {
     for (bool goesOn = true; std::exchange(goesOn, false);) {
         const DocumentSet used = documentsInUse();
-        // Whoever hears of a closed document may close or open others.
+        // A copy of the list, since handlers may open and close documents.
         for (const auto& document : std::vector(documents_)) {
             if (document->isOpen() && !document->isClosing() && document->openedForReference() &&
                 !used.contains(document.get()) &&
@@ -355,7 +355,7 @@ void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
     }
 }
 
-/// An update without a name is about the design itself.
+/// An update without a name changes the data of the design itself.
 bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                                        const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                                        const std::optional<HString>& properties) {
@@ -376,7 +376,7 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
         link->toPath(update.path);
         link->lineageId(update.lineageUrn);
         link->lineageUrn(update.lineageUrn);
-        // Without a version it follows the newest one, and goes on doing so.
+        // A link without a version always follows the newest one.
         if (!link->versionUrn().empty())
             link->versionUrn(update.versionUrn);
         link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);

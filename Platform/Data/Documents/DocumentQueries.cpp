@@ -37,8 +37,8 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
-/// What shows a changed component refers to its former version until it is saved itself. An overtaken design
-/// would undo the work of others.
+/// Whether a design that shows a changed component is saved too. Otherwise it would go on referring to the
+/// former version. An outdated design isn't, since saving it would undo the work of others.
 static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
     if (isDocumentSavable(holder) != UnsavableReason::none ||
         (holder->isCloud() && !holder->isCloudTipVersion()))
@@ -81,7 +81,7 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
     const std::function<void(Document*)> visit = [&](Document* from) {
         for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
             Document* const child = link->toDocument();
-            // A drawing shows a stored version: what happens to the open design is no part of it.
+            // A drawing shows a stored version, so it doesn't depend on the open design.
             if (!child || link->keepsGeometry() || !seen.insert(child).second)
                 continue;
             visit(child);

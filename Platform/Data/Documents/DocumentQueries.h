@@ -5,7 +5,7 @@
 
 namespace Ks::Utility {
 
-/// Why a document can't be saved together with the one it belongs to.
+/// Why a document can't be saved together with the design that refers to it.
 enum class UnsavableReason {
     none = 0,
     openedForReference = 1,
@@ -16,32 +16,32 @@ enum class UnsavableReason {
 IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
-/// What a save of the document writes: the changed designs it refers to, those without references first, and
-/// last the document itself.
+/// The documents that a save writes: the changed designs that this document refers to, each after its own
+/// references, and the document itself as the last one.
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
-/// Whether this one document can be saved, whatever it refers to.
+/// Whether this document can be saved, without the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
 
-/// Everything the document refers to, each once, those without references first.
+/// All designs that the document refers to, each once and after its own references.
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
-/// Neither a design of a project nor its recovery copy.
+/// Whether it is a file of its own, neither in a project nor a recovery copy.
 bool isPlainFile(const Document& document);
 bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);
-/// Whether unsaved changes go with the design: its own, or those of its components. Components with a tab of
-/// their own keep theirs.
+/// Whether closing the design would lose changes: its own, or those of its components. Components with a tab
+/// of their own stay open.
 bool wouldLoseChanges(Document* document);
 
-/// The document that a text command means when it names none; `error` tells why there is none.
+/// The document that a text command uses when it names none. `error` says why there is none.
 Document* getDefaultDocument(IString& error);
-/// The document with the number in a parameter. Null for a text that is no known number.
+/// The document whose number stands in a parameter. Null when the text is no number of a document.
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, int index, IString& error);
 
-/// What the user interface knows of the active design, for `getDefaultDocument`.
+/// Sets the function with which `getDefaultDocument` finds the active design of the user interface.
 void activeDocumentProvider(std::function<Document*()> provider);
 
 }  // namespace Ks::Utility

@@ -18,7 +18,7 @@ const AssetSubType assetSubTypeTable[] = {
     {"FlatPatternAssetSubType", L"Flat Pattern"},
 };
 
-// The order is that of the choices for a new design.
+// In the order of the choices for a new design.
 AssetType designType{veltraAssetType, L"Design", "VeltraDocType", false};
 AssetType drawingType{drawingAssetType, L"Drawing", "VeltraDrawingDocType", false};
 AssetType otherType{nonCadAssetType, L"File", "GenericFileDocType", true};

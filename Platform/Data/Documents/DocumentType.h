@@ -9,7 +9,7 @@ namespace Ks {
 
 class ImageSetResource;
 
-/// A kind of file: what it is called, how its name ends, and what a new one holds.
+/// A kind of file: its name, its extension and the content of a new one.
 struct DocumentType {
     const HString& identifier() const { return identifier_; }
     const IString& name() const { return name_; }
@@ -29,7 +29,7 @@ struct DocumentType {
     mutable ImageSetResource* icon_ = nullptr;
 };
 
-/// A kind of design: one to model in, a drawing, a file of another program.
+/// A kind of design, such as an ordinary one, a drawing, or a file of another program.
 class AssetType : public Object {
     KS_INTERFACE("Ks::AssetType", AssetType)
 public:
@@ -54,7 +54,7 @@ private:
     ImageSetResource* icon_ = nullptr;
 };
 
-/// The known kinds of design. Modules add theirs by constructing an AssetType.
+/// The known kinds of design. Modules register theirs by constructing an AssetType.
 class AssetTypeMgr {
 public:
     static AssetTypeMgr* get();
@@ -63,7 +63,7 @@ public:
     AssetType* assetType(int index) const;
     AssetType* assetType(std::string_view identifier) const;
     AssetType* assetType(std::wstring_view identifier) const { return assetType(ToHString(identifier)); }
-    /// The type that a person means: by identifier or name, whole or its beginning, in any case.
+    /// The type whose identifier or name begins with `text`. Case doesn't matter.
     AssetType* bestAssetType(std::wstring_view text) const;
 
 private:

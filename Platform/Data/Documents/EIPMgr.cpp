@@ -15,7 +15,7 @@ EIPMgr* EIPMgr::get() {
     return instance;
 }
 
-/// The design that the instance at the end of the path shows, when it is another one.
+/// The other design that the instance at the end of the path shows; null if it shows none.
 static Document* externalDesign(const ObjectPath& path) {
     const auto* const instance = query<Comp::ComponentInstance>(path.leaf());
     const Comp::Component* const target =
@@ -29,7 +29,7 @@ static IString noticeOf(const Document* document) {
     return IString(noticeKind) + std::to_wstring(document->sessionWideID());
 }
 
-/// Says that it is on, and how it ends, for as long as it lasts.
+/// Shows a notice that says what is being edited, and how to end that.
 static void showNotice(Document* document, const Document* edited) {
     const auto text = [](const char* key, const char* otherwise) {
         return StringTable::getLocalizedString("Platform", key, otherwise);
@@ -48,13 +48,13 @@ static void showNotice(Document* document, const Document* edited) {
 
 namespace {
 
-/// It ends with the design, and with the component that was being edited.
+/// Removes the notice when the design or the edited component is closed.
 struct NoticeWatch : DocumentEventSite, AssetEventSite {
     NoticeWatch() {
         DocumentEventSource::get()->subscribe(this);
         AssetEventSource::get()->subscribe(this);
     }
-    /// Over another design it would say something wrong.
+    /// The notice is only true for its own design.
     void documentPostActivate(DocumentEvent& event) override {
         auto* const store = NotificationStore::get();
         for (const NotificationInfo& notice : store->getNotifications()) {
@@ -74,7 +74,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
                 showNotice(document, edited->document());
         }
     }
-    /// Other designs may go on showing this one.
+    /// Only ends the editing, since other designs may go on showing this one.
     void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
     void entitiesChanged(EntitiesChangedEvent& event) override {
         const Document* const document = event.asset()->document();
@@ -107,7 +107,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
 
-    // Saving the edited design changes whatever shows it on the way here.
+    // Saving the edited design changes all designs between it and this one.
     std::vector<PassiveRef<Document>> chain{document};
     for (const auto& entity : path.entities()) {
         const auto* const step = query<Comp::ComponentInstance>(entity.get());
@@ -124,11 +124,11 @@ void EIPMgr::endEditInPlace(Document* document) {
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
-    // What was changed inside the design is saved with it.
+    // The changes that were made inside the design are saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
     if (edited && edited->document()->isDirty()) {
-        // It may have been opened anew since the start, or changed inside another design.
+        // The edited design may have been opened again since the start, or changed inside another one.
         if (!edited->document()->contextDocumentForRWOpen())
             edited->document()->contextDocumentForRWOpen(document);
         document->activeAsset()->markSmudge();

@@ -11,25 +11,26 @@ namespace Comp {
 class ComponentInstance;
 }
 
-/// Editing in place: a design that another one shows is changed while the other one stays on the screen.
+/// Editing in place: a component that is a design of its own is changed while its assembly stays on the
+/// screen.
 class EIPMgr {
 public:
     static EIPMgr* get();
 
-    /// Whether the path leads to a component of another design, which can be changed.
+    /// Whether the path leads to a component of another design that can be changed.
     static bool canEditInPlace(const ObjectPath& instance);
-    /// Starts at an instance of an external design, in place of what was edited before.
+    /// Starts to edit an instance of an external design, and ends what was edited before.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
     void endEditInPlace(Document* document);
-    /// Takes away the notice that says so, until the design is activated again.
+    /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
-    /// The design that is being changed inside this one, or null.
+    /// The design that is being edited inside this one, or null.
     Asset* editingAsset(const Document* document) const;
-    /// Whether the object is part of what is being changed inside this design.
+    /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
-    /// Whether changes that were made inside this design are not saved yet.
+    /// Whether changes that were made inside this design are unsaved.
     static bool hasUnsavedCtxChanges(Document* document);
 
 private:

@@ -17,7 +17,8 @@ class LogicalSelection;
 
 using EntityId = std::int64_t;
 
-/// What an entity knows about itself is a set of such values by name. They are saved, and undone, one by one.
+/// The value of a property. An entity is a set of named properties, each of which is saved and undone by
+/// itself.
 using Property = std::variant<std::monostate, bool, std::int64_t, double, HString, std::vector<double>,
                               std::vector<HString>, std::shared_ptr<const Mesh>>;
 
@@ -26,19 +27,19 @@ using Property = std::variant<std::monostate, bool, std::int64_t, double, HStrin
 class Entity : public Object, public RefCounted {
     KS_INTERFACE("Ks::Entity", Entity)
 public:
-    /// Unique in its asset, for ever.
+    /// Unique in its asset. It is never used again.
     EntityId id() const { return id_; }
-    /// The design it belongs to; null when it was deleted.
+    /// The design that it belongs to; null after it was deleted.
     Asset* asset() const { return asset_; }
     bool isDeleted() const { return asset_ == nullptr; }
     Segment* segment() const;
-    /// The name under which its class is registered, as it stands in files.
+    /// The name under which its class is registered, and which files use.
     virtual HString typeName() const { return type_; }
 
     IString name() const;
     void name(std::wstring_view name);
     Entity* parent() const;
-    /// Moves it, to the end of the new parent's children.
+    /// Moves it below another parent, as the last child.
     void parent(Entity* parent);
     std::vector<Entity*> children() const;
     template <class T>
@@ -60,8 +61,8 @@ public:
     /// An empty value removes the property.
     void set(std::string_view key, Property value);
 
-    /// The selection that stands for this object when it is picked by `path`. Classes with a selection class
-    /// of their own answer one of that class.
+    /// The selection for this object when it is picked through `path`. Classes with their own selection class
+    /// return one of that class.
     virtual StrongRef<LogicalSelection> makeSelection(const ObjectPath& path);
 
 private:
@@ -102,7 +103,7 @@ public:
         : EntityClassBase(name, T::interfaceId(), [] { return StrongRef<Entity>(new T); }) {}
 };
 
-/// Announces that the look of an object changed although its data did not: when this goes out of scope.
+/// When it goes out of scope, it announces that an object looks different although its data has not changed.
 class EntityChange {
 public:
     explicit EntityChange(Entity* entity) : entity_(entity) {}

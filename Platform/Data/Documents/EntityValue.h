@@ -5,7 +5,7 @@
 
 namespace Ks {
 
-/// How a type is kept as a property. Specialise it for further types.
+/// Converts a type to and from a property. Specialise it for further types.
 template <class T>
 struct PropertyConversion {
     using Stored = T;

@@ -9,8 +9,8 @@
 #include <numeric>
 #include <random>
 
-// Scans have millions of triangles, so this works on flat lists and on all cores. The result is the same
-// however the threads share the work.
+// Scans have millions of triangles, so this code works with plain arrays on all processors. The result
+// doesn't depend on how the threads share the work.
 
 namespace Ks {
 
@@ -54,7 +54,7 @@ void dropTrianglesWithoutArea(std::vector<Point>& corners) {
     corners.resize(3 * kept);
 }
 
-/// Triangles that share their points. Corner `3 t + c` is corner c of triangle t; a side has the number of
+/// Triangles that share their points. Corner `3 t + c` is corner c of triangle t. A side has the number of
 /// the corner at which it begins.
 struct Welded {
     std::vector<Point> points;
@@ -70,9 +70,9 @@ struct Welded {
     }
 };
 
-/// For each corner the first one that lies at the same place.
+/// The first corner with the same position, for each corner.
 Indices firstAtSamePlace(const std::vector<Point>& corners) {
-    // Differs from run to run, so that no file can be made to fill one slot.
+    // Random, so that nobody can make a file in which all points have the same hash.
     static const std::uint64_t seed = std::random_device()();
     auto table = largeVector<Index>(corners.size() + corners.size() / 4 + 1, none);
     const auto slotOf = [&](const Point& point) {
@@ -121,8 +121,8 @@ Welded weld(std::vector<Point> corners) {
     return welded;
 }
 
-/// The numbers below `count`, sorted by a key below `keys`. Those with key k are `sorted[begin[k]]` up to
-/// `sorted[begin[k + 1]]`, in their order.
+/// Sorts the numbers below `count` by a key below `keys`. Those with key k are `sorted[begin[k]]` to
+/// `sorted[begin[k + 1]]`, in ascending order.
 struct Buckets {
     Indices begin, sorted;
 
@@ -137,7 +137,7 @@ struct Buckets {
     }
 };
 
-/// Sets that grow together, on several threads; each is named after its smallest member.
+/// Sets that several threads can join. The name of a set is its smallest member.
 class Groups {
 public:
     explicit Groups(std::size_t size) : above_(largeVector<Index>(size)) {
@@ -165,8 +165,8 @@ private:
     Indices above_;
 };
 
-/// Joins neighbours that meet smoothly. Returns for each side whether an edge runs along it; of the sides
-/// that share an edge only the first has it.
+/// Joins triangles that meet smoothly to faces. Returns for each side whether it is an edge; an edge counts
+/// only at the first of the sides that share it.
 std::vector<char> findFaces(const Welded& welded, Groups& faces) {
     const auto meetSmoothly = [&](Index a, Index b) {
         constexpr double smooth = 0.866;  // 30 degrees
@@ -198,7 +198,7 @@ std::vector<char> findFaces(const Welded& welded, Groups& faces) {
     return isEdge;
 }
 
-/// Each face gets points of its own, so that the light sees the edges between them.
+/// Gives each face its own points, so that edges look sharp.
 std::shared_ptr<const Mesh> meshOf(const Welded& welded, Groups& faces, const std::vector<char>& isEdge) {
     const Indices order = Buckets(welded.triangles(), welded.triangles(), [&](Index triangle) {
                               return faces.of(triangle);

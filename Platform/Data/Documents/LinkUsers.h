@@ -10,33 +10,34 @@ namespace Comp {
 class ComponentInstance;
 }
 
-/// The objects of a document that show or take over something of another one.
+/// The objects of a document that show another one or take geometry from it.
 namespace LinkUsers {
 
-/// The properties by which they name their link.
+/// The properties in which they store the name of their link.
 inline constexpr const char* properties[] = {"link", "derivedFrom"};
 
-/// Keeps the link of a component with unsaved changes of which the design lost sight. These are saved, and
-/// asked about, together with the design that showed it. False: nothing speaks for the link.
+/// Keeps the link of a removed component that has unsaved changes, so that these are still saved, and asked
+/// about, with this design. Returns false when there is nothing to keep it for.
 bool keepForItsChanges(const Document& document, LinkInfo& link);
-/// What was open in the background, or only for another design, is the user's own from now on, with a tab.
+/// Turns a document that was open in the background, or for another design, into one that the user has
+/// opened, with a tab.
 void promote(Document& document);
 
-/// The links that the design's next version has: without those that were only kept for changes which are
-/// saved by now. Undo can still bring their components back.
+/// The links for the design's next version. Links that were only kept for unsaved changes are left out once
+/// these are saved; undo can still restore their components.
 LinkInfos linksToStore(const Document& document);
 
-/// Removes those of the links that no object names any more. The running transaction can bring them back.
+/// Removes those of the links that no object uses any more. Undoing the running transaction restores them.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);
 
 /// The links of all open designs that lead to the document.
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
 
-/// The name under which people see an instance. Those of another design go by its name, each with its number,
-/// also once that has got a new name.
+/// The name of an instance for people. An instance of another design has the current name of that design,
+/// with its own number.
 IString shownName(const Comp::ComponentInstance& instance);
 
-/// What the link's design shows of one document, it shows of the other from now on.
+/// Makes everything that uses this link show another document.
 void relink(LinkInfo& link, Document* to);
 
 }  // namespace LinkUsers

@@ -19,7 +19,8 @@ struct PlacedBody {
     DrGeMatrix3d place;
 };
 
-/// `above` holds the components on the way here, so that a circle of references ends.
+/// Collects the bodies of a component. `above` holds the components that contain it, so that a circle of
+/// references ends.
 void collect(const Component* component, const DrGeMatrix3d& place, std::vector<const Component*>& above,
              std::vector<PlacedBody>& found) {
     if (!component || std::ranges::count(above, component))
@@ -47,8 +48,8 @@ std::vector<PlacedBody> visibleBodies(const Document& design) {
 constexpr double sheetWidth = 42, sheetHeight = 29.7, margin = 3, gap = 3;
 constexpr double pixelsPerCentimetre = 30;
 
-/// How near the nearest surface is at each place of the sheet on which a view lies. All coordinates are
-/// pixels; z is towards the eye.
+/// The depth of the nearest surface at each pixel of a view. All coordinates are pixels; z points towards the
+/// eye.
 class DepthMap {
 public:
     explicit DepthMap(const BBox& view)
@@ -74,7 +75,8 @@ public:
         }
     }
 
-    /// The pixels around it count too, since an edge lies between those of the surfaces that meet there.
+    /// Also looks at the neighbouring pixels, since an edge lies between the pixels of the surfaces that meet
+    /// there.
     bool isVisible(const DrGePoint3d& point) const {
         for (const double y : {point.y, point.y + 1}) {
             for (const double x : {point.x, point.x + 1}) {
@@ -105,7 +107,7 @@ private:
         std::vector<float>(index(right_, top_) + 1, -std::numeric_limits<float>::infinity());
 };
 
-/// The mesh's own edges, and its outline: the border of the triangles that face the eye.
+/// The edges of the mesh and its outline, which is the border of the triangles that face the eye.
 std::vector<Edge> linesOf(const Mesh& mesh, const std::vector<DrGePoint3d>& points) {
     const auto ordered = [](std::uint32_t a, std::uint32_t b) {
         return Edge{std::min(a, b), std::max(a, b)};
@@ -152,7 +154,7 @@ void addVisibleParts(Curves& curves, const DepthMap& depths, const DrGePoint3d& 
     }
 }
 
-/// `box` holds the bodies.
+/// Draws the visible lines of the bodies. `box` contains all of them.
 Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrGeMatrix3d& toSheet) {
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
@@ -174,7 +176,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     return curves;
 }
 
-/// Rounds down to 1, 2, 2.5, 4 or 5 times a power of ten.
+/// The largest usual scale up to `largest`: 1, 2, 2.5, 4 or 5 times a power of ten.
 double usualScale(double largest) {
     const double power = std::pow(10, std::floor(std::log10(largest)));
     for (const double step : {5.0, 4.0, 2.5, 2.0}) {
@@ -236,7 +238,7 @@ void derive(Document& design, const IString& linkName, const Document& source, c
     for (const auto& [id, entity] : asset->entities()) {
         if (entity->get<HString>("derivedFrom") != ToHString(linkName))
             continue;
-        // The component that holds it all stays, with its instances at their places.
+        // The component for the geometry stays, so that its instances keep their places.
         if (!entity->get<bool>("derivedRoot"))
             former.push_back(entity);
         else if (auto* component = query<Component>(entity.get()))
@@ -255,7 +257,7 @@ void derive(Document& design, const IString& linkName, const Document& source, c
     }
     for (const auto& [body, place] : visibleBodies(source)) {
         Component* holder = derived;
-        // Bodies have no place of their own: a component gives them one.
+        // Bodies have no position. A component gives them one.
         if (place != DrGeMatrix3d()) {
             holder = marked(adapter->newComponent(body->parent()->name()));
             marked(adapter->insert(holder, derived, place));

@@ -56,7 +56,7 @@ IString LinkMgr::getLinkName(const Document* target) {
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     const IString name = getLinkName(target);
     if (auto existing = linkInfo(name)) {
-        // The design may have been missing until now.
+        // The target of the existing link may have been missing.
         if (!existing->toDocument() && !existing->keepsGeometry() && !EarlierVersions::isPinned(*existing))
             LinkUsers::relink(*existing, target);
         return existing;
@@ -86,7 +86,7 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     Entity* const root = adapter ? adapter->rootComponentInstance() : nullptr;
     if (root && document_->transactionMgr()->currentTransaction()) {
         changes_.push_back({linkInfo(name), link});
-        // The history keeps the edit; the design doesn't keep the number.
+        // The number is set and removed, so that the transaction records it but the design doesn't store it.
         root->set(changeProperty, std::int64_t(changes_.size() - 1));
         root->set(changeProperty, {});
     } else {
@@ -96,13 +96,13 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
         links_[name] = link;
     else
         links_.erase(name);
-    // A transaction announces all its changes at its end.
+    // Inside a transaction, the end of the transaction fires one event for all changes.
     if (document_->isOpen() && !document_->transactionMgr()->currentTransaction())
         announce({name});
 }
 
 void LinkMgr::announce(const std::set<IString>& names) const {
-    // Whoever hears of it looks at all links, so once is enough.
+    // One event is enough, since handlers look at all links.
     const auto there = std::size_t(
         std::ranges::count_if(names, [this](const IString& name) { return links_.contains(name); }));
     AssetEvent event(document_->activeAsset(), Event::after);
@@ -173,7 +173,7 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
-/// The file that a link names, by its own path, else beside the file that holds the link.
+/// The file of a link: its own path, or else a file beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
         return {};
@@ -188,7 +188,7 @@ static fs::path fileOf(const LinkInfo& link) {
     return {};
 }
 
-/// Whether a file lies beside or below a design, or the program itself has put it where it is.
+/// Whether a file lies beside or below a design, or was stored by the program itself.
 static bool belongsTo(const fs::path& design, const fs::path& file) {
     std::error_code ignored;
     return FileUtil::isBelow(fs::canonical(file, ignored),
@@ -204,7 +204,7 @@ void LinkMgr::askAboutFilesElsewhere(FilesElsewhereQuestion question) {
     filesElsewhereQuestion = question;
 }
 
-/// Others lead to a document already, or keep what they took from one.
+/// False for links that have a document already or only keep geometry.
 static bool isToBeOpened(const LinkInfo& link) {
     return !link.toDocument() && link.linkType() != LinkInfo::own && link.linkType() != LinkInfo::derived;
 }
@@ -225,20 +225,20 @@ bool LinkMgr::mayShow(const IString& file) {
     return true;
 }
 
-/// Only other plain files may take an exported copy for its design: what is changed in it never reaches the
-/// project.
+/// Whether a link may use an open exported copy. Only plain files may, since changes of an exported copy
+/// never reach the project.
 static bool mayLeadToCopies(const LinkInfo& link) {
     const LinkMgr* const manager = link.linkMgr();
     return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
 }
 
-/// Whether the link's design is open, and is shown from now on.
+/// Uses a document that is open already. Returns false when there is none.
 static bool leadToOpen(LinkInfo& link) {
-    // An earlier version takes its components as they were then, whatever is open.
+    // An earlier version shows its components as they were then, not the open ones.
     const auto& then = ContextRGNodeForDocumentOpen::current();
     const bool isFixed = then && then->node(ToHString(link.lineageId()));
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link.lineageId(), mayLeadToCopies(link))) {
-        // Somebody only looks at it, or has chosen it for another design.
+        // Skips documents that were opened to look at an earlier version, or for another design.
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
@@ -248,7 +248,7 @@ static bool leadToOpen(LinkInfo& link) {
     return false;
 }
 
-/// The file that is to be opened for a link. Empty when there is none, or a document already.
+/// The file that has to be opened for a link. Empty when there is none, or when the link has a document now.
 static IString fileToOpen(const std::shared_ptr<LinkInfo>& link) {
     const bool looksMissing =
         bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
@@ -264,7 +264,7 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link) {
 
 using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 
-/// The files are read together, and then become documents one after the other.
+/// Reads the files together, then opens them as documents one after the other.
 static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
                              Status& status) {
     auto* const documents = DocumentMgr::get();
@@ -275,13 +275,13 @@ static void openForReference(const LinkedFiles& files, const Document& holder, c
     }
     const DesignFile::ReadAhead together(closed, !holder.isNoGraphics());
     for (const auto& [link, path] : files) {
-        // One of the others may have brought it.
+        // An earlier file may have opened this one as its own component.
         if (series.isCancelled() || leadToOpen(*link))
             continue;
         const bool wasOpen = documents->document(path) != nullptr;
         Status own;
         Document* const target = documents->open(path, true, holder.isNoGraphics(), own);
-        // The user can have given it a tab while its own components were fetched.
+        // The user may have opened it in a tab while its components were fetched.
         if (target && !wasOpen && target->isNoUI())
             target->openedForReference(true);
         link->resolveToDocument(target);
@@ -293,7 +293,7 @@ static void openForReference(const LinkedFiles& files, const Document& holder, c
 void LinkMgr::resolve(Status& status) {
     const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                                   document_->displayName());
-    // Between them the window is painted.
+    // After this many files the window is painted.
     constexpr std::size_t atOnce = 64;
     LinkedFiles files;
     for (const auto& [name, link] : LinkInfos(links_)) {
@@ -415,7 +415,7 @@ int versionNumFromVersionURI(std::string_view version) {
     return versionNumFromVersionURI(ToIString(version));
 }
 
-// Copies of references lie at …/XRefs/<folder of the top-level design>/<file>.
+// The copies of references are stored in …/XRefs/<folder of the top-level design>/<file>.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
     return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();

@@ -7,7 +7,7 @@ namespace Ks {
 /// A reference from one document to another.
 class LinkInfo {
 public:
-    /// Derived links take over geometry instead of showing the other design.
+    /// Derived links take geometry from the other design instead of showing it.
     enum ELinkType { none = 0, own = 1, optional = 2, reference = 3, derived = 4 };
     enum EStatus { unresolved = 0, resolved = 1, missing = 3 };
 
@@ -17,9 +17,9 @@ public:
     /// The file that holds the link, the file it names, and where that file was found.
     Attribute<IString> fromPath, toPath, resolvedToPath;
     Attribute<IString> lineageUrn, versionUrn, lineageId;
-    /// Of another program's file.
+    /// Whether it leads to a file of another program.
     Attribute<bool> nonVeltraCADFile;
-    /// Whether its holder keeps what it took from one version, as drawings and derived components do.
+    /// Whether the document keeps the geometry of one version, as drawings and derived components do.
     bool keepsGeometry() const;
 
     IString attributeValue(const IString& key) const;
@@ -29,7 +29,7 @@ public:
     class LinkMgr* linkMgr() const {
         return manager_;
     }
-    /// The target, when it is open.
+    /// The target, if it is open.
     Document* toDocument() const;
     void resolveToDocument(Document* document);
 
@@ -56,36 +56,36 @@ public:
     int numLinks() const { return int(links_.size()); }
     bool hasLinks() const { return !links_.empty(); }
 
-    /// A link to a document, which may not be saved yet. An existing one is answered again.
+    /// Makes a link to a document, which may be unsaved. Returns the existing link if there is one.
     std::shared_ptr<LinkInfo> addLink(Document* target, int linkType = LinkInfo::reference);
     void addLink(const std::shared_ptr<LinkInfo>& link);
-    /// Leads an existing link to another file.
+    /// Changes the file of an existing link.
     bool updateLink(const IString& name, const IString& path, int linkType, int = 1);
-    /// The name that a link to this document has: stable for a lineage, so that it survives versions and
-    /// copies.
+    /// The name of links to this document. It is made from the lineage, so it is the same for all versions
+    /// and copies.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);
-    /// Opens what the links lead to, for reference. Links without a file stay unresolved; that is no error.
+    /// Opens the targets of the links as references. Links without a file stay unresolved, which is no error.
     void resolve(Status& status);
-    /// Asks whether a design may show files that lie neither beside nor below it. Whoever sent it may want to
-    /// get hold of them. Without this question none are shown.
+    /// Sets the question whether a design may show files that lie neither beside nor below it. The sender of
+    /// a design may want to read such files, so none are shown without this question.
     using FilesElsewhereQuestion = bool (*)(const Document& design, const std::vector<IString>& files);
     static void askAboutFilesElsewhere(FilesElsewhereQuestion question);
 
     /// The links that a file holds, without opening it. From any thread.
     static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
 
-    /// Undoes or redoes a change that a transaction has recorded as this property of the root instance.
+    /// Undoes or redoes a change of a link. Transactions record it as this property of the root instance.
     void replay(std::int64_t changeNumber, bool forward);
     IString nameOfChanged(std::int64_t changeNumber) const;
-    /// Tells everybody that these links have come or gone.
+    /// Fires the event that these links were added or removed.
     void announce(const std::set<IString>& names) const;
     static constexpr char changeProperty[] = "linkChange";
 
 private:
     bool mayShow(const IString& file);
-    /// Null removes the link. Inside a transaction the change can be undone.
+    /// Sets a link, or removes it with null. Inside a transaction the change can be undone.
     void change(const IString& name, const std::shared_ptr<LinkInfo>& link);
 
     struct LinkChange {
@@ -94,19 +94,19 @@ private:
     Document* const document_;
     std::vector<LinkChange> changes_;
     LinkInfos links_;
-    /// Files that the user has chosen or agreed to, wherever they lie.
+    /// Files elsewhere that the user has chosen or agreed to.
     std::set<IString> agreed_;
 };
 
-/// Finds the file that a link leads to. The one installed last is asked first, until it is destroyed.
+/// Finds the file of a link. The resolver that was made last is asked first, until it is destroyed.
 class LinkResolverBase {
 public:
     virtual ~LinkResolverBase();
-    /// False: not found by this one.
+    /// Returns false when it doesn't know the file.
     virtual bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) = 0;
 };
 
-/// By the link's own path, else beside the file that holds the link.
+/// Uses the link's own path, or looks beside the file that has the link.
 class LocalPathLinkResolver : public LinkResolverBase {
 public:
     explicit LocalPathLinkResolver(int = 1) {}
@@ -125,7 +125,7 @@ private:
     std::vector<LinkResolverBase*> resolvers_;
 };
 
-/// The forms of the cloud's ids. Pure text.
+/// Converts the ids that the cloud uses.
 namespace LinkUtility {
 inline constexpr wchar_t DocDisplayNameAttribute[] = L"DocDisplayName";
 inline constexpr wchar_t xRefFolderName[] = L"XRefs";
@@ -135,10 +135,10 @@ bool isLineageURI(std::wstring_view text);
 inline bool isLineageURIOrVersionURI(std::wstring_view text) {
     return isLineageURI(text) || isVersionURI(text);
 }
-/// Empty for other texts.
+/// Empty for texts that are no ids.
 IString versionURItoLineageURI(std::wstring_view version);
 IString lineageURItoVersionURI(std::wstring_view lineage, int version);
-/// 0 for other texts.
+/// 0 for texts that are no ids.
 int versionNumFromVersionURI(std::wstring_view version);
 HString versionURItoLineageURI(std::string_view version);
 HString lineageURItoVersionURI(std::string_view lineage, int version);
@@ -150,11 +150,11 @@ inline bool isLineageURI(std::string_view text) {
     return isLineageURI(ToIString(text));
 }
 
-/// Whether the file is a copy that is only kept for designs that refer to it.
+/// Whether the file is a cached copy that designs only refer to.
 bool isReferencedFilePath(const IString& path);
-/// The folder with the copies for one top-level design in which the file lies; else empty.
+/// The folder with the copies for a design and its references that the file lies in; empty for other files.
 IString getContextFolderFilePath(const IString& path);
-/// Whether the link leads to an older version than there is.
+/// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
 }  // namespace LinkUtility
 

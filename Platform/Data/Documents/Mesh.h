@@ -12,7 +12,7 @@ namespace Ks {
 /// Part of a mesh's surface that people see, name and pick as one face.
 struct MeshFace {
     IString name;
-    /// Its triangles follow each other in the mesh.
+    /// The index of its first triangle. The others follow.
     std::uint32_t firstTriangle = 0;
     std::uint32_t triangles = 0;
 
@@ -26,7 +26,7 @@ struct Mesh {
     std::vector<MeshFace> faces;
     /// Pairs of points between which an edge is drawn.
     std::vector<std::array<std::uint32_t, 2>> edges;
-    /// One for each point, from the exact surface. Without them the triangles decide how the surface is lit.
+    /// The exact normal at each point. Without them, the triangles decide how light falls on the surface.
     std::vector<std::array<float, 3>> normals;
 
     /// Whether all indices are within range and the faces cover the triangles in order.

@@ -48,7 +48,7 @@ private:
     bool sound_ = true;
 };
 
-/// Small things are collected in texts, between the large lists that stay where they are.
+/// Collects small values in texts. The large lists are written from where they are.
 struct Writer {
     std::shared_ptr<const Mesh> mesh;
     std::deque<HString> texts{HString(mark)};

@@ -5,15 +5,15 @@
 
 namespace Ks::MeshFile {
 
-/// A mesh as it stands in design files: counts, then the plain numbers, then the names of the faces, then the
-/// normals if it has any. The numbers are not copied.
+/// A mesh as design files store it: counts, the plain numbers, the names of the faces, and the normals if
+/// there are any. The numbers are not copied.
 ZipPieces pieces(std::shared_ptr<const Mesh> mesh);
-/// The same in one piece.
+/// The same as one text.
 HString write(const Mesh& mesh);
 
-/// Null for damaged content.
+/// Returns null for damaged content.
 std::shared_ptr<const Mesh> read(std::string_view content);
-/// Null also when the thread's progress is cancelled.
+/// Returns null also when the thread's progress is cancelled.
 std::shared_ptr<const Mesh> read(const ZipPart& part);
 
 }  // namespace Ks::MeshFile

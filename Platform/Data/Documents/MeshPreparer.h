@@ -4,15 +4,15 @@
 
 namespace Ks {
 
-/// Does beforehand what the first picture of a design would take long for. The library that draws designs
-/// adds it to each of them.
+/// Prepares what takes longest in the first picture of a design. The library that draws designs adds one to
+/// each of them.
 class MeshPreparer : public AssetExtension {
     KS_INTERFACE("Ks::MeshPreparer", MeshPreparer, AssetExtension)
 public:
     /// Reports to the thread's progress, and ends early when that is cancelled.
     virtual void prepare() = 0;
 
-    /// On any thread, for a document that is not open yet.
+    /// Called on any thread, for a document that is not open yet.
     static void prepareAll(const Document& document) {
         for (int i = 0; i < document.assets(); ++i)
             if (auto* preparer = query<MeshPreparer>(document.asset(i)->adapter()))

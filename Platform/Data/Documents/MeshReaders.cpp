@@ -21,7 +21,7 @@ namespace {
 
 using Corner = std::array<float, 3>;
 
-/// Files without a unit are written in millimetres; designs are kept in centimetres.
+/// Files without a unit are in millimetres; designs are in centimetres.
 constexpr double millimetre = 0.1;
 
 /// Thrown and caught in this file.
@@ -46,14 +46,14 @@ Number numberFrom(std::string_view word) {
     return number;
 }
 
-/// Some programs write the decimal comma of their user's language.
+/// Reads a decimal number. Some programs write the comma of their user's language.
 double decimalFrom(std::string_view word) {
     const auto comma = word.find(',');
     return comma == word.npos ? numberFrom<double>(word)
                               : numberFrom<double>(HString(word).replace(comma, 1, "."));
 }
 
-/// What lies beyond the limit stays beyond it, but within the range of a float.
+/// Converts to float. Too large values stay too large, so that a later check finds them.
 Corner cornerAt(const DrGePoint3d& point) {
     const auto narrow = [](double value) {
         require(!std::isnan(value));
@@ -70,7 +70,7 @@ public:
             rest_.remove_prefix(byteOrderMark.size());
     }
 
-    /// Goes to the next line. False at the end.
+    /// Goes to the next line. Returns false at the end of the text.
     bool nextLine() {
         if (rest_.empty())
             return false;
@@ -84,7 +84,8 @@ public:
         }
         return true;
     }
-    /// The next word of the line, which a backslash continues; empty at its end or at a comment.
+    /// The next word of the line, which a backslash at its end continues. Empty at the end of the line or at
+    /// a comment.
     std::string_view next() {
         for (;;) {
             line_.remove_prefix(std::min(line_.find_first_not_of(" \t"), line_.size()));
@@ -98,7 +99,7 @@ public:
         return cornerAt({decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
                          decimalFrom(next()) * millimetre});
     }
-    /// What remains of the line.
+    /// The rest of the line.
     IString remainder() const { return Strings::trimmed(ToIString(line_)); }
     bool isLastLine() const { return rest_.empty(); }
     std::size_t lineNumber() const { return number_; }
@@ -120,7 +121,7 @@ bool isKeyword(std::string_view word, std::string_view keyword) {
     return word.size() == keyword.size() && ::strncasecmp(word.data(), keyword.data(), word.size()) == 0;
 }
 
-/// Fills a flat outline by cutting off its ears, so that a concave one keeps its shape.
+/// Triangulates a flat outline by cutting off its ears, which also works for concave ones.
 void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
     const auto at = [&](std::size_t i) { return DrGePoint3d{outline[i][0], outline[i][1], outline[i][2]}; };
     DrGeVector3d normal;
@@ -143,7 +144,7 @@ void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
                    return !isCorner && turn(a, b, p) >= 0 && turn(b, c, p) >= 0 && turn(c, a, p) >= 0;
                });
     };
-    // An outline that crosses itself may have no ear: after a full round the rest is cut off as it comes.
+    // An outline that crosses itself may have no ear. Then the rest is cut off in its order.
     bool hasEars = true;
     for (std::size_t left = count, tried = 0, a = 0; left > 2; a = following[a]) {
         require(!Progress::current().isCancelled());
@@ -179,7 +180,7 @@ private:
         std::map<HString, XMLNode> objects;
     };
 
-    /// Invalid when the part is missing. Parts are named by addresses.
+    /// Returns an invalid node when the part is missing. The file names its parts by addresses.
     XMLNode parse(std::string_view name) const {
         name.remove_prefix(name.starts_with('/') ? 1 : 0);
         const ZipPart* part = package_.getRoot()->getPart(name);
@@ -220,7 +221,7 @@ private:
         return units.at(unit);
     }
 
-    /// Twelve numbers: the columns of the matrix, as points are rows in these files.
+    /// Twelve numbers. Points are rows in these files, so the numbers are the columns of the matrix.
     static DrGeMatrix3d transformFrom(const HString& text) {
         DrGeMatrix3d matrix;
         const QByteArrayList numbers = QByteArray::fromStdString(text).simplified().split(' ');
@@ -259,7 +260,7 @@ private:
             points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
                                                           decimalFrom(vertex["y"].value()),
                                                           decimalFrom(vertex["z"].value())}));
-        // A mirror would turn the solid inside out.
+        // A mirrored solid would be turned inside out.
         const bool mirrored = place.determinant() < 0;
         for (const XMLNode& triangle : triangles) {
             for (const char* corner : {"v1", mirrored ? "v3" : "v2", mirrored ? "v2" : "v3"}) {
@@ -274,7 +275,8 @@ private:
     const ZipPackage& package_;
     std::map<HString, Model> models_;
     std::vector<Triangles> solids_;
-    /// Objects may hold others many times over, so a small file could grow without end.
+    /// The largest number of corners. Objects may contain others many times, so a small file could grow
+    /// without limit.
     std::size_t budget_ = 100'000'000;
 };
 
@@ -292,7 +294,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
                 isOpen = true;
             } else if (isKeyword(word, "vertex")) {
                 require(isOpen);
-                // The end of the file may have cut a number short.
+                // The end of the file may have cut off the last number.
                 if (!words.isLastLine())
                     solids.back().corners.push_back(words.corner());
             } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {

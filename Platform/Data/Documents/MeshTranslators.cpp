@@ -17,14 +17,14 @@ namespace Ks {
 
 namespace {
 
-/// Files without a unit are written in millimetres; designs are kept in centimetres.
+/// Files without a unit are in millimetres; designs are in centimetres.
 constexpr float millimetre = 0.1F;
 
 std::array<float, 3> scaled(const std::array<float, 3>& point, float factor) {
     return {point[0] * factor, point[1] * factor, point[2] * factor};
 }
 
-/// Reads files into solids and writes solids into files.
+/// Reads solids from files and writes them to files.
 class MeshTranslator : public Translator {
 public:
     using Translator::Translator;

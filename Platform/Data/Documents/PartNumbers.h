@@ -13,8 +13,8 @@ IString of(const Document& document);
 void set(Document& document, const IString& number);
 /// Made of the time, as in "2026-12-19-09-30-05-042", and never the same twice.
 IString next();
-/// What a stored version says about the design, as JSON: {"partNumber": …, "designKind": "part", "sheetMetal"
-/// or "assembly"}. Either is left out when there is none.
+/// The properties that are stored with a version, as JSON: {"partNumber": …, "designKind": "part",
+/// "sheetMetal" or "assembly"}. Unknown ones are left out.
 HString versionProperties(Document& document);
 
 }  // namespace PartNumbers

@@ -146,11 +146,12 @@ struct Journal {
     HString type;
     StrongRef<Document> document;
     std::vector<Component*> components;
-    /// Why there is no such journal.
+    /// The reason if there is no such journal.
     IString problem;
 };
 
-/// The words of a line without their leading slashes: paths and tags come that way, quoted or not.
+/// The words of a line without their leading slashes. Scripts write paths and tags with a slash, with or
+/// without quotes.
 std::vector<HString> wordsOf(const TextCommandParameters& parameters, std::size_t atLeast) {
     std::vector<HString> words;
     for (const Token& token : parameters.tokens())
@@ -236,7 +237,7 @@ TextCommandResult dumpToJson(const TextCommandParameters& parameters) {
 
 // ---- rules
 
-/// A value that each component must have, or that no two may share.
+/// A value that each component must have, or that must be unique.
 struct Rule {
     const char* tag;
     IString (*value)(const Component&);
@@ -278,8 +279,8 @@ TextCommandResult validateByRules(const TextCommandParameters& parameters) {
 
 // ---- comparing the content of two recordings
 
-/// The content as lines "component: property = value". Part numbers that were made of the time, and the
-/// components' identifiers, differ from run to run and are left out.
+/// The content as lines "component: property = value". Part numbers made of the time, and the identifiers of
+/// components, differ in each run and are left out.
 std::multiset<HString> linesOf(const JSONRef& details, const HString& onlyGroup) {
     static const QRegularExpression madeOfTime(R"(\d{4}(-\d\d){5}-\d{3})");
     std::multiset<HString> lines;

@@ -2,12 +2,11 @@
 
 #include "Platform/Data/Documents/Components.h"
 
-/// What a design says about itself as a product: its components with their numbers and states. The text
-/// commands `pim.*` read it as journals: of the design as it is now, of its unsaved changes, and of its
-/// newest version in the service.
+/// The product data of a design: its components with their numbers and states. The text commands `pim.*` show
+/// it for the current design, for its unsaved changes, and for its newest version in the service.
 namespace Ks::ProductData {
 
-/// The design's own components that are in use, each once, the root first.
+/// The design's own components that have instances, each once, the root first.
 std::vector<Comp::Component*> components(Comp::Component* root);
 
 bool isTouchedByAI(const Comp::Component& component);
@@ -17,7 +16,7 @@ IString itemNumber(const Comp::Component& component);
 /// Gives a component without an item number the next one.
 void assignItemNumber(Comp::Component& component);
 bool isReleased(const Comp::Component& component);
-/// Only a component with an item number is released, so it gets one if needed.
+/// Releases a component. One without an item number gets it first.
 void release(Comp::Component& component);
 
 }  // namespace Ks::ProductData

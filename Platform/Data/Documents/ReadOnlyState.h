@@ -18,7 +18,7 @@ private:
 class DRSEventSite : public EventSite {
 public:
     virtual void readOnlyStateChanged(DRSEvent&) {}
-    /// Somebody else has saved the design: the open version no longer is the latest one.
+    /// Somebody else has saved the design, so the open version is no longer the latest one.
     virtual void newerVersionSaved(DRSEvent&) {}
 };
 
@@ -29,15 +29,14 @@ public:
     void fireNewerVersion(DRSEvent& event) { fire(&DRSEventSite::newerVersionSaved, event); }
 };
 
-/// Remembers the designs that the user has marked read-only, to try things out in them without reserving
-/// them.
+/// Remembers the designs that the user has marked as read-only, to try something without reserving them.
 class DesignReadOnlyStateMgr {
 public:
     static DesignReadOnlyStateMgr* get();
 
-    /// An error says that the mark holds only until the design is closed.
+    /// Returns an error when the mark could not be stored and holds only until the design is closed.
     Status mark(Document* document, bool readOnly) const;
-    /// Gives a design that was just opened its mark.
+    /// Applies the stored mark to a design that was just opened.
     void apply(Document* document) const;
 };
 

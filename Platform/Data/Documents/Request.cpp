@@ -33,7 +33,7 @@ RenameRequest* RenameRequest::make(Asset* asset, std::vector<ObjectPath> paths, 
     return new RenameRequest(asset, std::move(paths), std::move(names));
 }
 
-/// The instances of a component go by its name, each with its number.
+/// Renames a component and its instances, which have its name with a number.
 static void rename(Entity* named, const IString& name) {
     const IString former = named->name() + L":";
     named->name(name);
@@ -69,7 +69,7 @@ void RenameRequest::onExecute(Status& status) {
         }
         if (!renamed || renamed->asset() != EIPMgr::get()->editingAsset(asset()->document()))
             return status.addError(text("RenameExternal", "Open the external design to rename it."));
-        // The step belongs to the history of the design that is edited in place.
+        // The step belongs to the history of the design that is being edited in place.
         TransactionScope step(renamed->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
         rename(renamed, name);
         step.commit();
@@ -86,7 +86,7 @@ static bool isInUse(const Asset* asset, const Comp::Component* component) {
     });
 }
 
-/// Components without an instance left go too, and with them what they alone used.
+/// Deletes components that have no instances any more, and those that only they used.
 static void removeUnused(Asset* asset, Comp::Component* component) {
     if (!component || component->asset() != asset || isInUse(asset, component))
         return;
@@ -129,8 +129,8 @@ static void copyInto(Asset* asset, const Entity* source, Entity* parent) {
         copyInto(asset, child, copy);
 }
 
-/// Whether the component shows the other one, itself or through what it holds. Designs may refer to each
-/// other in a circle.
+/// Whether the component shows the other one, directly or through its own components. Designs may refer to
+/// each other in a circle.
 static bool contains(const Comp::Component* component, const Entity* other,
                      std::set<const Comp::Component*>& seen) {
     if (component == other)

@@ -6,7 +6,7 @@
 
 namespace Ks {
 
-/// A change of a design that can be undone. Made, executed once, then destroyed.
+/// A change of a design that can be undone. It is executed once and then destroyed.
 class Request {
 public:
     Request(Asset* asset, IString userName) : asset_(asset), userName_(std::move(userName)) {}
@@ -16,7 +16,7 @@ public:
 
     Asset* asset() const { return asset_.get(); }
     const IString& userName() const { return userName_; }
-    /// Runs inside a transaction of its own, which is taken back when the status ends with an error.
+    /// Runs in its own transaction, which is undone when the status has an error.
     void execute(Status& status, const IString& cmdKey = {});
     void destroy() { delete this; }
 
@@ -34,8 +34,8 @@ private:
 class RenameRequest : public Request {
 public:
     static RenameRequest* make(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names);
-    /// What the new name of an object goes to: people see an instance under the name of its component. Null
-    /// for whole designs, which are named where they are kept.
+    /// The entity whose name a renaming changes: for an instance, its component. Null for whole designs,
+    /// which get their names elsewhere.
     static Entity* named(Entity* object);
 
 protected:
@@ -47,7 +47,7 @@ private:
     const std::vector<IString> names_;
 };
 
-/// Deletes objects with all they hold. A component goes with its last instance.
+/// Deletes objects with everything in them. Deleting the last instance of a component deletes the component.
 class DeleteRequest : public Request {
 public:
     DeleteRequest(Asset* asset, std::vector<ObjectPath> paths);
@@ -75,7 +75,7 @@ private:
 
 namespace DataModel {
 
-/// Offered by objects that can be deleted. Requests belong to the caller.
+/// Implemented by objects that can be deleted. The caller owns the requests.
 class IDeletable {
 public:
     static const UniqueString* interfaceId() {
@@ -85,10 +85,10 @@ public:
     void* queryInterface(const UniqueString* id) { return id == interfaceId() ? this : nullptr; }
 
     virtual bool canDelete(const ObjectPath&) const { return true; }
-    /// Whether it has to go together with others of the selection.
+    /// Whether it has to be deleted together with other selected objects.
     virtual bool requiresMultiDelete(const ObjectPath&) const { return false; }
     virtual Request* provideDeleteRequest(const ObjectPath& path);
-    /// A request for as many of the paths as it can cover, and which these are.
+    /// Makes one request for as many of the paths as possible, and tells in `covered` which these are.
     virtual Request* provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
                                                std::vector<ObjectPath>& covered);
 
@@ -96,7 +96,7 @@ protected:
     ~IDeletable() = default;
 };
 
-/// Offered by objects that can be cut, copied and moved among others.
+/// Implemented by objects that can be cut, copied and moved.
 class IPasteSource {
 public:
     static const UniqueString* interfaceId() {
@@ -116,7 +116,7 @@ protected:
 
 namespace CommonData {
 
-/// Offered by objects that may come from another design, whose changes they follow.
+/// Implemented by objects that may be derived from another design and follow its changes.
 class IDerivedEntity {
 public:
     static const UniqueString* interfaceId() {

@@ -80,7 +80,7 @@ private:
 using Outline = std::vector<std::array<double, 2>>;
 using Open = std::vector<StrongRef<Document>>;
 
-/// Stands the xy plane up, so that its y axis points along z.
+/// Turns the xy plane upright, so that its y axis becomes z.
 const DrGeMatrix3d upright = DrGeMatrix3d::rotation(90 * degree, DrGeVector3d::kXAxis);
 
 void lampBase(const Draft& design, const Open&) {
@@ -191,7 +191,7 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         AssetType* assetType = AssetTypeMgr::get()->assetType(plan.assetType);
         const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
         const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-        // A new document has a lineage of its own.
+        // By default a new document has its own lineage.
         if (lineages == SampleLineages::known)
             document->lineageId(L"urn:varn.local:lineage:" + ToIString(HString(plan.id)));
         const HString lineage = ToHString(document->lineageId());
@@ -205,7 +205,7 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
             references.push_back(documents[index]);
         plan.draw(Draft(document.get()), references);
         PartNumbers::set(*document, L"VS-" + std::to_wstring(1001 + samples.size()));
-        // The folder is not where the designs will live.
+        // The designs will be moved from this folder.
         for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
             link->toPath(ToIString(toPath(link->toPath()).filename()));
         if (!DesignFile::write(*document, ToIString(file), status))

@@ -10,19 +10,19 @@ namespace Ks {
 struct SampleDesign {
     IString name;
     std::filesystem::path file;
-    /// urn:varn.local:lineage:…, by which designs refer to each other.
+    /// The id with which designs refer to each other: urn:varn.local:lineage:…
     HString lineageId;
-    /// Positions in the list of the designs it refers to.
+    /// The designs that it refers to, as positions in the list.
     std::vector<std::size_t> references;
-    /// What its item and its version say about it.
+    /// Stored with its item and its version.
     HString subType, properties;
 };
 
-/// The first team's samples have the same lineages everywhere, so that scripts can name them.
+/// The samples of the first team have the same lineages on each computer, so that scripts can name them.
 enum class SampleLineages { known, own };
 
-/// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it.
-/// A design comes after those it refers to. From any thread.
+/// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it. Each
+/// design comes after those that it refers to. From any thread.
 std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status,
                                             SampleLineages lineages = SampleLineages::known);
 

@@ -6,7 +6,7 @@
 
 namespace Ks::DocumentUtils {
 
-/// Why nothing can be saved to a project.
+/// The reason why nothing can be saved to a project at the moment.
 inline IString infoSynchronizingWithCloud() {
     if (!BaseAuth::isGlobalInstanceAuthenticated())
         return StringTable::getLocalizedString("KsData", "CyclonMustBeLoggedIn",

@@ -5,7 +5,7 @@
 
 namespace Ks {
 
-/// A part of an asset's data that is stored by itself. Also a place for objects that are never stored.
+/// A part of an asset's data that is stored by itself. Objects that are never stored can have one too.
 class Segment : public Object, public RefCounted {
     KS_INTERFACE("Ks::Segment", Segment)
 public:

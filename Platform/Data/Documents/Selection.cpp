@@ -64,7 +64,7 @@ std::map<Key, LogicalSelection*>& interned() {
     return *selections;
 }
 
-// The path keeps its objects alive, so their addresses are theirs alone.
+// The path keeps its objects alive, so no other object can get their addresses.
 Key keyOf(const ObjectPath& path) {
     Key key;
     for (const auto& entity : path.entities())

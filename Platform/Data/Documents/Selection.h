@@ -6,23 +6,23 @@
 
 namespace Ks {
 
-/// How an object is reached: the component instances on the way, then the object itself.
+/// The way to an object: the component instances that contain it, then the object itself.
 class ObjectPath {
 public:
     ObjectPath() = default;
-    /// The path of an object that lies in its asset's own root, or right in one of its components.
+    /// The path of an object at the top of its asset, or directly in one of its components.
     explicit ObjectPath(Entity* leaf);
     explicit ObjectPath(std::vector<StrongRef<Entity>> entities) : entities_(std::move(entities)) {}
 
-    /// The object, or null once it or an instance on the way was deleted.
+    /// The object; null when it or one of the instances was deleted.
     Entity* leaf() const;
     const std::vector<StrongRef<Entity>>& entities() const { return entities_; }
     std::size_t size() const { return entities_.size(); }
     bool isEmpty() const { return entities_.empty(); }
     ObjectPath child(Entity* entity) const;
-    /// Where the object's space lies in that of the path's root.
+    /// Transforms from the object's space into that of the path's root.
     DrGeMatrix3d transform() const;
-    /// Ids that find the same object again after the design was closed and opened.
+    /// Ids with which the object is found again after the design was closed and opened.
     HString toString() const;
     static ObjectPath fromString(Asset* asset, std::string_view text);
 
@@ -38,7 +38,7 @@ class Selection : public Object, public RefCounted {
 public:
 };
 
-/// An object of a design, selected by its path. There is one for each path: equal paths give the same object.
+/// An object of a design, selected by its path. Equal paths give the same selection object.
 class LogicalSelection : public Selection {
     KS_INTERFACE("Ks::LogicalSelection", LogicalSelection, Selection)
 public:
@@ -46,7 +46,7 @@ public:
     ~LogicalSelection() override;
 
     const ObjectPath& logicalPath() const { return path_; }
-    /// Adds the object's box, in the space of the path's root. False when the object has none.
+    /// Adds the object's box, in the space of the path's root. Returns false when the object has none.
     bool calculateBounds(BBox& bounds) const;
 
 protected:
@@ -84,7 +84,7 @@ public:
     std::size_t size() const { return selections_.size(); }
     bool isEmpty() const { return selections_.empty(); }
     const std::vector<StrongRef<Selection>>& selections() const { return selections_; }
-    /// Those of the selections that are objects of a design, by their paths.
+    /// The paths of the selected objects that belong to a design.
     std::vector<ObjectPath> paths() const;
     bool has(const Selection* selection) const;
     void add(const StrongRef<Selection>& selection);

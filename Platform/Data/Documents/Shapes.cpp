@@ -6,7 +6,7 @@ namespace Ks::Shapes {
 
 namespace {
 
-/// Collects faces. Each has points of its own, so that the light sees sharp edges between them.
+/// Collects faces. Each has its own points, so that the edges between them look sharp.
 class Builder {
 public:
     void face(const IString& name) {
@@ -36,7 +36,7 @@ double crossing(const std::array<double, 2>& a, const std::array<double, 2>& b,
     return (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
 }
 
-/// Cuts an outline into triangles by taking off one ear after the other.
+/// Triangulates an outline by cutting off one ear after the other.
 std::vector<std::array<std::size_t, 3>> triangulate(const std::vector<std::array<double, 2>>& outline) {
     std::vector<std::size_t> left(outline.size());
     for (std::size_t i = 0; i < left.size(); ++i)
@@ -102,7 +102,7 @@ std::shared_ptr<const Mesh> box(const DrGePoint3d& from, const DrGePoint3d& to) 
 }
 
 std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& outline, int segments) {
-    // Where the outline hardly turns it is a curve in steps, and its surface one face.
+    // At small angles the outline is a curve in steps, and its surface is one face.
     constexpr double smoothTurn = 0.5;
     DrGeVector3d before;
     std::vector<std::array<std::uint32_t, 2>> rings;
@@ -120,7 +120,7 @@ std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& o
         if (!goesOn)
             builder.face(L"Face " + std::to_wstring(i + 1));
         const auto last = std::exchange(rings, {});
-        // A blunt end on the axis is one point, so that its surface is smooth there. A tip has one for each
+        // A flat end on the axis has one point, so that its surface is smooth there. A tip has one for each
         // side.
         const bool blunt = std::abs(direction.y) < smoothTurn * std::abs(direction.x);
         const auto point = [&](std::size_t end, double away, double z, double angle) {

@@ -7,7 +7,7 @@ namespace Ks {
 
 class XRefStructureChangeEventSite : public EventSite {
 public:
-    /// Another design was inserted into one that is observed, or taken out of it.
+    /// A reference to another design was added to an observed design or removed from it.
     virtual void xrefStructureChanged(AssetEvent&) {}
 };
 
@@ -17,7 +17,7 @@ public:
     void fireChanged(AssetEvent& event) { fire(&XRefStructureChangeEventSite::xrefStructureChanged, event); }
 };
 
-/// Watches the references of a component's design while it lives.
+/// While it lives, it observes the references of a component's design.
 class XRefStructureChangeObserver : private AssetEventSite {
 public:
     explicit XRefStructureChangeObserver(Comp::Component* component);
@@ -47,7 +47,7 @@ public:
     }
 };
 
-/// While one lives, many designs change in a row: what shows them may wait for the end.
+/// While one lives, many designs change one after the other, and views may wait for the end.
 class DelayedUIUpdate {
 public:
     DelayedUIUpdate();

@@ -9,7 +9,7 @@ namespace Ks {
 
 namespace {
 
-/// The transaction that holds all steps. It knows at which of them the design is as it was saved.
+/// The transaction that holds all steps. It knows after which step the design was saved.
 class History : public Transaction {
 public:
     explicit History(Document& document) : Transaction(0, nullptr, {}, {}), document_(document) {}
@@ -21,15 +21,15 @@ public:
         if (!document_.isDirty() && !document_.isSmudge())
             savedAt_ = lastStep();
         else if (document_.changeCount() != explained_)
-            savedAt_.reset();  // no undo takes that change back
+            savedAt_.reset();  // undo can't reverse that change
         explained_ = document_.changeCount();
         wasDirty_ = document_.isDirty();
     }
-    /// Before each change that undo and redo account for.
+    /// Called before each change that undo and redo can reverse.
     void explain() {
         ++explained_;
         if (std::exchange(wasDirty_, true) && !document_.isDirty())
-            savedAt_.reset();  // saved in the middle of a step
+            savedAt_.reset();  // the design was saved during a step
     }
     void afterStep() {
         if (savedAt_ == lastStep() && document_.changeCount() == explained_ && !document_.isSmudge())
@@ -105,7 +105,7 @@ bool TransactionMgr::undo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
     History::of(this).beforeStep();
-    // The user can take steps too while one fetches a component.
+    // The user can undo further steps while one fetches a component.
     for (; steps > 0 && !session_->done_.empty(); --steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
@@ -168,7 +168,7 @@ void TransactionMgr::record(Transaction::Edit edit) {
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();
     } else if (edit.key.empty() && document_->open_) {
-        // Later steps rely on the objects that are there, so objects never come or go outside the history.
+        // Each new or deleted object belongs to a step, since later steps refer to the objects.
         start(edit.addedTo ? L"Create" : L"Delete");
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();
@@ -208,11 +208,11 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
         History::of(this).explain();
         asset->changed();
     }
-    // What a link leads to may have been closed meanwhile, or saved as another design. Only now that the step
-    // is whole, since the user can take the next one while a component is fetched.
+    // The targets of links may have been closed or saved as other designs. They are opened after the step is
+    // complete, since the user can continue while a component is fetched.
     if (Status ignored; anyLink)
         document_->linkMgr()->resolve(ignored);
-    // Nothing is undone or redone out of sight.
+    // If another design was changed, it is activated, so that the user sees the change.
     if (transaction.committed_ && !assets.empty() && !assets.contains(document_->activeAsset())) {
         AssetEvent event(*assets.begin(), Event::after);
         AssetEventSource::get()->fireAssetActivatedInUndoRedo(event);

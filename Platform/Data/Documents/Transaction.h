@@ -22,7 +22,7 @@ public:
 
 using Changes = std::vector<StrongRef<Change>>;
 
-/// Changes that belong together: undone and redone as a whole. The session transaction holds all others.
+/// Changes that are undone and redone together. The session transaction contains all others.
 class Transaction : public Change {
     KS_INTERFACE("Ks::Transaction", Transaction, Change)
 public:
@@ -32,7 +32,7 @@ public:
     Transaction* transaction() override { return this; }
     int id() const { return id_; }
     Transaction* parent() const { return parent_; }
-    /// What undo lists show.
+    /// The name in the lists for undo and redo.
     const IString& userName() const { return userName_; }
     /// The id of the command that made the changes; "TextCommand" for scripts.
     const IString& cmdKey() const { return cmdKey_; }
@@ -48,7 +48,7 @@ private:
     friend class TransactionMgr;
     struct Edit {
         StrongRef<Entity> entity;
-        /// Empty when the entity itself was added to the design or taken out of it.
+        /// Empty when the entity itself was added to the design or removed from it.
         HString key{};
         Property before{};
         Property after{};
@@ -68,8 +68,8 @@ private:
     std::vector<Edit> edits_;
 };
 
-/// The history of a document. All changes belong to a transaction; one made outside of any is a step of its
-/// own that can't be undone, and leaves the history alone.
+/// The history of a document. Each change belongs to a transaction. One that is made outside of any can't be
+/// undone, and doesn't change the history.
 class TransactionMgr {
 public:
     explicit TransactionMgr(Document* document);
@@ -77,13 +77,13 @@ public:
 
     Document* document() const { return document_; }
     Transaction* sessionTransaction() const { return session_.get(); }
-    /// The one that records at the moment, or null.
+    /// The transaction that records now, or null.
     Transaction* currentTransaction() const { return open_.empty() ? nullptr : open_.back().get(); }
 
     /// Transactions nest: an inner one that is committed becomes part of the outer one.
     Transaction* start(IString userName, IString cmdKey = {});
     void commit();
-    /// Takes back what the current transaction has done.
+    /// Undoes what the current transaction has changed.
     void abort();
 
     bool canUndo() const { return open_.empty() && !session_->done_.empty(); }
@@ -92,7 +92,7 @@ public:
     bool redo(int steps = 1);
     void trimUndo();
     void trimRedo();
-    /// A link has another name from now on, also in designs that undo and redo bring back.
+    /// Renames a link in the history too, so that undo and redo restore it with the new name.
     void renameLink(const HString& before, const HString& name);
 
 private:
@@ -109,7 +109,7 @@ private:
     int lastId_ = 0;
 };
 
-/// A transaction for a scope: taken back unless it was committed.
+/// A transaction for a scope. Unless it was committed, the end of the scope undoes it.
 class TransactionScope {
 public:
     TransactionScope(TransactionMgr* manager, IString userName, IString cmdKey = {}) : manager_(manager) {

@@ -48,7 +48,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     status += own;
     if (!document)
         return nullptr;
-    // A person sees what the design lacks. A script would take it for the whole.
+    // A person sees the warning. A script fails, since it would take the incomplete design for the whole.
     if (own.isWarning())
         TextCommandMgr::get()->fail(own.toString());
     document->isNoUI(context.noUI());

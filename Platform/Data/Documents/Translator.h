@@ -13,13 +13,13 @@ public:
 class TranslatorContext {
 public:
     Attribute<HString> identifier;
-    /// Whether the translation makes a new document.
+    /// Whether a new document is made.
     Attribute<bool> open{true};
-    /// For scripts that only read: the new document gets no tab, or isn't drawn.
+    /// For scripts that only read: whether the document gets no tab, or isn't drawn.
     Attribute<bool> noUI, noGraphics;
 };
 
-/// Reads, and maybe writes, files of another kind. Registered as long as it lives.
+/// Reads and perhaps writes another file format. Registered as long as it lives.
 class Translator {
 public:
     /// `extensions` as in "*.stl;*.stla".
@@ -36,7 +36,8 @@ public:
     virtual std::unique_ptr<TranslatorOptions> createOpenOptions() const {
         return std::make_unique<TranslatorOptions>();
     }
-    /// Translates a file into a new, unsaved document. On failure null, and no document is left behind.
+    /// Translates a file into a new, unsaved document. Returns null on failure, and leaves no document
+    /// behind.
     Document* open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const;
     /// The same without opening the document. From any thread.
     StrongRef<Document> toDesign(const IString& path, Status& status) const;
@@ -63,9 +64,9 @@ public:
     void recognize(const std::set<HString>& identifiers = {}) { identifiers_ = identifiers; }
     /// Null for the program's own designs and for unknown files.
     Translator* translator(const IString& path) const;
-    /// All endings: "*.stl;*.obj".
+    /// The patterns of all formats: "*.stl;*.obj".
     IString fileExtensions() const;
-    /// For file dialogs: "STL (*.stl);;OBJ (*.obj)".
+    /// The filter for file dialogs: "STL (*.stl);;OBJ (*.obj)".
     IString fileFilter() const;
 
 private:

@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// `above` holds the components on the way here, so that a circle of references ends.
+/// Collects the bodies of a component. `above` holds the components that contain it, so that a circle of
+/// references ends.
 static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
                     std::vector<const Comp::Component*>& above, std::vector<PlacedBody>& bodies) {
     if (std::ranges::count(above, &component))
@@ -52,7 +53,7 @@ BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
         return box;
     };
     constexpr std::size_t chunk = 1 << 16;
-    // The caller may hold locks, so its thread takes no other work meanwhile.
+    // Isolated, since the calling thread may hold locks and must not start other tasks meanwhile.
     return tbb::this_task_arena::isolate(
         [&] { return tbb::parallel_reduce(Range(0, points.size(), chunk), BBox(), add, join); });
 }

@@ -9,23 +9,23 @@ namespace Geometry {
 class Body;
 }
 
-/// A solid as other programs write it: loose triangles, three corners each, in centimetres.
+/// A solid as other programs store it: separate triangles of three corners each, in centimetres.
 struct Triangles {
     IString name;
     std::vector<std::array<float, 3>> corners;
 };
 
-/// Joins triangles to a mesh: faces end where the surface bends sharply, and edges run between them.
-/// Triangles without area are left out. Null when nothing remains, or the thread's progress is cancelled.
+/// Joins triangles to a mesh. Faces end at sharp bends, where edges are added. Triangles without area are
+/// left out. Returns null when nothing remains or the thread's progress is cancelled.
 std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 
-/// Adds a body for each solid to the design's root. False when there was nothing to add.
+/// Adds a body for each solid to the root of the design. Returns false when there is none.
 bool addBodies(std::vector<Triangles> solids, Asset* into);
 
-/// Around the points of a mesh. Those that are not numbers are left out.
+/// The box around the points. Points that are not numbers are left out.
 BBox boundsOf(const std::vector<std::array<float, 3>>& points);
 
-/// A body at its place in a design. It stays as it is when the design changes.
+/// A body at its place in a design. It doesn't change with the design.
 struct PlacedBody {
     IString name;
     std::shared_ptr<const Mesh> mesh;
