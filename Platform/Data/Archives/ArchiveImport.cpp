@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::size_t mostFiles = 20'000;
 
-/// `detail` comes from the archive. It is shown as plain and as rich text, so it must not hold a tag.
+/// `detail` comes from the archive. Messages may be shown as rich text, so it must not contain a tag.
 Status refusal(const char* key, const char* english, const HString& detail = {}) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) +
                                      toQString(detail).replace('<', u'‹').toStdWString(),
@@ -33,7 +33,7 @@ Status damaged(const HString& name) {
     return refusal("ArchiveFileDamaged", "A file in the archive is damaged: ", name);
 }
 
-/// The rest is imported all the same.
+/// A warning about missing designs. The others are imported.
 Status lacks(const std::set<IString>& designs) {
     IString names;
     for (const IString& name : designs)
@@ -44,7 +44,7 @@ Status lacks(const std::set<IString>& designs) {
         toQString(names).replace('<', u'‹').toStdWString());
 }
 
-/// Never writes more than the part says that it holds.
+/// Never writes more than the size that the archive names for the part.
 Status extract(const ZipPart& part, const fs::path& target) {
     std::ofstream stream(target, std::ios::binary);
     const bool read = part.readInPieces([&](const ZipPart::Take& take) {
@@ -64,7 +64,7 @@ Status extract(const ZipPart& part, const fs::path& target) {
                                                : damaged(part.getName());
 }
 
-/// All files of an archive lie in its top folder. `room` is how much may still be unpacked.
+/// Unpacks all files of an archive's top folder. `room` is the number of bytes that may still be unpacked.
 Status extractZipContents(const fs::path& file, const fs::path& folder, std::uint64_t& room) {
     Status status;
     const auto package = ZipPackage::open(file, status);
@@ -99,7 +99,8 @@ bool isDrawing(const V3zNode& node) {
     return node.contentType == "v2d";
 }
 
-/// Other derived geometry has nothing to follow: its link stays as it is.
+/// Whether the import changes a link. Derived geometry of other kinds can't be updated, so its link stays as
+/// it is.
 bool isRepaired(const V3zNode& host, const V3zNode::Relationship& relationship) {
     return isDrawing(host) || relationship.type.empty() || relationship.type == "XREF" ||
            (relationship.type == "DERIVED" && relationship.workflow == V3z::PushPullDerive);
@@ -143,7 +144,7 @@ void ArchiveImport::makeFolder(const Path& source) {
 }
 
 Status ArchiveImport::unpack(const Path& archive) {
-    // No design shrinks by as much as this.
+    // No real design is compressed by this factor.
     constexpr std::uint64_t largestFactor = 100, alwaysAllowed = 256 << 20;
     std::error_code error;
     const std::uint64_t size = fs::file_size(archive, error);
@@ -175,7 +176,7 @@ Status ArchiveImport::createV3zMap() {
     return missing_.empty() ? Status() : lacks(missing_);
 }
 
-/// Each design moves into a folder of its own, so that no two are made of one file.
+/// Moves each design into a folder of its own, since several nodes may name the same file.
 Status ArchiveImport::place(V3zNode& node) {
     if (!isNativeDesignMimeType(Store::mimeTypeOf(node.extension()))) {
         appLog(LogType::warning, "Unexpected mime type in v3z: " + node.downloadAs);
@@ -191,14 +192,15 @@ Status ArchiveImport::place(V3zNode& node) {
     node.localPath =
         FileUtil::makePrivateFolder(folder_.parent_path() / std::to_string(node.id)) / node.downloadAs;
     fs::rename(source, node.localPath, error);
-    // Without its configured design, a configuration is a design like others.
+    // Without its configured design, a configuration becomes an ordinary design.
     if (const V3zNode* const design = map_.find(node.configuredDesign); design && design->localPath.empty())
         node.configuredDesign = 0;
     noteUndescribed(node);
     return error ? FileUtil::failure(source, error.value()) : Status();
 }
 
-/// Of a design that the archive doesn't describe, only those that refer to it know the name.
+/// Notes the names of designs that the archive doesn't describe. Only the designs that refer to them have
+/// these names.
 void ArchiveImport::noteUndescribed(const V3zNode& host) {
     std::set<IString> roles;
     for (const auto& [id, relationship] : host.relationships) {
@@ -248,7 +250,7 @@ Status ArchiveImport::take(const Path& design) {
     return status;
 }
 
-/// The versions of one design become the versions of one item.
+/// All versions of one design become versions of one item.
 void ArchiveImport::assignLineages(const HString& rootLineage) {
     const bool isNewItem = !LocalService::get()->item(rootLineage);
     std::map<HString, std::pair<HString, int>> items;
@@ -262,7 +264,7 @@ void ArchiveImport::assignLineages(const HString& rootLineage) {
         node.newLineage = lineage;
         node.newVersion = ++versions;
     }
-    // Each version of a configured design makes one of each of its members.
+    // Each version of a configured design creates a version of each of its members.
     for (auto& [id, node] : map_.nodes) {
         if (const V3zNode* const design = map_.find(node.configuredDesign))
             node.newVersion = design->newVersion;
@@ -279,7 +281,7 @@ Status ArchiveImport::prepareForProject(const HString& rootLineage) {
 }
 
 Status ArchiveImport::prepareAsFiles() {
-    // With the lineages that they had, links would lead to the designs in the projects.
+    // New lineages, since links with the former ones would lead to the designs in the projects.
     for (auto& [id, node] : map_.nodes)
         node.newLineage = Store::newLineageId();
     const Status status = rewrite(true);
@@ -293,7 +295,7 @@ Status ArchiveImport::rewrite(bool asFiles) {
     FileOnDiskBatchUpdater updater;
     for (const int id : uploadOrder_) {
         const V3zNode& node = *map_.find(id);
-        // Designs of other workspaces are kept as they are: nothing here can read them.
+        // Designs of other workspaces stay unchanged, since nothing here can read them.
         if (!DocumentMgr::get()->documentType(node.extension()))
             continue;
         if (!updater.updateDocumentPropertiesStream(node.localPath, node.about))
@@ -317,7 +319,7 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBat
     for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(host.localPath))) {
         const auto related = byRole.find(ToHString(link->name()));
         const V3zNode* target = related != byRole.end() ? related->second : nullptr;
-        // An indirect link has no relationship, but the archive may hold the version that it names.
+        // An indirect link has no relationship, but the archive may contain its version.
         if (related == byRole.end() && link->linkType() != LinkInfo::reference) {
             const auto found = std::ranges::find(map_.nodes, ToHString(link->versionUrn()),
                                                  [](const auto& entry) { return entry.second.about; });

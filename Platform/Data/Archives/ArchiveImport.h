@@ -10,8 +10,9 @@ namespace Ks {
 
 class FileOnDiskBatchUpdater;
 
-/// Turns the designs of an archive into new designs that refer to each other. All of it happens in a private
-/// folder that ends with this object, so a refused archive leaves nothing behind. Usable on any thread.
+/// Turns the designs of an archive into new designs that refer to each other. This is done in a private
+/// folder that is deleted with this object, so a refused archive leaves nothing behind. Any thread may use
+/// it.
 class ArchiveImport {
 public:
     using Path = std::filesystem::path;
@@ -21,7 +22,7 @@ public:
     ArchiveImport(const ArchiveImport&) = delete;
     ArchiveImport& operator=(const ArchiveImport&) = delete;
 
-    /// What can be said of a file without unpacking it.
+    /// What is known about a file without unpacking it.
     struct Summary {
         bool isArchive = false;
         bool isConfiguredDesign = false;
@@ -29,27 +30,27 @@ public:
     };
     static Summary inspect(const Path& file);
 
-    /// Whether the file has come out of an archive, and is gone when the program ends.
+    /// Whether the file was unpacked from an archive, and will be deleted when the program ends.
     static bool isUnpacked(const Path& file);
 
-    /// Unpacks an archive. A warning names the designs that it should have and lacks.
+    /// Unpacks an archive. A warning names the designs that are missing in it.
     Status unpack(const Path& archive);
-    /// In place of that: one design by itself.
+    /// Takes a single design instead of an archive.
     Status take(const Path& design);
 
-    /// Gives each design a new identity, and leads its links to the others by lineage. The root gets
-    /// `rootLineage`, which may be that of an item that exists.
+    /// Gives each design a new identity, and makes its links lead to the others by lineage. The root gets
+    /// `rootLineage`, which may be that of an existing item.
     Status prepareForProject(const HString& rootLineage);
-    /// The same for designs that stay files beside each other, which can only be read.
+    /// The same for designs that stay files in one folder, which can only be read.
     Status prepareAsFiles();
 
     V3zNode& root() { return map_.root(); }
-    /// The prepared designs in the order of storing, the root last. Configurations are not among them: they
-    /// come of their configured design.
+    /// The prepared designs in the order of storing, the root last. Configurations are left out, since they
+    /// are made from their configured design.
     std::vector<const V3zNode*> designs() const;
-    /// Lacks only the folder.
+    /// The new version for the service, without its folder.
     Store::NewVersion versionOf(const V3zNode& design) const;
-    /// The lineages that the archive's links expect for the rows of a configured design.
+    /// The lineages that links in the archive expect for the rows of a configured design.
     std::map<HString, HString> membersOf(const V3zNode& design) const;
 
 private:

@@ -35,7 +35,7 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Finds what a design refers to: the same versions as the user sees in the window.
+/// Collects everything that a design refers to, in the versions that the window shows.
 class Collector {
 public:
     explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}
@@ -70,7 +70,7 @@ public:
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
             makeReadyForOthers(node);
-            root.addFile(node.downloadAs, node.localPath, false);  // it is packed already
+            root.addFile(node.downloadAs, node.localPath, false);  // it is compressed already
             hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
         }
         if (hasConfiguredDesign) {
@@ -85,7 +85,8 @@ public:
     }
 
 private:
-    /// Samples and translated files have their picture only in the service until they are saved again.
+    /// Samples and translated files have a picture only in the service until they are saved again, so it is
+    /// added.
     void makeReadyForOthers(V3zNode& node) {
         const TemporaryFile& copy = files_.emplace_back(node.contentType);
         if (DesignFile::copyForOthers(ToIString(node.localPath), service().thumbnail(node.about),
@@ -121,11 +122,11 @@ private:
         const HString lineage = ToHString(document.lineageId());
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
         const bool isStored = cached && cached->isReady() && !document.isDirty() && hasArrived(*cached);
-        // The cache may hold a colleague's version by now, which the open design doesn't show yet.
+        // The cache may already have a colleague's version that the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
         const auto item = service().item(lineage);
-        // What is not stored yet stands for the version that it would become.
+        // A design that is not stored yet gets the number of its next version.
         const int version = isStored && isAsCached ? cached->versionNumber
                             : isStored             ? Store::numberOfVersion(ToHString(document.url()))
                             : item                 ? item->tipVersion + 1
@@ -150,7 +151,8 @@ private:
         return node.id;
     }
 
-    /// 0 when it can't be had. The moment belongs to the earlier version above it, if there is one.
+    /// Adds a stored design; returns 0 when that isn't possible. `moment` is the time of the earlier version
+    /// that refers to it, if there is one.
     int addStored(const HString& urn, Store::Time moment = 0) {
         const bool exact = Store::isVersionId(urn);
         const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);
@@ -172,7 +174,7 @@ private:
         return node.id;
     }
 
-    /// Offline there is only what this computer has kept.
+    /// The file of a version. Offline, only cached files are available.
     fs::path contentOf(const HString& versionUrn) const {
         const CloudFileStore& store = *CloudFileStore::get();
         if (isService_ || !store.isOffline())
@@ -181,7 +183,7 @@ private:
         return cached && hasArrived(*cached) ? cached->localPath : fs::path();
     }
 
-    /// An earlier version did, whatever waits of its design.
+    /// Whether the file is stored in the service. This is always true for earlier versions.
     static bool hasArrived(const CloudService::CloudFile& cached) {
         return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
                !CloudFileStore::get()->isLineageQueued(cached.lineageUrn);
@@ -197,7 +199,7 @@ private:
             if (properties.exists(key))
                 node.metadata[key] = properties[key].asHString();
         }
-        // An earlier state of a configuration is no row of its design any more.
+        // An earlier version of a configuration is no longer a row of its design.
         if (isRoot || !options_.configuredComponents || !Store::isConfigurationFolder(item->folderId) ||
             version->number != item->tipVersion)
             return;
@@ -217,7 +219,7 @@ private:
         Document* const open = link.toDocument();
         int id = 0;
         if (!open || link.keepsGeometry()) {
-            // A link that was only read doesn't know that it belongs to a drawing.
+            // A link that was read from a file doesn't tell whether it belongs to a drawing.
             const bool isDrawing = host.contentType == "v2d" && !link.versionUrn().empty();
             const HString shown =
                 isDrawing ? ToHString(link.versionUrn()) : EarlierVersions::shownVersion(link, moment);
@@ -225,7 +227,7 @@ private:
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
-        // Derived geometry is whole without its source.
+        // Derived geometry is complete without its source.
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +
@@ -293,7 +295,7 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     status.reported(own.reported());
     if (own.isError())
         return {};
-    // Its files go with the program's temporary folder.
+    // The unpacked files are kept until the program's temporary folder is deleted.
     static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
     return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
 }

@@ -8,14 +8,15 @@ namespace Ks {
 
 class Document;
 
-/// An archive on this computer: a design with all that it refers to. On the user-interface thread; reading
-/// and writing are long work.
+/// An archive on this computer: a design with all designs that it refers to. On the user-interface thread;
+/// reading and writing are long work.
 class ExportedDistributedDesignFile {
 public:
     struct Options {
-        /// A component that is a configuration brings its configured design. Else it is a standard design.
+        /// Whether a component that is a configuration brings its configured design. Otherwise it becomes a
+        /// standard design.
         bool configuredComponents = true;
-        /// Of a configured design, only the active row, as a standard design.
+        /// Whether a configured design becomes a standard design with only its active row.
         bool activeConfiguration = false;
     };
 
@@ -23,16 +24,17 @@ public:
 
     static IString description();
     static IString extension() { return L".v3z"; }
-    /// For file dialogs.
+    /// The filter for file dialogs.
     static IString filter() { return description() + L" (*" + extension() + L")"; }
 
-    /// Whether the file has the name of an archive.
+    /// Whether the file name has the extension of archives.
     bool isValid() const;
-    /// Writes the design as it is now, saved or not. It fails when a design that it shows can't be had.
+    /// Writes the design as it is now, with unsaved changes. Fails when one of its references can't be read.
     Status write(Document& design, const Options& options) const;
-    /// Writes a design as the service has it, whatever is open or cached. From any thread.
+    /// Writes the stored state of a design, not that of open or cached files. From any thread.
     Status writeStored(const HString& urn) const;
-    /// Unpacks the archive for as long as the program runs. Empty when it is refused.
+    /// Unpacks the archive until the program ends, and returns the path of its main design. Empty when the
+    /// archive is refused.
     IString getRootAssemblyPath(Status& status) const;
 
 private:

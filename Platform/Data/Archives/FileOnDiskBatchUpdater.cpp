@@ -26,7 +26,7 @@ bool FileOnDiskBatchUpdater::updateDocumentPropertiesStream(const fs::path& file
         appLog(LogType::error, "V3ZImport:FAILED_TO_READ_DATA_FROM_PROPERTIES_STREAM " + file.string());
         return false;
     }
-    // A design that was saved since its last import holds the list as a text.
+    // A design that was saved after its last import has the list as a text.
     const JSONRef former = properties["OldVersionUris"];
     JSONNode list = former.isString() ? JSONNode(former.asHString()) : JSONNode(former);
     if (!list.isArray())
@@ -40,7 +40,7 @@ bool FileOnDiskBatchUpdater::updateDocumentPropertiesStream(const fs::path& file
 }
 
 bool FileOnDiskBatchUpdater::saveAllToDisk() {
-    // Each task holds a whole design in memory.
+    // A limit, since each task needs the memory for a whole design.
     constexpr std::size_t atOnce = 4;
     std::deque<std::future<bool>> running;
     bool saved = true;

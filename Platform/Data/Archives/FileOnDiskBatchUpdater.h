@@ -8,19 +8,20 @@ namespace Ks {
 class FileOnDiskBatchUpdater {
 public:
     struct FileUpdate {
-        /// The whole text of its properties, when they change.
+        /// The new text of all its properties, if they change.
         std::optional<HString> properties;
-        /// It becomes a design of its own, with a new identifier.
+        /// Whether it becomes a separate design with a new identifier.
         bool placedInCache = false;
         std::set<DocumentMgr::UpdateLinkInfo> updateLinkInfos;
         std::set<IString> unrepairedLinkNames;
     };
 
-    /// The first update of a link counts.
+    /// Only the first update of a link counts.
     void updateLinkInfoOnDisk(const std::filesystem::path& file, DocumentMgr::UpdateLinkInfo update);
-    /// Adds a version to those that the design has been. False when its properties can't be read.
+    /// Adds a version to the list of earlier versions of the design. Returns false when its properties can't
+    /// be read.
     bool updateDocumentPropertiesStream(const std::filesystem::path& file, const HString& oldVersionUri);
-    /// Writes the files side by side. After a failure the changes are still here.
+    /// Writes several files at the same time. After a failure, the changes are still stored here.
     bool saveAllToDisk();
 
     std::map<std::filesystem::path, FileUpdate> files;

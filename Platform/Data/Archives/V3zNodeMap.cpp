@@ -84,7 +84,7 @@ JSONNode objectOf(const V3zNode& node) {
     return object;
 }
 
-/// Appends a design after all that `before` names for it.
+/// Appends a design after all designs that `before` returns for it.
 template <class Before>
 void DFS(const V3zNodeMap& map, int id, const Before& before, std::set<int>& seen, std::deque<int>& order) {
     const auto found = map.nodes.find(id);
@@ -138,7 +138,7 @@ bool V3zNodeMap::read(const JSONRef& description) {
         objects.size() > V3z::mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
-    // Product data is no design. Links to it stay as they are.
+    // Product data are not a design. Links to them stay as they are.
     std::set<int> data;
     for (const JSONRef& object : objects.children()) {
         if (object["metadata"]["pim"].asBool())

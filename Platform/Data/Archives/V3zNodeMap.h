@@ -14,11 +14,11 @@ inline constexpr char designDescription[] = "DesignDescription.json";
 inline constexpr char pimZip[] = "pim.zip";
 inline constexpr char pimManifest[] = "manifest.pim.json";
 inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
-/// The sorter recurses once for each design of a chain.
+/// A limit, since the sorter is recursive and needs a call for each design of a chain.
 inline constexpr std::size_t mostDesigns = 5000;
 /// Descriptions and manifests are read into memory.
 inline constexpr std::uint64_t largestDescription = 16 << 20;
-/// What is known of a design that was edited inside another one. It stays with the design.
+/// Information about a design that was edited inside another one. Imports keep it.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
 
 // Workflows of derived geometry: from a design that it can follow, and from a file of another program.
@@ -38,21 +38,21 @@ struct V3zNode {
     /// Its file in the archive.
     HString downloadAs;
     HString displayName, friendlyName, contentType;
-    /// What it was where the archive was made.
+    /// Its identity in the project from which the archive was made.
     HString lineage, about;
     int version = 0;
     HString subTypes;
     std::map<HString, HString> metadata;
-    /// By the id of the target, to which several links may lead.
+    /// By the id of the target. Several links may lead to the same target.
     std::multimap<int, Relationship> relationships;
-    /// For a configuration: the configured design that it comes from, and its row there.
+    /// For a configuration: its configured design and the row there.
     int configuredDesign = 0;
     HString row;
 
-    // What an import makes of it. A file of another program gets no path.
+    // The result of an import. A file of another program gets no path.
     std::filesystem::path localPath;
     HString newLineage;
-    /// 0 when it is added to an item that has versions already.
+    /// 0 when it is added to an item that already has versions.
     int newVersion = 0;
     int referenceCount = 0;
 

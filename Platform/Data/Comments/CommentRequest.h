@@ -9,7 +9,7 @@
 
 namespace Ks::CloudBrowser::Comments {
 
-/// What a new comment consists of, besides its picture.
+/// The content of a new comment, without its picture.
 class RequestData {
 public:
     explicit RequestData(IString text, HString version = {})
@@ -19,12 +19,12 @@ public:
     RequestData& operator=(const RequestData&) = delete;
 
     const IString& text() const { return text_; }
-    /// The design's version that is commented, as text.
+    /// The commented version of the design, as text.
     const HString& version() const { return version_; }
     void version(const HString& version) { version_ = version; }
-    /// What was on the canvas: an id that names the workspace.
+    /// An id that names the workspace in which the comment was written.
     void setViewable(const HString& id) { properties_["layoutName"] = id; }
-    /// Leads to a body, or to a point on it.
+    /// Links the comment to a body, or to a point on it.
     void addLinkEntity(const HString& entityId) { addLink(entityId); }
     void addLinkPoint(const HString& entityId, const DrGePoint3d& point);
     const JSONNode& properties() const { return properties_; }
@@ -39,7 +39,7 @@ private:
 
 enum class CameraProjectionType { orthographic = 1, perspective = 2, perspectiveWithOrthoFaces = 3 };
 
-/// From where a design was seen. Lengths are in the design's own unit.
+/// The camera with which a design was seen. Lengths are in the design's own unit.
 struct CameraInfo {
     DrGePoint3d eye, target, pivotPoint;
     DrGeVector3d up;
@@ -54,13 +54,13 @@ struct CameraInfo {
     static CameraInfo fromJson(const JSONRef& json);
 };
 
-/// What the comments need of the view that shows the design.
+/// The comments' access to the view that shows the design.
 class UIAdapter {
 public:
     /// Null while nothing is shown.
     virtual std::unique_ptr<CameraInfo> getActiveCamera() const = 0;
     virtual void setActiveCamera(const CameraInfo& camera) = 0;
-    /// Between internal lengths and those in the design's own unit.
+    /// Converts between internal lengths and the design's own unit.
     virtual double toActiveUnit(double length) const = 0;
     virtual DrGePoint3d toActiveUnit(const DrGePoint3d& point) const = 0;
     virtual double fromActiveUnit(double length) const = 0;
@@ -68,7 +68,7 @@ public:
     virtual ~UIAdapter() = default;
 };
 
-/// Where the pictures of comments are kept. Each has a key that ends in a file name.
+/// Stores the pictures of comments. Each has a key that ends in a file name.
 class IOSSService {
 public:
     virtual ~IOSSService() = default;
@@ -79,11 +79,11 @@ public:
     virtual void addToCache(const HString& key, const HString& file) = 0;
     virtual HString cacheFileName(const HString& key) const = 0;
     virtual bool queryObject(const HString& key, HString& answer) = 0;
-    /// From the storage and from this computer.
+    /// Removes the picture from the storage and from this computer.
     virtual void removeFile(const HString& key) = 0;
 };
 
-/// Makes picture stores for whoever needs one.
+/// Makes picture stores.
 class ServiceHelper {
 public:
     using Factory = std::function<std::unique_ptr<IOSSService>(HString nameSpace)>;

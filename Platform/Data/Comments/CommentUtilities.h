@@ -11,25 +11,25 @@ namespace CloudService {
 struct CloudFile;
 }
 
-/// Between designs and their comments. Some names are misspelt; other modules know them so.
+/// Functions that connect designs with their comments. Some names are misspelt, but other modules use them.
 namespace CloudBrowser::Comments::Utilities {
 
 using CloudFilePointer = std::unique_ptr<CloudService::CloudFile>;
 
-/// The design that the user works on, under which URN it is commented, and its version. Null when there is
-/// none or it is in no project.
+/// The active design, with the URN and the version under which it is commented. Null when there is none or it
+/// is in no project.
 CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HString& version, Status& status);
 CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status);
 bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString& version);
 
-/// False when nobody is signed in.
+/// Returns false when nobody is signed in.
 bool currentUser(HString& id, HString& fullName);
 HString generateRequestToken();
 HString rootAnalyticsName();
-/// 0: the design has to be saved before a comment can lead to one of its bodies.
+/// Returns 0 when the design has to be saved before a comment can be linked to one of its bodies.
 int getLinkEntitySupportStatus(const Document* document);
-/// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when
-/// the text has changed.
+/// Replaces addresses of mentioned people by their names: "@robin@example.org" becomes "@Robin Berg". Returns
+/// whether the text has changed.
 bool updateAtMention(const CloudService::CloudFile& file, HString& text);
 
 }  // namespace CloudBrowser::Comments::Utilities

@@ -8,7 +8,7 @@
 #include <memory>
 #include <mutex>
 
-/// What people say about designs.
+/// The comments on designs.
 namespace Ks::CloudBrowser::Comments {
 
 enum ChangeType { unchanged = 0, added = 1, removed = 2, updated = 3 };
@@ -40,26 +40,26 @@ private:
     JSONNode data_;
 };
 
-/// A design with its comments, or a comment with its replies. Trees never change; news make a new tree.
-/// Pointers to a node keep its whole tree.
+/// A design with its comments, or a comment with its replies. Trees never change: new comments make a new
+/// tree. A pointer to a node keeps its whole tree alive.
 class TreeNode {
 public:
     using Pointer = std::shared_ptr<const TreeNode>;
     /// Whether the first comes before the second among its siblings.
     using Compare = std::function<bool(const TreeNode&, const TreeNode&)>;
 
-    /// Comments come in the order of writing. Those whose parent is gone stand at the top.
+    /// Comments are ordered by time. Those whose parent was deleted are at the top level.
     static Pointer make(const HString& documentUrn, std::vector<Comment> comments);
     static Pointer sort(const Pointer& tree, const Compare& isBefore);
 
     const HString& urn() const { return urn_; }
-    /// Null for the design itself.
+    /// Null for the root, which is the design itself.
     const Comment* comment() const { return comment_.get(); }
     const TreeNode* parentNode() const { return parent_; }
     const std::vector<std::unique_ptr<TreeNode>>& children() const { return children_; }
     /// The node below this one that has the URN.
     const TreeNode* hasDecedent(std::string_view urn, const TreeNode* = nullptr) const;
-    /// A comment with its replies as "comment"; the list of comments for a design.
+    /// A comment and its replies as "comment", or the list of comments of a design.
     JSONNode toJson() const;
 
 private:
@@ -74,17 +74,17 @@ private:
     std::vector<std::unique_ptr<TreeNode>> children_;
 };
 
-/// How people read comments: the newest first, and answers in the order of writing.
+/// The order for people: the newest comment first, answers by time.
 struct DateCompare {
     bool operator()(const TreeNode& first, const TreeNode& second) const;
 };
 
-/// The comments that are known, by design. From any thread.
+/// The cached comments, by design. From any thread.
 class CacheManager {
 public:
     static CacheManager* get();
 
-    /// The tree of a design, or the node of a comment in one; null when it isn't known.
+    /// The tree of a design, or a comment's node in it; null when it isn't cached.
     TreeNode::Pointer getCache(std::string_view urn, const TreeNode* = nullptr) const;
     void keep(const TreeNode::Pointer& tree);
     void forget(std::string_view documentUrn);

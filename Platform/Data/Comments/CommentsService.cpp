@@ -147,7 +147,7 @@ void Service::lookForNews(const HString& documentUrn) {
     if (const std::lock_guard lock(staleMutex_); !stale_.insert(documentUrn).second)
         return;
     const HString userId = service().currentUserId();
-    // Also taken back when the pool drops the work.
+    // A shared pointer, so that the mark is also removed when the pool drops the task.
     std::shared_ptr<void> mark(nullptr, [this, documentUrn](void*) {
         const std::lock_guard lock(staleMutex_);
         stale_.erase(documentUrn);
@@ -286,15 +286,15 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
         const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
         const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
         if (done.isOk()) {
-            // Only those at the top have pictures, and answers go with them.
+            // Only top-level comments have pictures.
             removePicture(node->comment()->data());
             return renew(node->comment()->record().itemId, {});
         }
         return {nullptr, done};
     };
-    // The request has no token by which its sender could tell.
+    // This request has no token, so errors are shown as a notice.
     const auto tell = [](const Status& reason) {
-        // Whoever deletes twice has what he wanted.
+        // The comment was already deleted, which is what the user wanted.
         if (reason.matchingError("NOT_FOUND"))
             return;
         OldNotificationCenter::get()->sendNotification(

@@ -19,7 +19,7 @@ struct CloudFile;
 
 namespace CloudBrowser::Comments {
 
-/// Follows what others say about the designs that are in use. While it rests, nothing is lost: it catches up.
+/// Reads new comments of the open designs at intervals. After a pause it reads everything that it has missed.
 class ServiceTaskExecutor {
 public:
     enum Status { idle = 0, running = 1, paused = 2, stopped = 3 };
@@ -35,8 +35,8 @@ private:
     std::atomic<Status> status_{idle};
 };
 
-/// The comments of designs. Requests are answered in the background, by their future and by an event; both
-/// tell when a request fails. The known comments are renewed before the event comes.
+/// The comments of designs. Requests run in the background. Their result, or error, comes through the
+/// returned future and as an event. The cached comments are updated before the event.
 class Service : private LocalServiceEventSite, private PulsaroEventSite {
 public:
     using Answer = std::pair<TreeNode::Pointer, Status>;
@@ -50,11 +50,11 @@ public:
     UIAdapter* uiAdapter() const { return uiAdapter_; }
     ServiceTaskExecutor* taskExecutor() { return &executor_; }
 
-    /// The comments of a design, or a known comment with its replies. The event carries `metaData`, so that
-    /// those who asked know their answer.
+    /// Reads the comments of a design, or a known comment with its replies. The event has the same
+    /// `metaData`, so that the caller can recognise the answer to his request.
     Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
                  const Filter& filter = {});
-    /// Asks what is new. The answer comes also when nothing is.
+    /// Reads new comments. There is an answer even if there are none.
     Future queryExternalChanges(const HString& documentUrn, const HString& requestToken, Status& status);
     Future post(const HString& documentUrn, const RequestData& request, const HString& requestToken,
                 Status& status) {
@@ -64,7 +64,7 @@ public:
                 const HString& requestToken, Status& status);
     Future reply(const HString& parentId, const RequestData& request, const HString& requestToken,
                  Status& status);
-    /// With all answers to it.
+    /// Deletes a comment with all answers.
     Future erase(const HString& commentId, Status& status);
 
     // Which designs are in use.
@@ -81,7 +81,7 @@ private:
                  std::function<Answer()> work, const std::function<void(const Status&)>& failed = {});
     void lookForNews(const HString& documentUrn);
     Answer renew(const HString& documentUrn, const HString& requestToken);
-    /// Tells what has changed since `former`.
+    /// Announces what has changed since `former`.
     Answer renew(const HString& documentUrn, const HString& requestToken, const TreeNode::Pointer& former);
     Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
                 const RequestData& request, const HString& requestToken);
@@ -93,9 +93,9 @@ private:
     std::atomic<UIAdapter*> uiAdapter_{nullptr};
     mutable std::mutex helperMutex_;
     std::shared_ptr<ServiceHelper> helper_;
-    /// One request after the other, so that each change is told once.
+    /// Locked during each request, so that each change is announced once.
     std::mutex order_;
-    /// The designs whose comments are about to be read again: a burst of changes needs one reading.
+    /// The designs whose comments will be read again soon. Several changes need only one request.
     std::set<HString> stale_;
     std::mutex staleMutex_;
 };
@@ -113,9 +113,9 @@ public:
     using Changes = std::vector<std::pair<TreeNode::Pointer, ChangeType>>;
     ChangesEvent(Changes changes, HString requestToken)
         : changes(std::move(changes)), requestToken(std::move(requestToken)) {}
-    /// Removed comments are those of the former tree.
+    /// Removed comments are nodes of the former tree.
     Changes changes;
-    /// Of the request that this answers; empty when others made the changes.
+    /// The token of the request that has made the changes; empty for changes of others.
     HString requestToken;
 };
 
@@ -127,7 +127,7 @@ public:
     HString requestToken;
 };
 
-/// The view should show the design as a comment saw it.
+/// Asks the view to show the design with the camera of a comment.
 class UpdateCameraEvent : public Event {
 public:
     explicit UpdateCameraEvent(const CameraInfo& camera) : camera(camera) {}
@@ -136,7 +136,7 @@ public:
 
 class CommentsEventSite : public EventSite {
 public:
-    /// Names this site, as the meta data of its queries.
+    /// The name of this site, for the meta data of its queries.
     virtual HString id() const { return id_; }
     /// The client ids of notices about comments.
     static const IString& changeNotificationClientID();
@@ -154,7 +154,7 @@ private:
 class CommentsEventSource : public EventSource<CommentsEventSite> {
 public:
     static CommentsEventSource* get();
-    /// For the end of the program: nobody hears anything any more.
+    /// Set at the end of the program, so that no more events are fired.
     void suppressEvents(bool suppress) { suppressed_ = suppress; }
 
     void fireQueryComments(QueryCommentsEvent event) {

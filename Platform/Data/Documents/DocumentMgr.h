@@ -26,8 +26,8 @@ public:
     Document* document(const boost::uuids::uuid& identifier, int index = 0) const;
     Document* documentBySessionWideId(std::uint32_t id) const;
     std::vector<Document*> documentsByUrl(const IString& url) const;
-    /// A project's design, in all its versions that are open. Exported copies have its lineage too, but count
-    /// only when they are asked for: they are files of their own.
+    /// The open documents with this lineage, in all versions. Exported copies are files of their own, though
+    /// they have the same lineage, so they count only when asked for.
     int documentsByLineage(const IString& lineage, std::vector<Document*>& found) const;
     std::vector<Document*> documentsByLineage(const IString& lineage, bool withExportedCopies = false) const;
     /// The document that a person means: by its path, its name, or the beginning of the name.

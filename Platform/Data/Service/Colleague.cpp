@@ -3,7 +3,8 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Service/LocalService.h"
 
-// Somebody else who works in the same projects. She is there from the first time a text command needs her.
+// A colleague who works in the same projects, for trying out collaboration. The first text command that needs
+// her creates her account.
 
 namespace Ks {
 
@@ -21,7 +22,7 @@ Status saveColleague() {
     return service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
 }
 
-/// She answers all invitations to her address.
+/// The colleague answers all invitations to her address.
 Status answerInvitations(bool accept) {
     Status status = saveColleague();
     const LocalServiceActor colleague(colleagueId);
@@ -33,12 +34,12 @@ Status answerInvitations(bool accept) {
     return status;
 }
 
-/// The colleague with a team of her own; in the local user's team she may edit.
+/// Creates the colleague with a team of her own, and makes her an editor in the local user's teams.
 Status meetColleague(Hub& ownHub) {
     Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
-        // Once she runs the team, she stays in it.
+        // If she has become an administrator of the team, she keeps that role.
         if (hub.ownerId == colleagueId || service().role(hub.id) != Role::administrator)
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});
@@ -71,7 +72,8 @@ std::optional<Item> itemNamed(const HString& name, const HString& userId) {
     return {};
 }
 
-/// To one of her team's projects if that is named; then you are a guest in the team.
+/// Invites the local user to one of her team's projects if it is named, as a guest of the team; else to the
+/// team.
 Status invite(const Hub& hub, const HString& projectName) {
     Invitation invitation;
     invitation.hubId = hub.id;
@@ -85,7 +87,8 @@ Status invite(const Hub& hub, const HString& projectName) {
     return service().invite(invitation);
 }
 
-/// She runs the team now, and decides what you may do in the file's project, or only in its folder.
+/// Makes her an administrator of the team and changes the local user's role, in the file's project or only in
+/// its folder.
 Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     static const std::map<HString, Role> roles{{"none", Role::none},
                                                {"reader", Role::reader},
@@ -96,7 +99,7 @@ Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     if (role == roles.end() || !project)
         return StatusCode::makeError(L"none, reader, editor or administrator");
     if (onlyInFolder) {
-        // An administrator may do everything in all folders.
+        // The local user must be no administrator, since that role includes everything in all folders.
         const Status status = changeRole(item, "editor", false);
         const LocalServiceActor colleague(colleagueId);
         return status.isError()
@@ -116,7 +119,7 @@ Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     return status += service().setMember(project->hubId, {localUser, runsAll ? role->second : Role::editor});
 }
 
-/// Into the project's folder of this name, which she creates if needed.
+/// Moves an item into the project's folder with this name, which is created if needed.
 Status move(const Item& item, const HString& folderName) {
     const HString root = service().project(item.projectId).value_or(Project()).rootFolderId;
     for (const Folder& folder : service().folders(root)) {
@@ -128,7 +131,7 @@ Status move(const Item& item, const HString& folderName) {
     return status.isError() ? status : service().moveItem(item.id, created.id);
 }
 
-/// The content of the latest version is the new one's, too.
+/// Saves a version with the content of the latest one.
 Status save(const Item& item, NewVersion version) {
     const HString latest = item.tipVersionId();
     version.itemId = item.id;
@@ -142,7 +145,7 @@ Status save(const Item& item, NewVersion version) {
     return service().addVersion(version, created);
 }
 
-/// A revision is a milestone on a new version of its own.
+/// A revision is a milestone on a new version.
 Status revise(const Item& item, const HString& name) {
     const HString properties = service().version(item.tipVersionId()).value_or(Version()).properties;
     const JSONNode marked(properties.empty() ? "{}" : properties);
@@ -168,7 +171,7 @@ Status noComment() {
     return StatusCode::makeError(L"There is no such comment", "NOT_FOUND");
 }
 
-/// A reply goes to the newest comment.
+/// A reply answers the newest comment.
 Status comment(const Item& item, const HString& text, bool isReply) {
     Comment comment{.itemId = item.id, .version = isReply ? 0 : item.tipVersion, .text = text};
     if (isReply) {
@@ -184,7 +187,8 @@ std::optional<Comment> lastOwnComment(const Item& item) {
     return lastComment(item, [](const Comment& each) { return each.authorId == service().currentUserId(); });
 }
 
-/// She makes a project in your team, and you its second administrator.
+/// Creates a project in the local user's team, with her as the owner and the local user as another
+/// administrator.
 Status share(const HString& name, const HString& kind) {
     static const std::set<HString> kinds{"controlled", "legacy", "secret", "demo", "library"};
     if (!kind.empty() && !kinds.contains(kind))

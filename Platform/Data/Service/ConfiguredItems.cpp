@@ -30,8 +30,8 @@ std::map<HString, Item> configurationsOf(const HString& designId) {
     return members;
 }
 
-/// The member that a row had before it was deleted, else a new one. Redo brings such a row back, and others
-/// may still show it.
+/// The id for the member of a new row. If the row existed before, it gets its former member again, since
+/// other designs may still show it.
 static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {
     std::vector<Item> deleted;
     makeChange([&](Change& change) {
@@ -65,7 +65,7 @@ Status DesignVersion::prepare() {
     const StrongRef<ConfigurationTable> table = ConfigurationTable::of(design.get());
     if (!table)
         return status;
-    // Its picture shows only one of the rows.
+    // The picture in the file shows only one of the rows.
     design->clearPath();
     if (isOvertaken())
         converts_.clear();
@@ -91,7 +91,7 @@ Status DesignVersion::prepare() {
         if (!member.requestId.empty())
             member.requestId += "/" + rowId;
 
-        // Never committed: the next row starts from the whole design again.
+        // The transaction is never committed, so the next row starts from the unchanged design.
         const TransactionScope step(design->transactionMgr(), {});
         design->identifier(boost::uuids::random_generator()());
         design->lineageId(ToIString(member.itemId));
@@ -112,7 +112,7 @@ Status DesignVersion::takeFiles(const HString& folderId) {
     version_.folderId = folderId;
     Status status = service().takeFiles(version_);
     for (NewVersion& member : members_) {
-        // Their own folder comes with the design.
+        // They are checked against the design's folder, since their own folder may not exist yet.
         const QScopedValueRollback place(member.folderId, folderId);
         if (status.isOk())
             status = service().takeFiles(member);
@@ -129,16 +129,16 @@ Status DesignVersion::store(const HString& folderId, Version& created) {
 }
 
 Status DesignVersion::storeWithMembers(Version& created) {
-    // Its file names the lineage already, so the next attempt has to write another one.
+    // The files name the lineage already, so the next attempt has to write others.
     if (isOvertaken())
         return StatusCode::makeError(L"The design was converted by somebody else meanwhile.", "CONVERTED");
     const auto design = service().item(version_.itemId);
     Status status =
         service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
-    // First, so that its name is free for the configured design.
+    // Done first, since the configured design may need the name.
     if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
-        // Who had the design open lately looks for it, not for its first row.
+        // Users who had the design open recently find the configured design in their list, not its first row.
         status += makeChange([&](Change& change) {
             change.db.run("UPDATE OR REPLACE recents SET item = ? WHERE item = ?", version_.itemId,
                           converts_);

@@ -8,28 +8,28 @@
 
 namespace Ks::Store {
 
-/// A new version with all that comes of it. For a configured design that is a member for each row of its
-/// table: an ordinary design, in the hidden folder `configurationFolderId`.
+/// A new version of a design with everything that is stored with it. For a configured design, each row of its
+/// table gets a member: an ordinary design in the hidden folder `configurationFolderId`.
 class DesignVersion {
 public:
-    /// `converts` is the standard design that becomes the first row's member. It keeps its lineage, so that
-    /// designs and drawings that refer to it now refer to that row. `lineages` are those that new members of
-    /// these rows must get, since other designs name them already.
+    /// `converts` is the standard design that becomes the member of the first row. It keeps its lineage, so
+    /// that designs and drawings that refer to it now refer to that row. `lineages` are the lineages for new
+    /// members of these rows, since other designs refer to them already.
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
 
-    /// Writes the members' files. It takes time, so it comes before any transaction.
+    /// Writes the files of the members. This takes time, so call it before any transaction.
     Status prepare();
-    /// Has the service take in the files. Whoever stores several versions together does it for all of them
-    /// before.
+    /// Copies the files into the store. When several versions are stored in one transaction, call it for all
+    /// of them before that.
     Status takeFiles(const HString& folderId);
-    /// Stores all of it or nothing.
+    /// Stores everything or nothing.
     Status store(const HString& folderId, Version& created);
 
 private:
     Status storeWithMembers(Version& created);
-    /// Whether the design to convert has become a configuration of another design meanwhile.
+    /// Whether somebody has made the design to convert a configuration of another design meanwhile.
     bool isOvertaken() const;
 
     NewVersion version_;
@@ -39,9 +39,9 @@ private:
     std::list<TemporaryFile> files_;
 };
 
-/// The members of a configured design, by the keys of their rows, which copies of the design share.
+/// The members of a configured design, by the keys of their rows. Copies of a design have the same keys.
 std::map<HString, Item> configurationsOf(const HString& designId);
-/// The configured design whose members lie in a folder; empty for any other folder.
+/// The configured design whose members are in a folder; empty for any other folder.
 HString configuredDesignOf(const HString& folderId);
 
 }  // namespace Ks::Store

@@ -40,15 +40,15 @@ int flush(const fs::path& path) {
     return file && ::fsync(file.handle) == 0 ? 0 : errno;
 }
 
-/// The hash of the blocks' hashes, so that a large file keeps all cores busy. While it is being written, that
-/// can begin with what is there.
+/// Computes the hash of a file from the hashes of its blocks, so that all processors work on a large file. It
+/// can start while the file is still being written.
 class Hasher {
 public:
     explicit Hasher(const fs::path& file) : file_(file) {}
     ~Hasher() { tasks_.wait(); }
     Hasher(const Hasher&) = delete;
 
-    /// Begins with the whole blocks among the first `size` bytes.
+    /// Starts with the complete blocks in the first `size` bytes.
     void begin(std::int64_t size) {
         if (!input_)
             input_.emplace(file_);
@@ -88,7 +88,7 @@ private:
         at_ += size;
     }
     QByteArray hashOfBlock(std::int64_t at, std::int64_t end) {
-        // Small enough to stay in the processor's cache.
+        // Small enough for the processor's cache.
         thread_local std::vector<char> bytes(1 << 18);
         QCryptographicHash hash(algorithm);
         while (at < end) {
@@ -109,13 +109,13 @@ private:
     const fs::path file_;
     std::optional<OpenFile> input_;
     std::int64_t at_ = 0;
-    /// Stay where they are while others are added.
+    /// A deque, since its elements don't move when others are added.
     std::deque<QByteArray> hashes_;
     std::atomic<int> error_{0};
     tbb::task_group tasks_;
 };
 
-/// What all hard links of an unchanged file share.
+/// Identifies a file and its state. All hard links of an unchanged file have the same identity.
 struct Identity {
     explicit Identity(const fs::path& file) {
         struct stat info {};
@@ -129,7 +129,7 @@ struct Identity {
 
 using Hashed = std::pair<Status, HString>;
 
-/// The file that was named last.
+/// The file whose name was computed last.
 struct Named {
     std::mutex mutex;
     std::optional<Identity> file;
@@ -141,7 +141,7 @@ Named& lastNamed() {
     return instance;
 }
 
-/// Invalid when the file was not the last one, unless naming it shall begin now.
+/// The result for a file, if it was the last one or if `begin` is set. Invalid otherwise.
 std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
     auto& [mutex, last, hash] = lastNamed();
     const std::lock_guard lock(mutex);
@@ -150,7 +150,7 @@ std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
         return {};
     if (last != now) {
         const auto hasher = std::make_shared<Hasher>(file);
-        // Opened here, since a file that was just written gets its final name next.
+        // Opened here, since a file that was just written will be renamed.
         hasher->begin(0);
         hash = std::async(std::launch::async, [hasher] {
             HString name;
@@ -162,7 +162,7 @@ std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
     return hash;
 }
 
-/// Stored files have no extension, but people need one to open them.
+/// The extension that a stored file needs when people are to open it.
 const char* extensionByContent(const fs::path& file) {
     Status ignored;
     if (const auto package = ZipPackage::open(file, ignored))
@@ -171,12 +171,12 @@ const char* extensionByContent(const fs::path& file) {
     return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
 
-/// A hasher of the target begins while it is copied.
+/// A hasher can already read the target while it is copied.
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Hasher* hasher) {
     if (share) {
         if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
             return {};
-        // Another file system, or one without links: the copy below does as well.
+        // On another file system, or one without links, the file is copied.
         if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
             return failure(target, errno);
     }
@@ -212,7 +212,7 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
 }
 
 ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
-    // Files on their way in are copies: their senders still have them.
+    // Incomplete files of an earlier run. They are copies, so nothing is lost.
     std::error_code ignored;
     fs::remove_all(folder_ / "new", ignored);
     fs::create_directories(folder_ / "new", ignored);
@@ -230,7 +230,8 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         ~Remover() { ::unlink(path.c_str()); }
     } remover{incoming};
 
-    // When the disk was full at the start, the folder is missing. Without its parent, the disk is gone.
+    // The folder is missing if the disk was full at the start. If the folder above is missing too, the disk
+    // was removed.
     std::error_code error;
     if (fs::create_directory(incoming.parent_path(), error); error)
         return failure(folder_, error.value());
@@ -239,8 +240,8 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     if (status.isError())
         return status;
     FileUtil::makePrivate(incoming);
-    // The name is made from the bytes that are kept, whatever happens to the original meanwhile. Those of
-    // large files are on their way to the disk by then.
+    // The name is computed from the stored copy, since the original may change meanwhile. Large files are
+    // already being flushed then.
     std::error_code ignored;
     constexpr std::uintmax_t large = 4 << 20;
     std::future<int> flushed =

@@ -7,26 +7,26 @@
 
 namespace Ks::Store {
 
-/// The stored files, one for each content and named by its hash. They are never changed in place.
+/// The stored files. Equal content is stored once, under its hash as name, and never changed.
 class ContentStore {
 public:
     explicit ContentStore(std::filesystem::path folder);
 
-    /// Keeps the content of a file and answers its name. With `share` the file itself is linked, until there
-    /// is time to copy it: only for files that nobody changes in place meanwhile. When this returns, the
-    /// content survives a power cut.
+    /// Stores the content of a file and returns its name. With `share`, the file itself is linked and copied
+    /// later, so nobody may change it in place meanwhile. When this returns, the content survives a power
+    /// cut.
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
 
-    /// The seal ties the contents to one state of the database, which holds the same text. Empty: none.
+    /// The seal belongs to one state of the database, which has the same text. Empty when there is none.
     HString seal() const;
     Status seal(const HString& text);
 
-    /// Brings back those of `used` that were put aside. Returns whether all of them are there.
+    /// Restores those of `used` that were put aside. Returns whether all of them exist.
     bool gather(const std::set<HString>& used);
-    /// What is stored besides `used`.
+    /// The stored files that are not in `used`.
     std::vector<std::filesystem::path> others(const std::set<HString>& used) const;
-    /// Moves a stored file to where people can get at it, and from where `gather` fetches it.
+    /// Moves a stored file to a folder for the user, from which `gather` can restore it.
     void putAside(const std::filesystem::path& file);
     std::filesystem::path asideFolder() const { return folder_.parent_path() / "put aside"; }
 
@@ -34,15 +34,15 @@ private:
     const std::filesystem::path folder_;
 };
 
-/// Names a file's content.
+/// Computes the name of a file's content.
 Status hashFile(const std::filesystem::path& file, HString& hash);
-/// Begins to name the content of a complete file while the disk still works on it. It is added next, under
-/// this or another path.
+/// Starts to compute the name of a complete file while it is still being written to the disk. Call it for the
+/// file that is added next, under this or another path.
 void hashAhead(const std::filesystem::path& file);
-/// The same as `hashFile`, but the file that was named last is not read again unless it has changed.
+/// The same as `hashFile`, but remembers the result for the last file until that changes.
 Status nameOf(const std::filesystem::path& file, HString& name);
 
-/// Puts the same bytes at `target`, as a hard link if the file system allows it and `share` is set, else as a
+/// Makes `target` have the same bytes: with `share` as a hard link if the file system allows it, else as a
 /// copy.
 Status linkOrCopy(const std::filesystem::path& source, const std::filesystem::path& target, bool share);
 

@@ -4,7 +4,7 @@
 
 namespace Ks::Store {
 
-/// As pages order names: "Project 2" comes before "Project 10".
+/// Compares names like pages do: "Project 2" comes before "Project 10".
 static int compareNames(void*, int sizeA, const void* a, int sizeB, const void* b) {
     thread_local const QCollator order = [] {
         QCollator numeric{QLocale(QLocale::English)};

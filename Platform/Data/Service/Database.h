@@ -19,12 +19,12 @@ public:
     const int code;
 };
 
-/// Says where records of a type are kept: `name`, `columns`, and `fields`, which ties the members in that
-/// order.
+/// Says where records of a type are stored: the table's `name`, its `columns`, and `fields`, the members in
+/// the same order.
 template <class Record>
 struct Table;
 
-/// A connection to the database. For one thread at a time.
+/// A connection to the database. Only one thread at a time may use it.
 class Database {
 public:
     Database(const std::filesystem::path& file, bool readOnly);
@@ -32,14 +32,14 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
-    /// Whether the file was deleted, replaced or emptied since it was opened: what is written gets lost then.
+    /// Whether the file was deleted, replaced or emptied since it was opened. What is written then gets lost.
     bool isLost() const;
 
     /// Runs one or more statements without values.
     void script(const char* sql);
 
-    /// A transaction, which a full disk or the like may end before its time. What follows would be kept
-    /// without the rest, so everything is refused until the caller rolls back.
+    /// A transaction. An error such as a full disk may end it early. All further statements are refused until
+    /// the caller rolls back, since they would be stored without the earlier ones.
     void begin();
     void commit();
     void rollBack();
@@ -72,7 +72,7 @@ public:
         return result;
     }
 
-    /// The records for which `rest` holds: "WHERE … ORDER BY …".
+    /// The records for a condition such as "WHERE … ORDER BY …".
     template <class Record, class... Values>
     std::vector<Record> all(const std::string& rest, const Values&... values) {
         Statement statement(
@@ -80,7 +80,7 @@ public:
             values...);
         std::vector<Record> records;
         while (statement.step()) {
-            // Making room once costs less than moving thousands of records again and again.
+            // Reserving memory costs less than moving thousands of records several times.
             constexpr std::size_t many = 2048;
             if (records.size() == many)
                 records.reserve(
@@ -100,7 +100,7 @@ public:
         return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
     }
 
-    /// Adds a record, or changes the one with the same key, which is the first column.
+    /// Adds a record, or replaces the one with the same key, which is the first column.
     template <class Record>
     void save(const Record& record) {
         // Never destroyed, since uploads may still save while the program ends.

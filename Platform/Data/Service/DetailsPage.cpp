@@ -26,7 +26,7 @@ HString word(const char* english) {
         ToHString(StringTable::getLocalizedString("LocalService", "Details " + HString(english), english)));
 }
 
-/// What a save and a named one are called.
+/// The word for a saved version.
 HString save() {
     return word(Utility::isVersionRebrandingEnabled() ? "Change" : "Version");
 }
@@ -69,13 +69,13 @@ HString pathTo(const Folder& folder) {
     return (parent ? pathTo(*parent) + " › " : "") + link(folder.name, folder.projectId, folder.id);
 }
 
-/// The page gets the answer at its own address.
+/// A form without an address sends its request to the page itself.
 HString restoreButton(const HString& id) {
     return "<form method=\"post\"><button name=\"restore\" value=\"" + escaped(id) + "\">" + word("Restore") +
            "</button></form>";
 }
 
-/// What the user can bring back.
+/// The deleted files and folders that the user can restore.
 HString trashOf(const HString& projectId) {
     HString rows;
     const auto add = [&rows](const auto& each, const HString& placeId, const HString& name) {
@@ -110,7 +110,7 @@ HString contentsOf(const Folder& folder) {
                                          : HString());
 }
 
-/// Files that the user may not see stay unnamed.
+/// Lists files, without the names of those that the user may not see.
 HString related(const char* title, const std::set<HString>& ids) {
     HString list;
     for (const HString& id : ids) {

@@ -18,15 +18,15 @@ using namespace Store;
 
 namespace {
 
-/// Automated runs make no account, but the folder with the only user's uploads has his id.
+/// The user's id from an earlier run without an account: the folder with his uploads has it as its name.
 HString formerUserId() {
     std::error_code none;
     const std::vector<fs::path> users(fs::directory_iterator(PathInfo::uploadsDirectory(), none), {});
     return users.size() == 1 ? users.front().filename().string() : newId();
 }
 
-/// The person at this machine. When earlier data was lost, the account stays, and so do the options, waiting
-/// uploads and recovery copies.
+/// The user of this machine. If earlier data were lost, his account still exists, and options, waiting
+/// uploads and recovery copies belong to it.
 User personHere() {
     const auto owner = Accounts::get()->owner();
     if (owner && !owner->firstName.empty())
@@ -53,7 +53,7 @@ void need(const Status& status) {
         throw Refusal(status);
 }
 
-/// The designs that come with the program, ready to be stored.
+/// The designs that come with the program, as new versions.
 std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, SampleLineages lineages) {
     Status status;
     const auto designs = makeSampleDesigns(folder, status, lineages);
@@ -68,11 +68,12 @@ std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, Sam
         version.extension = design.file.extension().string().substr(1);
         version.file = design.file;
         version.shareFile = true;
-        // Made beforehand with Document.SaveThumbnail: drawing them now would hold up the first start.
+        // The pictures were made with Document.SaveThumbnail, since drawing them now would delay the first
+        // start.
         if (const auto picture =
                 PathInfo::coreAddInDirectory() / "Korvane/Pages/samples" / (version.name + ".png");
             std::filesystem::exists(picture)) {
-            // A copy, since the store takes the file over, and this one belongs to the installation.
+            // A copy, since the store moves the file, and this one belongs to the installation.
             version.thumbnail = folder / picture.filename();
             std::filesystem::copy_file(picture, version.thumbnail);
         }
@@ -89,8 +90,8 @@ std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, Sam
     return versions;
 }
 
-/// Gives a team the project with the samples. `makeHub` answers its id; what it changes happens together with
-/// the rest or not at all. `folder` is for the files meanwhile.
+/// Adds the project with the sample designs to a team. `makeHub` returns the id of the team. Its changes and
+/// the project are stored together or not at all. `folder` is for temporary files.
 void addSampleProject(const std::function<HString()>& makeHub, const std::filesystem::path& folder,
                       SampleLineages lineages) {
     std::filesystem::remove_all(folder);
@@ -106,7 +107,7 @@ void addSampleProject(const std::function<HString()>& makeHub, const std::filesy
         Version created;
         for (DesignVersion& version : versions)
             need(version.store(project.rootFolderId, created));
-        // From now on they can only be read.
+        // Nobody may change the samples from now on.
         project.kind = "sample";
         change.db.save(project);
     }));
@@ -115,7 +116,7 @@ void addSampleProject(const std::function<HString()>& makeHub, const std::filesy
 }  // namespace
 
 void LocalService::Data::makeFirstContent() {
-    // Nothing of this is announced, so whoever read it half-way would keep a wrong picture.
+    // No events are fired for these changes, so nobody may read an incomplete state.
     const LongWork::Undisturbed undisturbed;
     LocalService& service = *LocalService::get();
     const User user = personHere();
@@ -124,7 +125,7 @@ void LocalService::Data::makeFirstContent() {
 
     Hub hub;
     Project project;
-    // Its address stays when the user gives another name, so that has none in it.
+    // The address is made from this name, so it doesn't contain the name of the user, who may change that.
     need(service.createHub("My Team", "business", hub));
     hub.name = user.firstName + "'s Team";
     need(service.saveHub(hub));
@@ -149,7 +150,7 @@ Status LocalService::createFilledHub(const HString& name, const HString& edition
             need(createProject(created.id, each, project));
         return created.id;
     };
-    // All projects of a personal hub move into a team some day, which has samples already.
+    // A personal hub gets no samples, since its projects will be moved into a team that has them.
     if (edition == "personal")
         return data_->change([&](Change&) { make(); });
     return data_->guarded(

@@ -19,7 +19,7 @@ constexpr std::size_t largestHeaders = 32 << 10, largestBody = 64 << 20;
 constexpr auto timeForHeaders = 5s, timeForRequest = 60s;
 constexpr std::ptrdiff_t mostStrangers = 64;
 
-/// Each connection gets a thread of its own, so the listener needs no pool.
+/// Runs tasks on the calling thread, since each connection has its own thread.
 class NoQueue : public httplib::TaskQueue {
     void enqueue(std::function<void()> task) override { task(); }
     void shutdown() override {}
@@ -27,7 +27,7 @@ class NoQueue : public httplib::TaskQueue {
 
 }  // namespace
 
-/// One request and its response, within a limit on bytes and time.
+/// A connection for one request and its response, with limits for bytes and time.
 class GuardedServer::Connection : public httplib::Stream {
 public:
     explicit Connection(socket_t socket) : socket_(socket) {}
@@ -39,7 +39,7 @@ public:
         deadline_.setRemainingTime(timeForRequest);
     }
     bool isStranger() const { return !admitted_ && !dropped_; }
-    /// Wakes the connection's thread, whose reads and writes fail from now on.
+    /// Wakes the connection's thread, whose reads and writes then fail.
     void drop() {
         dropped_ = true;
         ::shutdown(socket_, SHUT_RDWR);
@@ -64,7 +64,7 @@ public:
     }
 
     ssize_t write(const char* source, std::size_t size) override {
-        // A large file may take longer, as long as it moves.
+        // A large file may take longer, as long as the client keeps reading.
         if (admitted_)
             deadline_.setRemainingTime(timeForRequest);
         for (std::size_t done = 0; done < size;) {
@@ -116,7 +116,8 @@ thread_local GuardedServer::Connection* GuardedServer::current_ = nullptr;
 
 GuardedServer::GuardedServer(Admission admission) {
     new_task_queue = [] { return new NoQueue; };
-    // The library's default lets other sockets share the port. This only lets a restart have it back at once.
+    // The library's default would let other sockets use the same port. This option only lets a restarted
+    // program have it at once.
     set_socket_options([](socket_t socket) {
         const int yes = 1;
         ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
@@ -145,10 +146,11 @@ int GuardedServer::start(int wanted) {
     const int port = wanted == 0 ? bind_to_any_port(host) : bind_to_port(host, wanted) ? wanted : 0;
     if (port <= 0)
         return 0;
-    // The library's queue of five is too short for a page that loads all its files at once.
+    // The library's default of five waiting connections is not enough for a page that loads all its files at
+    // once.
     ::listen(svr_sock_, SOMAXCONN);
     listener_ = std::thread([this] { listen_after_bind(); });
-    // A server that doesn't run yet would overlook `stop`.
+    // `stop` has no effect on a server that doesn't run yet.
     while (!is_running() && svr_sock_ != INVALID_SOCKET)
         std::this_thread::yield();
     return port;

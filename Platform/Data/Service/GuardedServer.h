@@ -10,18 +10,18 @@
 
 namespace Ks {
 
-/// An HTTP server that strangers can neither fill nor stall. Until its request is admitted, a connection gets
-/// a few kilobytes and a few seconds, and gives way to newer ones; the body of a refused request is never
-/// read.
+/// An HTTP server that unknown clients can neither overload nor block. Until its request is admitted, a
+/// connection gets a few kilobytes and a few seconds, and is dropped in favour of newer ones. The body of a
+/// refused request is never read.
 class GuardedServer : public httplib::Server {
 public:
-    /// Decides from the headers. A refusal is written into the response.
+    /// Decides from the headers. The reason for a refusal is written into the response.
     using Admission = std::function<bool(const httplib::Request&, httplib::Response&)>;
 
     explicit GuardedServer(Admission admission);
     ~GuardedServer() override;
 
-    /// Starts to serve at this port of the machine, or at any free one, and returns it; 0 when it can't.
+    /// Starts the server at this port of the machine, or at any free one. Returns the port, or 0 on failure.
     int start(int port = 0);
 
 private:
@@ -33,7 +33,7 @@ private:
     std::thread listener_;
     std::mutex mutex_;
     std::condition_variable ended_;
-    /// Oldest first.
+    /// The oldest first.
     std::list<Connection> connections_;
     static thread_local Connection* current_;
 };

@@ -43,7 +43,7 @@ HString hubsDocument(const LocalService& service, bool gateway) {
         object["edition"] = hub.edition;
         object["product"] = hub.product;
         object["region"] = hub.region;
-        // A personal hub that has become read-only works as before, but for that.
+        // Clients treat a personal hub that is read-only like an active one.
         object["status"] = hub.status == "READ_ONLY" ? "Active" : hub.status;
         object["role"] = roleName(service.role(hub.id));
         object["creationTime"] = std::to_string(hub.created);

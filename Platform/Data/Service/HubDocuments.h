@@ -10,11 +10,11 @@ namespace Ks::Store {
 HString hubsDocument(const LocalService& service, bool gateway = false);
 /// "ADMIN", "EDITOR", "VIEWER", "READER", or empty.
 HString roleName(Role role);
-/// Hubs to which the user is invited, in the same frame.
+/// The hubs to which the user is invited, in the same form.
 HString invitationsDocument(const LocalService& service, bool gateway = false);
-/// Creates the hub that {"name", "edition"} ask for, with a project to begin in.
+/// Creates a hub from {"name", "edition"}, with a first project.
 Status createHub(const JSONRef& wanted, Hub& created);
-/// The answer to that.
+/// The answer to that request.
 HString createdHubDocument(const Hub& hub);
 
 }  // namespace Ks::Store

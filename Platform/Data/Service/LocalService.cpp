@@ -27,7 +27,7 @@ IString text(const HString& key, const HString& otherwise) {
 
 constexpr int schemaVersion = 1;
 
-// Names are unique where they are listed; what lies in the trash does not count.
+// Names are unique in their list. Deleted items don't count.
 constexpr const char* schema = R"(
 CREATE TABLE settings(name TEXT PRIMARY KEY, value TEXT);
 CREATE TABLE users(id TEXT PRIMARY KEY, firstName TEXT, lastName TEXT, email TEXT);
@@ -72,10 +72,10 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 
 thread_local HString actingUser;
 thread_local bool readsLastKnown = false;
-/// The change that this thread is making. Its further calls are part of it, and see what it has done.
+/// The change that this thread is making. Further calls from the thread belong to it.
 thread_local Store::Change* runningChange = nullptr;
 
-/// Takes the folder's lock, which ends with this process however it ends.
+/// Locks the folder. The system removes the lock when this process ends in any way.
 int lockFolder(const fs::path& folder, int wait) {
     FileUtil::makePrivateFolder(folder);
     const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -158,7 +158,7 @@ Status LocalService::checkFolder() const {
     return data_->guarded([this] { data_->checkFolder(); });
 }
 
-/// By the lock's file, which stays the same as long as the folder does.
+/// Compares the lock file, which is the same as long as the folder is.
 void LocalService::Data::checkFolder() const {
     struct stat held {
     }, found{};
@@ -173,7 +173,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     contents = std::make_unique<Store::ContentStore>(folder / "contents");
     opener = std::this_thread::get_id();
 
-    // The first content appears as a whole: a first start that was cut off begins again.
+    // The first content is stored in one step, so an interrupted first start begins again.
     const fs::path target = folder / "service.db";
     if (!fs::exists(target) || fs::is_empty(target)) {
         startOver();
@@ -191,7 +191,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     opener = std::thread::id();
     closed = toldDamage = false;
     isOpen = true;
-    // A program that was killed may have left some.
+    // A killed program may have left files that it shares with the user.
     SharedFiles::get()->separate(folder / "contents");
 }
 
@@ -199,8 +199,8 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     file = databaseFile;
     writer = std::make_unique<Database>(file, false);
     FileUtil::makePrivate(file);
-    // The first content is flushed as a whole, and has no log that could stay behind. Later, each commit
-    // reaches the disk before its call answers.
+    // The first content is flushed at its end, and needs no log. Later, each commit is on the disk before its
+    // call returns.
     const bool isFirst = file.filename() == "first.db";
     writer->script(isFirst ? "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;"
                            : "PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
@@ -218,7 +218,7 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // Lists of large folders come in their order, and name each file's milestone.
+    // For lists of large folders, sorted by name and with the milestone of each file.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS milestonesOfItem ON versions(item, number) WHERE milestone <> '';");
@@ -239,7 +239,7 @@ void LocalService::Data::keepLastKnown(bool keep) {
         ensureOpen();
         auto reader = std::make_unique<Database>(file, true);
         reader->script("BEGIN");
-        reader->value<int>("SELECT 1 FROM hubs");  // the first question settles what it sees
+        reader->value<int>("SELECT 1 FROM hubs");  // a transaction sees the state at its first query
         lastKnown = std::move(reader);
     }));
 }
@@ -282,7 +282,7 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
     } catch (const Store::Refusal& refusal) {
         return refusal.status;
     } catch (const Store::DatabaseError& error) {
-        // The database can't always say why it could not write.
+        // An error of the database doesn't always tell the reason.
         std::error_code ignored;
         const int kind = error.code & 0xff;
         if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || (isOpen && fs::is_empty(file, ignored)))
@@ -305,12 +305,12 @@ void LocalService::Data::report(const Status& status) {
 void LocalService::Data::transact(const std::function<void(Store::Change&)>& body) {
     if (diskError)
         throw Store::DatabaseError(diskError, "");
-    // Whoever closes the data waits for the running change, so no part of it may wait for him.
+    // A call inside a change belongs to it. It must not wait for `close`, which waits for the change.
     if (runningChange)
         return body(*runningChange);
     ensureOpen();
     checkFolder();
-    // While the first content is made, nobody can know it.
+    // While the first content is made, nobody can know what was there before.
     const bool isKnown = opener.load() != std::this_thread::get_id();
     std::vector<LocalServiceEvent> events;
     {
@@ -337,7 +337,7 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         if (isKnown)
             events = std::move(change.events);
     }
-    // Listeners act for the signed-in user, whoever has made the change.
+    // Listeners act for the signed-in user, even if this thread acts for somebody else.
     const LocalServiceActor listener{HString()};
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);
@@ -453,7 +453,7 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
     const auto wait = [&, mode = answers.mode](auto time) {
-        // In short steps, since nobody wakes this thread when the user cancels its work.
+        // In short steps, since cancelling the work doesn't wake this thread.
         using Clock = std::chrono::steady_clock;
         while (answers.mode == mode && answers.concern(operation) && !Progress::current().isCancelled() &&
                Clock::now() < asked + time)

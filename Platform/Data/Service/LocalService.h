@@ -10,42 +10,41 @@
 
 namespace Ks {
 
-/// The embedded service: hubs, projects and designs, kept on this machine and there again after every crash.
-///
-/// Each call is synchronous, may come from any thread and never needs the user-interface thread. Calls act
-/// for the signed-in user, or for the one of a `LocalServiceActor`. When a call fails, nothing has changed.
-/// Errors carry codes that callers may compare: "NOT_FOUND", "NO_PERMISSION", "NAME_TAKEN", "INVALID_NAME",
-/// "DISK_FULL", "FILE" for other trouble with files, "ALREADY_RUNNING", and "CB_RTO" when the service does
+/// The embedded service. It stores hubs, projects and designs on this machine, safely against crashes. Each
+/// call is synchronous, may come from any thread and never needs the user-interface thread. Calls act for the
+/// signed-in user, or for the user of a `LocalServiceActor`. When a call fails, nothing has changed. Errors
+/// have codes that callers may compare: "NOT_FOUND", "NO_PERMISSION", "NAME_TAKEN", "INVALID_NAME",
+/// "DISK_FULL", "FILE" for other problems with files, "ALREADY_RUNNING", and "CB_RTO" when the service does
 /// not answer.
 class LocalService {
 public:
-    /// The service. It opens its data in the user's data folder with the first call, if nobody has opened it.
+    /// The first call opens the data in the user's data folder, unless that was done before.
     static LocalService* get();
 
-    /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a
-    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell
-    /// of files that the database doesn't know.
+    /// Opens the data below `folder`. Only one program can use them: this waits up to `wait` milliseconds for
+    /// another one to end, and then returns "ALREADY_RUNNING". The user should see the warnings, which name
+    /// files that the database doesn't know.
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();
     bool isOpen() const;
-    /// An error while the data folder is away, since it was moved or its disk unplugged. Whatever is written
-    /// to its place meanwhile would be lost.
+    /// Returns an error while the data folder is missing, because it was moved or its disk was removed. Files
+    /// written to its path meanwhile would be lost.
     Status checkFolder() const;
 
-    /// Keeps the data as they are now for those who read with a `LastKnownData`, or forgets them.
+    /// Stores the present state for reading with `LastKnownData`, or forgets it.
     void keepLastKnown(bool keep);
 
-    /// Makes one change of all that `work` does on this thread: when it answers an error, or the program ends
+    /// Makes all calls of `work` on this thread one change. When it returns an error, or the program ends
     /// meanwhile, nothing has changed. Other changes wait for it, so it should be short.
     Status atomically(const std::function<Status()>& work);
 
-    // Who is there.
+    // Users.
     void signIn(const HString& userId);
     void signOut() { signIn({}); }
-    /// The user for whom calls of this thread act.
+    /// The user for whom this thread's calls act.
     HString currentUserId() const;
-    /// The person at this machine, whose account exists from the first start.
+    /// The user of this machine, whose account exists from the first start.
     HString localUserId() const;
     std::optional<Store::User> user(const HString& id) const;
     std::optional<Store::User> userByEmail(const HString& email) const;
@@ -56,8 +55,8 @@ public:
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);
-    /// Creates a hub with these projects, and a team also with one that holds the designs that come with the
-    /// program. When anything of it fails, there is no hub.
+    /// Creates a hub with these projects. A team also gets a project with the designs that come with the
+    /// program. When any part fails, there is no hub.
     Status createFilledHub(const HString& name, const HString& edition, const std::vector<HString>& projects,
                            Store::Hub& created);
     Status saveHub(const Store::Hub& hub);
@@ -73,21 +72,22 @@ public:
     Status renameProject(const HString& id, const HString& name);
     Status archiveProject(const HString& id, bool archived = true);
     Status moveProject(const HString& id, const HString& hubId);
-    /// For good. Its files stay stored, so that designs which refer to them can tell why they are missing.
+    /// Deletes a project permanently. Its files stay stored, so that designs that refer to them can say why
+    /// they are missing.
     Status deleteProject(const HString& id);
-    /// Projects of the kind "open" of which the user is no member. Everybody of their team may join them.
+    /// Projects of the kind "open" that the user doesn't belong to. All members of their team may join them.
     std::vector<Store::Project> joinableProjects(const HString& hubId) const;
     Status joinProject(const HString& id);
 
-    // Folders. Their permissions hold for everything below, unless a deeper folder has its own.
+    // Folders. Their permissions apply to everything below, unless a folder there has its own.
     std::optional<Store::Folder> folder(const HString& id) const;
     std::vector<Store::Folder> folders(const HString& parentId) const;
     Status createFolder(const HString& parentId, const HString& name, Store::Folder& created);
     Status renameFolder(const HString& id, const HString& name);
     Status moveFolder(const HString& id, const HString& parentId);
-    /// Into the trash and back, with everything inside.
+    /// Moves a folder with everything inside into the trash, or back.
     Status trashFolder(const HString& id, bool trashed = true);
-    /// What was thrown away itself, and can come back to where it was.
+    /// Folders that were deleted themselves and can be restored to their place.
     std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
     /// What the user may do in a folder or project.
     Store::Role role(const HString& placeId) const;
@@ -102,21 +102,21 @@ public:
     std::vector<Store::Item> search(const HString& hubId, const HString& text, int limit = 100) const;
     Status renameItem(const HString& id, const HString& name);
     Status moveItem(const HString& id, const HString& folderId);
-    /// Makes the folder for a configured design's members, or takes it along to where the design is now.
+    /// Creates the folder for the members of a configured design, or moves it beside the design.
     Status keepConfigurationsIn(const HString& designId, const HString& folderId);
     Status trashItem(const HString& id, bool trashed = true);
     std::vector<Store::Item> trashedItems(const HString& projectId) const;
 
     // Versions.
     Status addVersion(const Store::NewVersion& version, Store::Version& created);
-    /// Copies and flushes the files of a version that is going to be added. Within `atomically`, where
-    /// everybody would wait for that, `addVersion` then only has to list them.
+    /// Copies and flushes the files of a version before it is added. Within `atomically`, where other changes
+    /// wait, `addVersion` then has only to store the records.
     Status takeFiles(Store::NewVersion& version);
     std::optional<Store::Version> version(const HString& versionId) const;
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
     std::vector<Store::Version> milestones(const HString& itemId) const;
-    /// The file of a version, to be read or linked, never to be changed. Empty when there is none.
+    /// The file of a version, which may be read or linked but never changed. Empty when there is none.
     std::filesystem::path content(const HString& versionId) const;
     /// Puts a version's file at `target`, sharing the bytes where the file system allows it.
     Status fetch(const HString& versionId, const std::filesystem::path& target) const;
@@ -125,42 +125,42 @@ public:
     Status describeVersion(const HString& versionId, const HString& description);
     /// An empty name makes the milestone an ordinary version again.
     Status setMilestone(const HString& versionId, const HString& name, const HString& description);
-    /// What a version refers to, and which newest versions refer to an item.
+    /// The items that a version refers to, and the newest versions that refer to an item.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
-    /// Of each item that has ever referred to this very version, the last version that did.
+    /// The last version of each item that refers to exactly this version.
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
-    // What belongs to the user.
+    // Data of the user.
     std::vector<Store::Recent> recents(int limit = 1000) const;
     Status addRecent(const HString& itemId);
     Status removeRecent(const HString& itemId);
 
-    // Working together.
+    // Collaboration.
     std::vector<Store::Comment> comments(const HString& itemId) const;
     /// Adds a comment, or changes the one with this id.
     Status saveComment(Store::Comment& comment);
     Status removeComment(const HString& id);
     std::optional<Store::PublicLink> publicLink(const HString& versionId) const;
-    /// An empty password leaves a protected link's password as it is.
+    /// An empty password keeps the link's password.
     Status savePublicLink(Store::PublicLink& link, const HString& password = {});
     Status removePublicLink(const HString& versionId);
-    /// Whether a link is valid now, and this is its password, if it has one.
+    /// Whether a link is valid now and the password is right, if it needs one.
     bool opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const;
     std::optional<Store::Reservation> reservation(const HString& itemId) const;
     std::vector<Store::Reservation> reservations() const;
-    /// While someone holds the reservation, new versions of all others are refused with "RESERVED".
+    /// While somebody has reserved an item, new versions of other people are refused with "RESERVED".
     Status reserve(const HString& itemId, const HString& note);
     Status release(const HString& itemId);
     /// Who has which item open, in the order of opening.
     std::vector<Store::Use> uses() const;
     Status use(const HString& itemId, bool isOpen);
-    /// A locked item gets no new version from anybody: these are refused with "RESERVED", too.
+    /// Nobody can add a version to a locked item. This is refused with "RESERVED" too.
     bool isLocked(const HString& itemId) const;
     std::vector<HString> lockedItems() const;
     Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
-    /// Those of others into a hub or its projects, while nobody has answered them.
+    /// The unanswered invitations of other people into a hub or its projects.
     std::vector<Store::Invitation> openInvitations(const HString& hubId) const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);
@@ -169,22 +169,23 @@ public:
     std::optional<Store::Job> job(const HString& id) const;
     Status saveJob(Store::Job& job);
 
-    /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
+    /// Everything that the service stores, for scripts and tests: {"hubs": [{"projects": [{"folders",
+    /// "items"}]}]}.
     HString tree() const;
     /// Reads everything that is stored and reports what is damaged or missing.
     Status check() const;
 
-    /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a
-    /// request over the network calls it first, off the user-interface thread.
+    /// Waits or fails like a remote service, when text commands have switched that on. Functions that
+    /// simulate a request over the network call it first, on a worker thread.
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// The HTTP code that an answer has now: 28 stands for none.
+    /// The HTTP code of an answer now; 28 stands for a timeout.
     int answerCode(std::string_view operation) const;
-    /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or
-    /// for all when it is empty.
+    /// `how` is "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal. An empty
+    /// operation means all.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
-    /// "good", "full" or "read-only": from now on changes meet such a disk.
+    /// `state` is "good", "full" or "read-only". Changes then behave as on such a disk.
     Status disk(const HString& state);
 
 private:
@@ -194,7 +195,7 @@ private:
     std::unique_ptr<Data> data_;
 };
 
-/// While it lives, this thread's calls of the service act for another user.
+/// While it lives, calls from this thread act for another user.
 class LocalServiceActor {
 public:
     explicit LocalServiceActor(const HString& userId);
@@ -206,8 +207,8 @@ private:
     HString former_;
 };
 
-/// While one lives, its thread reads what the program knew when it went offline, not what others have changed
-/// since. Only for the user-interface thread.
+/// While it lives, this thread reads the state from which the program went offline, without later changes of
+/// others. Only for the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);
@@ -219,7 +220,7 @@ private:
     const bool former_;
 };
 
-/// Something in the service changed, whoever did it.
+/// The service has changed, through anybody.
 class LocalServiceEvent : public Event {
 public:
     enum Kind {
@@ -253,18 +254,18 @@ public:
     Kind kind;
     Action action;
     HString id;
-    /// Where it is now: the hub of a project, the folder of a folder or item, the item of a version or
-    /// comment.
+    /// The place where it is now: the hub of a project, the folder of a folder or item, the item of a version
+    /// or comment.
     HString placeId;
-    /// Who did it.
+    /// The user who has made the change.
     HString userId;
 };
 
 class LocalServiceEventSite : public EventSite {
 public:
-    /// On the user-interface thread.
+    /// Called on the user-interface thread.
     virtual void serviceChanged(LocalServiceEvent&) {}
-    /// At once, on the thread that made the change and before its call returns.
+    /// Called immediately, on the thread that makes the change and before its call returns.
     virtual void serviceChangedOnAnyThread(LocalServiceEvent&) {}
 };
 

@@ -1,5 +1,5 @@
-// Keeps the database and the stored contents together. A database may be missing, older than the contents or
-// somebody else's, so contents are deleted only when it carries their seal and is intact.
+// Checks that database and stored contents belong together. A database may be missing, older than the
+// contents, or another user's. So contents are deleted only if the database has their seal and is intact.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
@@ -39,7 +39,7 @@ Status LocalService::Data::damagedDatabase() {
                  "Without a backup, move service.db elsewhere: the next start puts your files where you can "
                  "open them."),
         "DATABASE_DAMAGED");
-    // In use, it makes all lists empty, and nobody would know why.
+    // Without this notice, all lists would be empty for no visible reason.
     if (isOpen && !toldDamage.exchange(true)) {
         const NotificationInfo notice{.type = NotificationInfo::error,
                                       .presentation = NotificationInfo::stickyToast,
@@ -50,8 +50,8 @@ Status LocalService::Data::damagedDatabase() {
     return status;
 }
 
-/// A deleted database lives on while it is open, and is written anew. One that was emptied or replaced is for
-/// the user to mend.
+/// Writes a deleted database anew, since its content is still accessible while it is open. If the file was
+/// emptied or replaced, the user has to decide.
 void LocalService::Data::keepDatabase() {
     if (!writer->isLost())
         return;
@@ -86,7 +86,7 @@ void LocalService::Data::putAside(const std::vector<fs::path>& files, const IStr
 
 void LocalService::Data::startOver() {
     const auto stored = contents->others({});
-    // A first start that was cut off has left nothing but samples.
+    // A first start that was interrupted has stored nothing but samples.
     if (contents->seal().empty() && fs::exists(folder / "first.db")) {
         for (const fs::path& each : stored)
             contents->putAside(each);
@@ -104,7 +104,7 @@ void LocalService::Data::startOver() {
             "of it, in the place of %1%.");
         warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str(), "PUT_ASIDE");
     }
-    // The log holds the newest changes of the lost database, and would damage another one.
+    // The log has the newest changes of the lost database and would damage the new one.
     if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
         fs::create_directories(contents->asideFolder());
         fs::rename(log, contents->asideFolder() / (std::to_string(Store::now()) + ".db-wal"));
@@ -120,7 +120,7 @@ void LocalService::Data::tidyContents() {
         fs::exists(contents->asideFolder()) &&
         std::ranges::any_of(used, [this](const HString& name) { return !fs::exists(contents->path(name)); });
     const bool allThere = contents->gather(used);
-    // The former seal counts too: a crash may come between a commit and its seal.
+    // The former seal is valid too, since a crash may come between a commit and the new seal.
     const bool sealed =
         writer
             ->value<int>("SELECT 1 FROM settings WHERE name IN ('seal', 'formerSeal') AND value = ?",
@@ -131,7 +131,7 @@ void LocalService::Data::tidyContents() {
         for (const fs::path& each : unused)
             fs::remove(each);
     } else if (!unused.empty() && lacksFiles && allThere) {
-        // The user has put a backup back. The database that stood in for it had stored samples, at least.
+        // The user has restored a backup. The database that was used in between had at least stored samples.
         putAside(unused, text("DatabaseRestored",
                               "The designs of your backup are back. It doesn't list the files that were "
                               "stored after it was made."));
@@ -142,7 +142,8 @@ void LocalService::Data::tidyContents() {
                       "files: the newest saves may be missing from it."),
                  howToRestore(folder));
     }
-    // Their seal went with the folder. The new one keeps this from being told at each start.
+    // The seal of these contents was lost with their folder. A new seal prevents the same message at each
+    // start.
     if (!sealed && !allThere) {
         const IString advice = text(
             "ContentsMissing",

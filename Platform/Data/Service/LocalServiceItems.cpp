@@ -27,14 +27,14 @@ Item usableItem(Change& change, const HString& id) {
     return item;
 }
 
-/// What the same upload has already made, before the program ended.
+/// The version that the same upload has already stored, before the program ended.
 std::optional<Version> madeBefore(Database& db, const NewVersion& version) {
     return version.requestId.empty()
                ? std::nullopt
                : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", version.requestId);
 }
 
-/// Refuses when the user can't add the version. Answers its item, if there is one.
+/// Refuses if the user may not add the version. Returns its item, if there is one.
 std::optional<Item> checkPlace(Change& change, const NewVersion& version) {
     const auto known = change.db.one<Item>("WHERE id = ?", version.itemId);
     const HString& folderId = known ? known->folderId : version.folderId;
@@ -46,7 +46,7 @@ std::optional<Item> checkPlace(Change& change, const NewVersion& version) {
 
 void placeConfigurations(Change& change, const HString& designId, const Store::Folder& parent) {
     const HString id = configurationFolderId(designId);
-    // Folders beside each other need different names, and nobody would choose this one.
+    // Names in a folder are unique, and nobody would choose this one.
     const HString name = "Configurations " + designId.substr(designId.rfind(':') + 1);
     change.db.save(
         Store::Folder{id, parent.projectId, parent.id, name, change.userId, change.time, change.time});
@@ -56,7 +56,7 @@ void placeConfigurations(Change& change, const HString& designId, const Store::F
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, member, id);
 }
 
-/// Changes one version and announces it with its item, whose row in lists shows it too.
+/// Changes a version. The event names its item too, since lists show the version in the item's row.
 void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
     Version version = change.need<Version>(versionId);
     Item item = usableItem(change, version.itemId);
@@ -178,7 +178,7 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
 Status LocalService::takeFiles(NewVersion& version) {
     if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
         return {};
-    // Refuse before the bytes are moved.
+    // Checked before the files are copied.
     Status status = data_->change([&](Change& change) { checkPlace(change, version); });
     HString file, thumbnail;
     if (status.isOk())
@@ -199,7 +199,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
     if (const Status status = takeFiles(request); status.isError())
         return status;
     return data_->change([&](Change& change) {
-        // Others may have changed the place meanwhile.
+        // Checked again, since others may have changed the folder meanwhile.
         const auto known = checkPlace(change, request);
         Version version;
         version.content = request.storedFile;
@@ -220,7 +220,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
         }
         if (item.mimeType.empty())
             item.mimeType = mimeTypeOf(item.extension);
-        // A file of this name that came in between costs nobody a design: the new one is numbered.
+        // If another file has got this name meanwhile, the new one gets a number.
         item.name = freeItemName(change, checkedName(request.name.empty() ? item.name : request.name), item);
         item.size = version.size =
             std::int64_t(std::filesystem::file_size(data_->contents->path(version.content)));
@@ -292,7 +292,7 @@ std::filesystem::path LocalService::thumbnail(const HString& versionId) const {
 }
 
 Status LocalService::setThumbnail(const HString& versionId, const std::filesystem::path& picture) {
-    // Most saves leave the picture as it is.
+    // Most saves don't change the picture.
     HString known;
     if (const auto found = version(versionId);
         found && Store::hashFile(picture, known).isOk() && found->thumbnail == known)
@@ -364,7 +364,7 @@ std::vector<Recent> LocalService::recents(int limit) const {
 Status LocalService::addRecent(const HString& itemId) {
     return data_->change([&](Change& change) {
         const Item item = change.need<Item>(itemId);
-        // Once a clock that was ahead has been set right, nothing new would come before what was used then.
+        // If the clock was ahead and was corrected, entries from the future would stay at the top.
         change.db.run("UPDATE recents SET used = ?1 - 1 WHERE user = ?2 AND used > ?1", change.time,
                       change.userId);
         change.db.run("INSERT OR REPLACE INTO recents VALUES(?, ?, ?)", change.userId, itemId, change.time);

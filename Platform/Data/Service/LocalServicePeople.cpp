@@ -18,7 +18,7 @@ HString hashOfPassword(const HString& password, const HString& salt) {
         .toStdString();
 }
 
-/// A link belongs to its file, also when the version that it is kept with has been deleted.
+/// The item of a link. The link belongs to the file even if the version that it is stored with was deleted.
 Item itemOfLink(Change& change, const HString& versionId) {
     const auto item = change.need<Item>(lineageOfVersion(versionId));
     change.allow(item.folderId, Role::editor);
@@ -28,7 +28,7 @@ Item itemOfLink(Change& change, const HString& versionId) {
 }  // namespace
 
 std::vector<Comment> LocalService::comments(const HString& itemId) const {
-    // In the order of writing, also when the clock was set back: an answer follows what it answers.
+    // In the order of writing, even if the clock was set back, so that answers follow their comment.
     return data_->read(
         [&](Database& db) { return db.all<Comment>("WHERE item = ? ORDER BY rowid", itemId); });
 }
@@ -60,7 +60,7 @@ Status LocalService::removeComment(const HString& id) {
         const Comment comment = change.need<Comment>(id);
         if (comment.authorId != change.userId)
             change.allow(change.need<Item>(comment.itemId).folderId, Role::administrator);
-        // With all answers, and the answers to them.
+        // Deletes all answers too, with the answers to them.
         change.db.run(
             "WITH RECURSIVE thread(id) AS (VALUES(?) UNION SELECT comments.id FROM comments, thread "
             "WHERE parent = thread.id) DELETE FROM comments WHERE id IN thread",
@@ -113,7 +113,7 @@ bool LocalService::opensPublicLink(const HString& linkId, const HString& passwor
         const auto link = db.one<PublicLink>("WHERE id = ?", linkId);
         if (!link || (link->expires && link->expires < now()))
             return false;
-        // Also without the password: the caller can then ask for it.
+        // Also set for a wrong password, so that the caller can ask for it.
         versionId = link->versionId;
         if (link->passwordProtected) {
             const auto salt =
@@ -261,7 +261,7 @@ Status LocalService::invite(Invitation& invitation) {
             throw Refusal("ALREADY_MEMBER",
                           StringTable::getLocalizedString("LocalService", "AlreadyMember",
                                                           "This person is a member already."));
-        // A second invitation stands for the first.
+        // A second invitation replaces the first.
         change.db.run(
             "DELETE FROM invitations WHERE hub = ? AND project = ? AND email = ? COLLATE NOCASE AND "
             "status = 'PENDING'",
@@ -286,7 +286,7 @@ Status LocalService::answerInvitation(const HString& id, bool accept) {
             throw Refusal("NO_PERMISSION",
                           StringTable::getLocalizedString("LocalService", "OthersInvitation",
                                                           "This invitation is for someone else."));
-        // It admits a person once, not again after a dismissal.
+        // An invitation can be used once, not again after the person was removed.
         if (invitation.status != "PENDING")
             throw Refusal("NO_PERMISSION", StringTable::getLocalizedString(
                                                "LocalService", "InvitationAnswered",
@@ -330,7 +330,7 @@ Status LocalService::saveJob(Job& job) {
         saved.created = known ? known->created : change.time;
         saved.modified = change.time;
         change.db.save(saved);
-        // Lists show ended jobs for a day.
+        // Lists show finished jobs for a day.
         constexpr Time day = 24 * 60 * 60 * 1000;
         change.db.run("DELETE FROM jobs WHERE state <> 'IN_PROGRESS' AND modified < ?", change.time - day);
         change.announce(LocalServiceEvent::job, known ? LocalServiceEvent::changed : LocalServiceEvent::added,

@@ -13,7 +13,7 @@ IString text(const HString& key, const HString& otherwise) {
     return StringTable::getLocalizedString("LocalService", key, otherwise);
 }
 
-/// "My First Team" as a host label that no hub has yet.
+/// A host name for a hub, such as "my-first-team", that no other hub has.
 HString hubIdFor(Database& db, const HString& name) {
     HString label;
     for (const QChar c : QString::fromStdString(name).normalized(QString::NormalizationForm_D).toLower()) {
@@ -38,7 +38,7 @@ Store::Folder newFolder(const Change& change, const HString& projectId, const HS
     return {newFolderId(), projectId, parentId, name, change.userId, change.time, change.time, false};
 }
 
-/// The folder and all below it for which `condition` holds.
+/// A query for a folder and all folders below it for which `condition` is true.
 HString subtree(const HString& condition = "") {
     return "WITH RECURSIVE tree(id) AS (VALUES(?) UNION SELECT folders.id FROM folders JOIN tree ON parent = "
            "tree.id " +
@@ -85,7 +85,7 @@ Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) 
     const Role ofHub = member(project->hubId);
     if (project->isSample() || project->archived)
         return std::min(ofHub, Role::reader);
-    // Whoever leaves the team leaves its projects.
+    // A person without a role in the team has none in its projects.
     if (ofHub == Role::none || ofHub == Role::administrator)
         return ofHub;
     const Role ofProject = member(projectId);
@@ -209,7 +209,8 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
             throw Refusal("NO_PERMISSION", text("LastAdministrator",
                                                 "A team needs an administrator. Give someone else "
                                                 "this role first."));
-        // With every role inside, or a later invitation to one project would open all former ones again.
+        // Removes the roles in all projects too. Otherwise a later invitation to one project would restore
+        // them.
         change.db.run(
             "DELETE FROM members WHERE user = ? AND "
             "(place = ? OR place IN (SELECT id FROM projects WHERE hub = ?))",
@@ -256,7 +257,7 @@ Status LocalService::joinProject(const HString& id) {
         if (project.kind != "open" || project.archived)
             throw Refusal("NO_PERMISSION",
                           text("ProjectNotOpen", "Only its administrators can add you to this project."));
-        // Joining gives no more rights than the user has in the team, and takes none from a member.
+        // A new member gets the role that he has in the team. An existing member keeps his role.
         change.db.run(
             "INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO UPDATE SET role = excluded.role, "
             "status = excluded.status WHERE role = ?",
@@ -320,7 +321,8 @@ Status LocalService::renameProject(const HString& id, const HString& name) {
 Status LocalService::archiveProject(const HString& id, bool archived) {
     return data_->change([&](Change& change) {
         const Project project = change.need<Project>(id);
-        // An archived project itself can only be read, so its hub decides, or its owner while still in it.
+        // An archived project is read-only, so the role in its hub counts. The owner needs only to be a
+        // member there.
         change.allow(project.hubId, change.userId == project.ownerId ? Role::reader : Role::administrator);
         change.db.run("UPDATE projects SET archived = ?, modified = ? WHERE id = ?", archived, change.time,
                       id);
@@ -343,7 +345,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         project.modified = change.time;
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
-        // An administrator of the former hub need not have been a member, and would lose sight of it.
+        // An administrator of the former hub may not be a member of the project, and could no longer see it.
         if (roleAt(change.db, change.userId, id) < Role::administrator)
             change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
                           Role::administrator);
@@ -460,7 +462,8 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
             folder.name = freeFolderName(change, folder, folder.parentId);
             change.db.save(folder);
         }
-        // 1 marks what was thrown away itself, 2 what went with its folder and comes back with it.
+        // 1 marks a deleted folder or item, 2 one that was deleted with its folder and will be restored with
+        // it.
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
         const auto inside = change.db.values<HString>(subtree("WHERE trashed = ?"), id, from);
@@ -486,7 +489,7 @@ std::vector<Store::Folder> LocalService::trashedFolders(const HString& projectId
 
 Role LocalService::role(const HString& placeId) const {
     const Role role = data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
-    // Members come of saving their configured design; people don't change them.
+    // Members are changed only by saving their configured design, so people may only view them.
     return isConfigurationFolder(placeId) ? std::min(role, Role::viewer) : role;
 }
 

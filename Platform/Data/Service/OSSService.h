@@ -6,8 +6,9 @@
 
 namespace Ks {
 
-/// The service's storage for files that belong to no item, such as the pictures of comments. A request waits
-/// as the service does ("images"), so it is made off the user-interface thread. 200 is success.
+/// The service's storage for files that belong to no item, such as the pictures of comments. Requests may
+/// take long, since they can be delayed like all of the service ("images"), so make them on a worker thread.
+/// 200 means success.
 class OSSService {
 public:
     /// Null while nobody is signed in.
@@ -15,12 +16,12 @@ public:
 
     HTTPResponse upload(const HString& nameSpace, const HString& key,
                         const std::filesystem::path& file) const;
-    /// The target appears whole or not at all.
+    /// The target is either written completely or not at all.
     HTTPResponse download(const HString& nameSpace, const HString& key,
                           const std::filesystem::path& target) const;
     /// Answers {"size": bytes}.
     HTTPResponse query(const HString& nameSpace, const HString& key) const;
-    /// Waits for no answer, so it also works while the service gives none.
+    /// Doesn't wait for an answer, so it also works while the service gives none.
     void remove(const HString& nameSpace, const HString& key) const;
 };
 

@@ -40,7 +40,7 @@ Status verify(const Version& version) {
     return refusal("DAMAGED", "TransferDamaged", "A file of this project is damaged.");
 }
 
-/// Works through the jobs one after the other, on a thread that lives only while there are any.
+/// Works on the jobs one after the other, on a thread that exists only while there are jobs.
 class Mover {
 public:
     static Mover& get() {
@@ -78,7 +78,8 @@ private:
     void finish(Job& job) {
         const LocalServiceActor owner(job.ownerId);
         const Status status = move(job);
-        // A job that the closing service cut off stays as it is, and goes on at the next start.
+        // A job that was interrupted by the end of the service is not changed, so the next start continues
+        // it.
         if (status.isOk() || status.matchingError("CLOSED"))
             return;
         const JSONNode properties(job.properties);
@@ -86,7 +87,7 @@ private:
         job.properties = properties.stringify();
         job.state = "FAILED";
         appLog(LogType::error, L"A project transfer failed: " + status.toString());
-        // Whoever waits for the transfer has to learn of it, also when the disk was full.
+        // Tried until it succeeds, since the user waits for the result. The disk may be full, for example.
         for (Status kept = service().saveJob(job); kept.isError() && !kept.matchingError("CLOSED");
              kept = service().saveJob(job))
             std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -121,7 +122,7 @@ private:
         });
     }
 
-    /// Reports the progress, as slowly or badly as text commands want it. The user's cable doesn't matter.
+    /// Reports the progress. Text commands can delay it or let it fail. Being offline has no influence.
     static Status step(Job& job, int progress) {
         service().answer("transfer");
         if (service().answerCode("transfer") >= 400)

@@ -3,21 +3,21 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-/// The service moves a project into another hub as a job. It checks every stored version, then changes the
-/// hub in one step, so the project is whole in exactly one hub at any moment. From any thread.
+/// The job that moves a project into another hub. It checks every stored version and then changes the hub in
+/// one step, so the project is always complete in exactly one hub. From any thread.
 namespace Ks::Store {
 
 /// The type of these jobs. Their properties are "projectId", "projectName", "hubId" and "hubName", later also
 /// "result" or "error".
 inline constexpr char transferJobType[] = "moveProject";
 
-/// A project has one job at most: asking again returns the running one, or starts the ended one anew.
+/// A project has only one job. A second call returns the running one, or starts an ended one again.
 Status startTransfer(const HString& projectId, const HString& hubId, Job& job);
-/// Goes on with the jobs that the end of the program interrupted.
+/// Continues the jobs that were interrupted by the end of the program.
 void resumeTransfers();
 /// The signed-in user's transfers, newest first.
 std::vector<Job> transfers();
-/// The projects of a hub that the user may take along.
+/// The projects of a hub that the user may move.
 std::vector<Project> transferableProjects(const HString& hubId);
 
 }  // namespace Ks::Store

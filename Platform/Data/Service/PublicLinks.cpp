@@ -31,7 +31,7 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// A file has one link for all its versions. It is kept with the first.
+/// All versions of a file share one link, which is stored with the first version.
 HString keyOf(const Item& item) {
     return versionId(item.id, 1);
 }
@@ -88,14 +88,14 @@ void showFile(Response& response, const Item& item, const PublicLink& link, cons
     answerWithPage(response, 200, escaped(item.name), body);
 }
 
-/// A design that refers to others is of no use alone, so it goes as an archive.
+/// Sends a file. A design with references is useless alone, so it is sent as an archive.
 void sendFile(Response& response, const Item& item) {
     const bool isArchive =
         CloudFileUtility::isNativeFile(item.mimeType) && !service().references(item.tipVersionId()).empty();
     const TemporaryFile archive("v3z");
     const fs::path path = isArchive ? archive.path() : service().content(item.tipVersionId());
     const bool isWhole = !isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk();
-    // The open file outlives its name.
+    // The open file can still be read after its name was deleted.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
     if (!isWhole || !*file)
         return answerWithPage(response, 409, word("This file can't be downloaded now"));
@@ -121,7 +121,7 @@ public:
         return *site;
     }
 
-    /// Listens wherever links have pointed to.
+    /// Starts the servers for the addresses of existing links.
     void resume() {
         const std::lock_guard lock(serversMutex_);
         std::istringstream ports(FileUtil::readTextFile(portsFile()).value_or(""));
@@ -136,11 +136,11 @@ public:
         servers_.clear();
     }
 
-    /// Empty when no port can be had and remembered.
+    /// Empty when no port could be opened and stored.
     HString addressOf(const PublicLink& link) {
         const std::lock_guard lock(serversMutex_);
         for (int tries = 0; servers_.empty() && tries < 20; ++tries) {
-            // Below the ports that the system hands out by itself.
+            // Lower than the ports that the system assigns automatically.
             const int port = QRandomGenerator::global()->bounded(20000, 32000);
             const HString known = FileUtil::readTextFile(portsFile()).value_or("");
             if (listen(port) &&
@@ -152,7 +152,7 @@ public:
                    : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
     }
 
-    /// Those who knew the password have to show that they still do.
+    /// Everybody has to enter the password again.
     void forgetPass(const PublicLink& link) {
         const std::lock_guard lock(doorsMutex_);
         doors_.erase(link.id);
@@ -187,25 +187,25 @@ private:
         answerWithPage(response, 404, word("This link does not work any more"));
     }
 
-    /// The version that a link is kept with, whatever its password.
+    /// The version with which a link is stored, without checking the password.
     static std::optional<HString> versionOf(const HString& linkId) {
         HString version;
         service().opensPublicLink(linkId, {}, version);
         return version.empty() ? std::nullopt : std::optional(version);
     }
 
-    /// Before a link with a password.
+    /// The state of a link with a password.
     struct Door {
-        /// Stands for the password in the download's address.
+        /// Replaces the password in the address of the download.
         HString pass = newId();
         int wrongPasswords = 0;
         Clock::time_point closedUntil;
     };
 
-    /// The pass, for those who have it or know the password. After a few wrong ones in a row everybody else
-    /// has to wait, for twice as long each time.
+    /// Returns the pass for a visitor who has it or enters the right password. After a few wrong passwords in
+    /// a row all others have to wait, each time twice as long.
     HString passFor(const PublicLink& link, const Request& request) {
-        // One guess at a time, and each takes its while.
+        // Locked, so that only one password can be tried at a time.
         const std::lock_guard lock(doorsMutex_);
         Door& door = doors_[link.id];
         if (request.get_param_value("pass") == door.pass)
@@ -251,13 +251,13 @@ private:
 
     std::mutex serversMutex_, doorsMutex_;
     std::vector<std::pair<int, std::unique_ptr<GuardedServer>>> servers_;
-    /// By the id of the link.
+    /// By the ids of their links.
     std::map<HString, Door> doors_;
 };
 
 // ---- what the application asks
 
-/// Pages know some of the codes, and have their own words for them.
+/// Pages have their own texts for some of the codes.
 void refuse(Response& response, int status, const HString& code, const IString& message = {}) {
     const JSONNode json;
     json["code"] = code;
@@ -274,7 +274,7 @@ bool reachesAllReferences(const Item& item, std::set<HString>& seen) {
     });
 }
 
-/// Settings that the request leaves out stay as they are.
+/// Settings that are missing in the request stay unchanged.
 Status save(PublicLink& link, const JSONNode& wanted) {
     if (Site::get().addressOf(link).empty())
         return StatusCode::makeError(StringTable::getLocalizedString(
@@ -284,7 +284,7 @@ Status save(PublicLink& link, const JSONNode& wanted) {
     return service().savePublicLink(link, wanted["password"].asHString());
 }
 
-/// Answers the file's link as it is afterwards: {"shared", "url", "downloadEnabled", "passwordProtected"}.
+/// Answers with the file's link after the change: {"shared", "url", "downloadEnabled", "passwordProtected"}.
 void manage(const Request& request, Response& response) {
     if (const Status status = service().answer("shares"); status.isError())
         return refuse(response, 503, "UNAVAILABLE", status.toString());
@@ -300,7 +300,7 @@ void manage(const Request& request, Response& response) {
     if (request.method == "POST") {
         if (std::set<HString> seen; !reachesAllReferences(*item, seen))
             return refuse(response, 403, "ERROR_NO_FULLACCESS");
-        // Its download always has all configurations.
+        // The download always contains all configurations.
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
             !wanted["pimOptions"]["includePIM"].asBool())
             return refuse(response, 400, "PIM_REQUIRED");

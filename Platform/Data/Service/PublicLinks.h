@@ -4,15 +4,13 @@ namespace httplib {
 class Server;
 }
 
-/// Public links. A link shows the newest version of a file to whoever has its address, as long as the user of
-/// this computer may share that file.
-///
-/// Visitors come to a server of their own, which knows nothing but links and keeps its port from run to run.
-/// It runs only once somebody has made a link.
+/// Public links. A link shows the newest version of a file to everybody who has its address, as long as the
+/// user of this computer may share the file. Visitors use a separate server, which only answers links and
+/// always has the same port. It runs once somebody has made a link.
 namespace Ks::PublicLinks {
 
-/// Adds the requests by which the application reads, makes, changes and ends links to the service's server,
-/// and lets the links of earlier runs work again.
+/// Adds the application's requests about links to the service's server, and starts the server for links of
+/// earlier runs.
 void start(httplib::Server& service);
 void stop();
 

@@ -7,14 +7,14 @@
 #include <map>
 #include <vector>
 
-/// What the local service keeps. Records are copies: changing one changes nothing in the service.
+/// The records of the local service. They are copies: changing one changes nothing in the service.
 namespace Ks::Store {
 
 /// Milliseconds since 1970, UTC.
 using Time = std::int64_t;
 Time now();
 
-/// What a user may do at a place. Each role includes those before it.
+/// The rights of a user at a place. Each role includes the ones before it.
 enum class Role { none = 0, reader = 1, viewer = 2, editor = 3, administrator = 4 };
 
 struct User {
@@ -26,7 +26,7 @@ struct User {
 };
 
 struct Hub {
-    /// Also the first host label of the hub's address: small letters, digits and hyphens.
+    /// Also the first part of the hub's host name: small letters, digits and hyphens.
     HString id;
     HString name;
     HString edition = "business";  // or "personal"
@@ -113,14 +113,14 @@ struct Version {
     /// A milestone's name; empty for ordinary versions.
     HString milestone;
     HString milestoneDescription;
-    /// What else callers keep with a version, as JSON.
+    /// Further data that callers store with a version, as JSON.
     HString properties;
-    /// Names its bytes and those of its picture; equal names mean equal bytes.
+    /// The names of its content and of its picture in the store. Equal names mean equal bytes.
     HString content;
     HString thumbnail;
 };
 
-/// A version uses another item.
+/// A reference from a version to another item.
 struct Reference {
     HString fromVersionId;
     HString toItemId;
@@ -130,12 +130,12 @@ struct Reference {
     HString name;
 };
 
-/// What a new version consists of. It exists once everything of it is on disk, or not at all.
+/// The data for a new version. It is stored completely or not at all.
 struct NewVersion {
-    /// The item that gets the version. One that does not exist is created with it, in `folderId`.
+    /// The item that gets the version. If it doesn't exist, it is created in `folderId`.
     HString itemId;
     HString folderId;
-    /// Renames an existing item when it differs; empty keeps the name.
+    /// Renames an existing item if it differs; an empty name changes nothing.
     HString name;
     HString extension;
     HString mimeType;
@@ -143,16 +143,16 @@ struct NewVersion {
     HString description;
     HString properties;
     std::filesystem::path file;
-    /// The program itself wrote `file` and never changes it in place: the store then shares it instead of
-    /// copying.
+    /// Set if the program has written `file` itself and never changes it in place. The store then shares the
+    /// file instead of copying it.
     bool shareFile = false;
     /// A small picture (PNG), if there is one.
     std::filesystem::path thumbnail;
     std::vector<Reference> references;
-    /// Names the upload. Sent again after a crash, the same upload answers the version that it has already
-    /// made.
+    /// The id of the upload. When the same upload is sent again after a crash, it returns the version that
+    /// already exists.
     HString requestId;
-    /// The names under which `takeFiles` has stored the file and the picture.
+    /// The names in the store, once `takeFiles` has stored the file and the picture.
     HString storedFile, storedThumbnail;
 };
 
@@ -189,7 +189,7 @@ struct Job {
     Time modified = 0;
 };
 
-/// Someone works on an item and asks others not to.
+/// Somebody works on an item, so that others can't save it.
 struct Reservation {
     HString itemId;
     HString userId;
@@ -216,7 +216,7 @@ struct Invitation {
 };
 
 HString newId();
-/// How the cloud names the kind of a file, by its ending without a dot.
+/// The MIME type of a file, by its extension without a dot.
 HString mimeTypeOf(std::string_view extension);
 
 /// URNs. Version to lineage and back is pure text.
@@ -228,7 +228,7 @@ int numberOfVersion(std::string_view versionId);
 bool isVersionId(std::string_view text);
 bool isLineageId(std::string_view text);
 bool isFolderId(std::string_view text);
-/// The folder with the members of a configured design. It lies beside the design, and no list shows it.
+/// The folder with the members of a configured design. It is beside the design, and no list shows it.
 HString configurationFolderId(std::string_view lineageId);
 bool isConfigurationFolder(std::string_view folderId);
 

@@ -5,22 +5,22 @@
 
 #include <optional>
 
-/// What the service has decided about the end of personal hubs, and its news about migrations.
+/// The end of personal hubs, and notices about migrations.
 namespace Ks::Store {
 
 struct Retirement {
-    /// When the hub's owner was first told, and when the hub ends.
+    /// When the hub's owner was told for the first time, and when the hub ends.
     Time announced = 0;
     Time date = 0;
-    /// The owner has put off the question at sign-in until then.
+    /// The owner isn't asked again at sign-in before this time.
     Time skipUntil = 0;
 };
 
-/// Nothing for a hub that stays.
+/// Nothing for a hub that doesn't end.
 std::optional<Retirement> retirementOf(const HString& hubId);
-/// For one day.
+/// Postpones the question for one day.
 Status postponeRetirement(const HString& hubId);
-/// A retiring hub whose projects have all left can only be read from then on.
+/// Makes a hub read-only when it is to end and all its projects were moved away.
 Status closeIfRetiredAndEmpty(const HString& hubId);
 
 }  // namespace Ks::Store
@@ -34,7 +34,7 @@ struct CeNotificationResult {
 
 namespace Utilities {
 /// Fetches the notices about migrations and shows them. Polling ends once the current hub is migrated. It
-/// waits for the service, so never call it on the user-interface thread.
+/// waits for the service, so call it on a worker thread.
 CeNotificationResult pollForCeNotification();
 }  // namespace Utilities
 

@@ -4,11 +4,12 @@
 
 namespace Ks {
 
-/// Requests that a library above this one answers for the local service. Define it as a static object.
+/// A request that a library above this one answers for the local service. Define it as a static object.
 struct ServiceRoute {
-    /// Runs on a thread of the server. `match` is what the pattern's first group matched. Answers JSON.
+    /// Runs on a thread of the server. `match` is the text that the first group of the pattern has matched.
+    /// Returns JSON.
     using Handler = std::function<HTTPResponse(const HString& match, const HString& body)>;
-    /// For addresses that carry their own key: whether this path may be asked without authorization.
+    /// For addresses with their own key: whether this path needs no authorization.
     using Pass = std::function<bool(const HString& path)>;
 
     ServiceRoute(HTTPRequest::Method method, HString pattern, Handler handler, Pass pass = {})

@@ -29,7 +29,7 @@ HString newKey() {
 }
 
 constexpr const char* cookieName = "veltra-key";
-/// Pages run their own scripts only, and talk to nobody but the service.
+/// Pages may only run scripts of this server and only send requests to it.
 constexpr const char* contentPolicy =
     "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; object-src 'none'; "
     "base-uri 'none'; form-action 'self'; frame-ancestors 'none'";
@@ -39,19 +39,19 @@ void answerJson(httplib::Response& response, const HString& json, int status = 2
     response.set_content(json, "application/json; charset=utf-8");
 }
 
-/// Says why not, for people.
+/// The answer has the reason as text for people.
 void refuse(httplib::Response& response, const Status& status) {
     JSONNode reason;
     reason["errors"]["error"]["message"] = status.toString();
     answerJson(response, reason.stringify(), 400);
 }
 
-/// The page's links carry the pass on.
+/// Adds the pass to all links of the page, so that they can be opened too.
 void answerWithDetails(const HString& pass, const httplib::Request& request, httplib::Response& response) {
     QString page = toQString(detailsPage(request.matches[1]));
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
-    // Without a referrer, browsers don't say where the buttons of a page come from.
+    // Without a referrer, browsers don't send the origin of a form.
     response.headers.erase("Referrer-Policy");
     response.set_header("Referrer-Policy", "same-origin");
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
@@ -78,13 +78,13 @@ void answerWithThumbnail(const httplib::Request& request, httplib::Response& res
     response.set_content(picture.value_or(""), "image/png");
 }
 
-/// The guide's panel asks this before it loads its page.
+/// The guide's panel calls this before it loads its page.
 void answerGuideVersion(const httplib::Request&, httplib::Response& response) {
     const bool answers = LocalService::get()->answer("guide").isOk();
     answerJson(response, answers ? R"({"version":"2.0.0"})" : "{}", answers ? 200 : 503);
 }
 
-/// Finds or deletes what the guide knows of a user.
+/// Finds or deletes the data that the guide stores about a user.
 void answerWithProfile(const httplib::Request& request, httplib::Response& response) {
     if (LocalService::get()->answer("profile").isError())
         return answerJson(response, "{}", 503);
@@ -98,7 +98,7 @@ void answerWithProfile(const httplib::Request& request, httplib::Response& respo
     answerJson(response, answer.stringify(), error ? 500 : 200);
 }
 
-/// Whether a page is opened with the pass instead of the cookie.
+/// Whether a page needs the pass instead of the cookie.
 bool isForOwnBrowser(const HString& path) {
     return path.starts_with(detailsPath) || TeamSite::isAccountPage(path);
 }
@@ -139,10 +139,10 @@ struct ServiceServer::Data {
     std::unique_ptr<GuardedServer> server;
     HString address;
     const HString key = newKey();
-    /// Opens the details and account pages and nothing else. They are shown in the user's own browser, which
-    /// would send a cookie to every port of this machine, so the pass stands in their addresses.
+    /// Opens only the pages for details and accounts. They are shown in the user's own browser, which would
+    /// send a cookie to every port of this machine, so their addresses have the pass.
     const HString pass = newKey();
-    /// Keys of signed addresses that nobody has used yet, each with whether it is for a details page.
+    /// Keys of signed addresses that were not used yet, each with whether it is for a details page.
     std::set<std::pair<HString, bool>> oneTimeKeys;
 };
 
@@ -169,7 +169,7 @@ HString ServiceServer::authorization(const HString& url) const {
 }
 
 HString ServiceServer::signedAddress(const HString& wanted) {
-    // The pages of all hubs are served here.
+    // This server has the pages of all hubs.
     const QUrl url(toQString(wanted));
     const bool isOnHub = url.host().endsWith(".varn.local") && url.path().startsWith(detailsPath);
     const HString onSite = TeamSite::isOwn(wanted) ? TeamSite::localPath(wanted) : HString();
@@ -188,7 +188,7 @@ void ServiceServer::stop() {
     std::unique_lock lock(data_->mutex);
     auto server = std::move(data_->server);
     data_->address.clear();
-    // The server waits for requests that need the lock.
+    // Unlocked, since the server waits for running requests, which need the lock.
     lock.unlock();
     server.reset();
     PublicLinks::stop();
@@ -232,7 +232,8 @@ bool ServiceServer::Data::hasKey(const httplib::Request& request) const {
     return false;
 }
 
-/// Lets a request in, or answers it: with a refusal, or by sending a browser on whose address was signed.
+/// Returns whether a request is admitted. Otherwise it is answered with a refusal or, for a signed address,
+/// with a redirection.
 bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Response& response) {
     const std::lock_guard lock(mutex);
     const HString origin = request.get_header_value("Origin");
@@ -248,7 +249,7 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
         response.status = 401;
         return false;
     }
-    // From here on the browser has the pass or a cookie, and the key is out of the address.
+    // From now on the browser uses the pass or a cookie, and the address no longer has the key.
     QUrl clean(QString::fromStdString(address + request.target), QUrl::TolerantMode);
     QUrlQuery query(clean);
     query.removeQueryItem("key");
@@ -265,7 +266,7 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
 void ServiceServer::Data::addHubs() {
     const auto answer = [](auto&& work) {
         return [work](const httplib::Request& request, httplib::Response& response) {
-            // Outages and nonsense reach HTTP as well.
+            // HTTP clients also get the answers that text commands have set for the service.
             const Status status = LocalService::get()->answer("hubs");
             if (status.matchingError("CB_NONSENSE"))
                 return answerJson(response, "<html>");
@@ -275,7 +276,7 @@ void ServiceServer::Data::addHubs() {
         };
     };
     const LocalService& service = *LocalService::get();
-    // Once by the plain addresses, once by those of the gateway.
+    // For the plain addresses, and for those of the gateway.
     for (const auto& [prefix, gateway] : {std::pair<HString, bool>{"/api", false}, {"/login/v2", true}}) {
         const auto hubs = answer([&service, gateway = gateway](const auto&, auto& response) {
             answerJson(response, hubsDocument(service, gateway));

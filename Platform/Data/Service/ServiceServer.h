@@ -6,23 +6,21 @@
 
 namespace Ks {
 
-/// The local service's door for web pages and HTTP requests, on this machine only.
-///
-/// It answers whoever has the key of this run: requests of the program, which carry it as their
-/// authorization, and browsers that came through a signed address. Nothing else, and no page of another
-/// origin.
+/// The HTTP server of the local service, for web pages and requests on this machine only. It answers clients
+/// with the key of this run: the program's own requests, which have it as their authorization, and browsers
+/// that were opened with a signed address. Pages of other origins are refused.
 class ServiceServer {
 public:
     static ServiceServer* get();
 
-    /// "http://127.0.0.1:…" without a slash at its end. The server starts with the first call; empty: it
-    /// can't.
+    /// "http://127.0.0.1:…" without a slash at the end. The first call starts the server. Empty when it can't
+    /// start.
     HString address();
-    /// Where a page of the application is: "home/index.html".
+    /// The address of one of the application's pages, such as "home/index.html".
     HString pageAddress(const HString& page) { return address() + "/pages/" + page; }
-    /// The same address with a key that opens it once. Never write it anywhere.
+    /// The same address with a key that can be used once. Never write it anywhere.
     HString signedAddress(const HString& address);
-    /// The value of the "Authorization" header for an address; empty for those of others.
+    /// The value of the "Authorization" header for an address; empty for other servers.
     HString authorization(const HString& address) const;
     void stop();
 

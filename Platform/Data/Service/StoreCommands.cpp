@@ -100,7 +100,7 @@ const TextCommandSubjectArea area("Store", "The local service");
 const TextCommandFunction treeCommand("Store", "Tree",
                                       "Lists hubs, projects, folders, items and versions as JSON.",
                                       "Store.Tree", [](const TextCommandParameters&) {
-                                          // Whoever has just saved a design looks for it here.
+                                          // A script that has just saved a design expects it in the list.
                                           const auto* const files = CloudService::CloudFileStore::get();
                                           waitUnlessClosing(
                                               [files] { return !files || !files->isUploading(); });

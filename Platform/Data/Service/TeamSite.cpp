@@ -178,7 +178,7 @@ JSONNode entry(const HString& id, const HString& name) {
     return json;
 }
 
-/// The teams that can take the user's projects, and the personal hub with these.
+/// The teams that the user's projects can be moved to, and the personal hub with these projects.
 void describeChoices(const Request&, Response& response) {
     const JSONNode body;
     body["teams"].makeEmptyArray();
@@ -217,7 +217,7 @@ void postpone(const Request&, Response& response) {
     answer(response, status);
 }
 
-/// Outages reach these pages too, with the HTTP code that was asked for.
+/// While text commands let the service fail, these pages answer with the chosen HTTP code.
 httplib::Server::Handler unlessDown(const char* operation, httplib::Server::Handler handler) {
     return [=](const Request& request, Response& response) {
         if (service().answer(operation).isOk())
@@ -257,7 +257,7 @@ bool isAccountPage(const HString& path) {
 
 void addPages(httplib::Server& server) {
     server.Get(accountPaths, showAccountPage);
-    // A hub's own address shows its invitation, and its start pages end the picker.
+    // The start page of a hub shows its invitation, and ends the team picker.
     server.Get("/site/teams/teampicker(/retirement)?|/site/[a-z0-9-]+(/g/(all_projects)?)?",
                unlessDown("teamPicker", showTeamPicker));
     server.Get("/login/v2/onboarding", unlessDown("hubs", describeChoices));

@@ -6,8 +6,8 @@ namespace httplib {
 class Server;
 }
 
-/// The web site of teams and accounts. Its public addresses are "https://<name>.varn.local/…"; the service
-/// hands them out on this machine, below "/site/<name>".
+/// The web site of teams and accounts. Its public addresses are "https://<name>.varn.local/…". On this
+/// machine the service serves them below "/site/<name>".
 namespace Ks::TeamSite {
 
 inline constexpr char domain[] = ".varn.local";
@@ -16,9 +16,9 @@ inline constexpr char personalHubRetirementUrl[] = "https://teams.varn.local/tea
 
 /// Whether it is an https address below the domain.
 bool isOwn(const HString& address);
-/// The path and query at which the service hands out one of these addresses.
+/// The path and query at which the service serves one of these addresses.
 HString localPath(const HString& address);
-/// The public form of an address that the service hands out; any other one stays as it is.
+/// The public form of an address of this site. Other addresses don't change.
 HString publicAddress(const HString& address);
 /// Whether the page at this local path is shown in the user's own browser.
 bool isAccountPage(const HString& path);

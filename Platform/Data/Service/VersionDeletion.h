@@ -4,9 +4,9 @@
 
 namespace Ks::Store {
 
-/// Deletes a version for good. Unless forced, one that another file refers to is refused with "IN_USE". So is
-/// the newest one, always: its number would be given to another content, while caches and links still know
-/// the former.
+/// Deletes a version permanently. One that other files refer to is refused with "IN_USE" unless forced. The
+/// newest version can never be deleted: the next save would get its number, while caches and links still
+/// refer to the deleted content.
 Status deleteVersion(const HString& versionId, bool force);
 
 }  // namespace Ks::Store

@@ -39,7 +39,7 @@ fs::path sessionFile() {
     return folder() / "session.json";
 }
 
-/// Readable for its owner only, from its first moment.
+/// Creates the file so that only its owner can ever read it.
 Status writeProtected(const fs::path& file, const JSONNode& content) {
     return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
         const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -81,7 +81,7 @@ HString makeToken() {
     return token;
 }
 
-/// Takes the same time whatever differs.
+/// Compares in constant time, so that the time tells nothing about the secret.
 bool sameSecret(const HString& a, const HString& b) {
     unsigned char difference = a.size() == b.size() ? 0 : 1;
     for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i)
@@ -100,13 +100,12 @@ Status checkPassword(const IString& password) {
                : Status();
 }
 
-/// The service's data may have been lost, or replaced by a backup. Nobody can sign in as a user who was in
-/// it.
+/// Whether the service has this user. Its data may have been lost or replaced by a backup.
 bool isKnown(const HString& userId) {
     return !userId.empty() && LocalService::get()->user(userId);
 }
 
-/// The first team was named after the desktop's account, before the user could give a name.
+/// Renames the first team, which was named after the desktop's account before the user could enter a name.
 void renameFirstTeam(const Store::User& user, const HString& guessedName) {
     auto* service = LocalService::get();
     const LocalServiceActor actor(user.id);
@@ -114,7 +113,7 @@ void renameFirstTeam(const Store::User& user, const HString& guessedName) {
         if (hub.ownerId != user.id || hub.name != guessedName + "'s Team")
             continue;
         hub.name = user.firstName + "'s Team";
-        // The account is made either way, and the user can rename the team.
+        // The account is created even if this fails, and the user can rename the team.
         (void)service->saveHub(hub);
     }
 }
@@ -160,7 +159,7 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
     if (std::lock_guard lock(mutex_); readJSONFile(accountsFile())["passwords"].exists(user.id))
         return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
-    // Before the password: with one, but without the name that goes with it, nobody could sign in.
+    // The name is stored first. An account with a password but another name could not be used.
     const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
     user.lastName = ToHString(Strings::trimmed(lastName));
     user.email = ToHString(Strings::trimmed(email));
@@ -203,7 +202,7 @@ Status Accounts::signIn(const IString& name, const IString& password, HString& t
         std::lock_guard lock(mutex_);
         accounts = readJSONFile(accountsFile());
     }
-    // An unknown name takes as long as a wrong password.
+    // Done for an unknown name too, so that it takes as long as a wrong password.
     HString userId, salt = "00", hash;
     int count = rounds;
     for (const Store::User& user : LocalService::get()->users()) {
@@ -285,7 +284,7 @@ Status Accounts::keepToken(const HString& token) {
         session["lastName"] = user->lastName;
     }
     const Status status = writeProtected(sessionFile(), session);
-    // Whoever has signed out on a full disk must not be signed in again by the next start.
+    // After signing out, the next start must not continue the session, even if the disk is full.
     std::error_code ignored;
     return token.empty() && status.isError() && fs::remove(sessionFile(), ignored) ? Status() : status;
 }

@@ -10,38 +10,37 @@
 
 namespace Ks {
 
-/// The people who can sign in on this machine. Passwords are kept as salted slow hashes, sessions as tokens
-/// of which only a hash is stored; the one token that starts the next session lies in a file that only its
-/// owner can read.
+/// The people who can sign in on this machine. Passwords are stored as salted slow hashes, and sessions only
+/// as hashes of their tokens. The token for the next start is in a file that only its owner can read.
 class Accounts {
 public:
     static Accounts* get();
 
-    /// Whether there is an account with a password. Without one, the sign-in page makes it first.
+    /// Whether there is an account with a password. If not, the sign-in page creates one first.
     bool any() const;
-    /// The one who has the only account, also when the service's data is lost.
+    /// The user if there is only one account, even if the service's data were lost.
     std::optional<Store::User> owner() const;
-    /// Gives the person at this machine a name and a password.
+    /// Gives the user of this machine a name and a password.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
-    /// For the person at this machine, who has forgotten the former one. That needs no proof: whoever can use
-    /// the data folder could delete the account as well. All other sessions end.
+    /// For a user who has forgotten his password. He needs no proof, since anybody who can write to the data
+    /// folder could also delete the account. All other sessions end.
     Status replacePassword(const IString& password, HString& token);
-    /// By e-mail address or full name. Takes a moment, on purpose.
+    /// `name` is an e-mail address or a full name. This takes a moment on purpose.
     Status signIn(const IString& name, const IString& password, HString& token);
-    /// For automated runs: a session of the person at this machine that ends with the program.
+    /// For automated runs: a session of this machine's user that ends with the program.
     HString signInLocally();
     /// Another session of the same user.
     HString newToken(const HString& userId);
 
-    /// Whose session a token is; empty for an unknown one.
+    /// The user of a session; empty for an unknown token.
     HString userOf(const HString& token) const;
     void revoke(const HString& token);
 
-    /// The session that the next start of the program takes up.
+    /// The session that the next start of the program continues.
     HString keptToken() const;
     Status keepToken(const HString& token);
-    /// Who was signed in last, to fill the page in.
+    /// The last user, whose name the sign-in page suggests.
     IString lastUser() const;
 
 private:
@@ -49,7 +48,7 @@ private:
     Status setPassword(const HString& userId, const IString& password, HString& token);
 
     mutable std::mutex mutex_;
-    /// Sessions that are never written down, by their tokens.
+    /// Sessions of automated runs, by their tokens. They are never stored.
     std::map<HString, HString> passing_;
 };
 

@@ -6,8 +6,8 @@
 
 namespace Ks {
 
-/// A name and a password that the next sign-in uses in place of asking. They serve one attempt, and are
-/// forgotten then. On the user-interface thread only.
+/// A name and a password for the next sign-in, so that the user isn't asked. They are used once and then
+/// forgotten. On the user-interface thread only.
 class AutologinData {
 public:
     struct Login {

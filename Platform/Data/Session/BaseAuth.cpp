@@ -186,7 +186,7 @@ bool BaseAuth::logOut() {
     PulsaroEventSource::get()->firePulsaroNotificationEvent(signingOut);
     {
         std::lock_guard lock(data_->mutex);
-        // Those who heard of it may have waited, and this session has ended. The next one is left alone.
+        // Handlers of the event may have taken long. If another session has begun meanwhile, it stays.
         if (data_->token != token)
             return true;
         data_->token.clear();

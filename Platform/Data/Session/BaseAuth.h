@@ -7,13 +7,13 @@
 
 namespace Ks {
 
-/// Which service the application works with.
+/// Selects the service that the application works with.
 struct NimboConfiguration {
     enum ServerTarget { development = 0, staging = 1, integration = 2, production = 3 };
     int serverTarget = production;
 };
 
-/// Who is signed in. There is one account service in the process; all forms of signing in end here.
+/// The signed-in user. There is one account service in the process, and all ways of signing in use it.
 class BaseAuth {
 public:
     static BaseAuth* globalInstance();
@@ -23,11 +23,11 @@ public:
     static void cloudDisabled(bool value);
 
     enum class Form { none, page, token, mock };
-    /// Asks a person to sign in, and answers the token of the session; empty when the page was closed. Until
-    /// it answers, it keeps the window alive.
+    /// Asks the user to sign in and returns the token of the session; empty when he has closed the page. The
+    /// window stays alive meanwhile.
     using Page = std::function<HString()>;
-    /// Decides how people sign in: with a page, with a token given beforehand, or not at all, as the person
-    /// at this machine. Whoever is signed in stays so.
+    /// Sets how users sign in: with a page, with a given token, or automatically as the user of this machine.
+    /// A signed-in user stays signed in.
     void setUp(Form form, const NimboConfiguration& configuration, Page page = {}, HString token = {});
 
     NimboConfiguration configuration() const;
@@ -36,17 +36,17 @@ public:
 
     bool isLoggingIn() const;
     bool isLoginCancelled() const;
-    /// Whether an earlier session can go on without asking.
+    /// Whether an earlier session can be continued without asking the user.
     bool hasSession() const;
-    /// Returns when it is settled; isGlobalInstanceAuthenticated tells the outcome.
+    /// Returns when the sign-in has ended; isGlobalInstanceAuthenticated tells the result.
     void login(bool pageAllowed);
-    /// False after a person has closed the page, until one asks for it again.
+    /// False after the user has closed the page, until he asks for it again.
     bool canShowLoginPage() const;
     void canShowLoginPage(bool value);
-    /// Others hear of it first, while the user is still signed in.
+    /// Fires an event first, while the user is still signed in.
     bool logOut();
 
-    // The signed-in user. False and an empty text when there is none.
+    // Data of the signed-in user. They return false and an empty text when there is none.
     bool getUserId(IString& id) const;
     bool getUserName(IString& name) const;
     bool getFirstName(IString& name) const;
@@ -62,7 +62,7 @@ private:
     Data* const data_;
 };
 
-/// The sign-in service's news.
+/// Events of the sign-in service.
 class PulsaroEvent : public Event {
 public:
     enum MessageType { signedIn = 0, signingOut = 1, signedOut = 2, newToken = 6 };
@@ -96,7 +96,7 @@ public:
     void fireLoggedOut(AuthenticationEvent& event) { fire(&PulsaroEventSite::onLoggedOut, event); }
 };
 
-/// The same news, for those who only want to know whether somebody is signed in.
+/// The same events, for sites that only need to know whether somebody is signed in.
 class LoggedInEvent : public Event {
 public:
     explicit LoggedInEvent(bool loggedIn) : loggedIn_(loggedIn) {}

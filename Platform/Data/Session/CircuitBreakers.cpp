@@ -71,7 +71,8 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // A second breaker that opened at the same time has reset this one, but somebody still waits for it.
+        // Another breaker that opened at the same time may have reset this one, while somebody still waits
+        // for it.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =

@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Calls of one cloud service are held back after several have failed in a row, until it answers again.
+/// Stops the calls of a cloud service after several have failed in a row, until it answers again.
 class CircuitBreakerStateStore {
 public:
     enum EState { closed = 0, open = 1 };
@@ -18,7 +18,7 @@ public:
     explicit CircuitBreakerStateStore(const UniqueString* id) : id_(id) {}
     const UniqueString* id() const { return id_; }
     int state() const { return failures_ >= failuresToOpen ? open : closed; }
-    /// Notes how a call went.
+    /// Records the result of a call.
     void record(bool succeeded);
     void reset() { record(true); }
 
@@ -30,7 +30,7 @@ private:
 class CircuitBreakerStateStoreMgr {
 public:
     static CircuitBreakerStateStoreMgr* get();
-    /// The breaker of a service; made on demand, or else null.
+    /// The breaker of a service. If there is none, it is created or, without `create`, null is returned.
     CircuitBreakerStateStore* getStateStore(const UniqueString* id, bool create = true);
     std::vector<CircuitBreakerStateStore*> stores() const;
 
@@ -60,15 +60,15 @@ class CircuitBreakerMonitor : public EventSource<CircuitBreakerEventSite> {
 public:
     static CircuitBreakerMonitor* get();
 
-    /// Of one service, or of any.
+    /// Whether the breaker of this service, or of any, is open.
     bool isCircuitBreakerOpen(const UniqueString* stateStoreId = nullptr) const;
-    /// Whether the service can be missed: its features help themselves, and the program stays online.
+    /// Whether the program can work online without this service, because its features handle that themselves.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
 
     /// Tries the service again after each interval. When it answers, its breaker closes.
     void startPollingService(const UniqueString* stateStoreId, int milliseconds);
     void stopPollingService();
-    /// Closes all breakers without announcing it.
+    /// Closes all breakers without firing events.
     void resetCircuitBreaker();
 
 private:

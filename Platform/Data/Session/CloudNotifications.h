@@ -9,10 +9,10 @@
 
 namespace Ks {
 
-/// What the services behind the projects tell the people who work with them.
+/// Messages of the cloud services to the user.
 namespace PIM {
 
-/// Something that the user has to know about, and the workflow it belongs to.
+/// A message that the user has to read, and the workflow that it belongs to.
 class PIMModalNotificationEvent : public Event {
 public:
     PIMModalNotificationEvent(IString title, IString message, IString workflow)
@@ -38,7 +38,7 @@ public:
     }
 };
 
-/// How long work on the service is getting on.
+/// The progress of long work in the service.
 class PIMJobStatusNotificationEvent : public Event {
 public:
     PIMJobStatusNotificationEvent(IString title, IString message)
@@ -96,9 +96,9 @@ class PIMNotificationMgr {
 public:
     static PIMNotificationMgr* get();
 
-    /// Work on the service goes on, or has ended when both texts are empty.
+    /// Shows the state of work in the service. The work has ended when both texts are empty.
     void jobStatus(const IString& title, const IString& message);
-    /// Shows it again, as after a time without connection.
+    /// Shows the state again, for example after going online.
     void restoreJobStatusNotification();
     void logAndTrackPIMErrorNotification(bool isError, const IString& text, const IString& name,
                                          const IString& workflow);
@@ -111,7 +111,7 @@ private:
 
 }  // namespace PIM
 
-/// The service for files in foreign formats has news for the status icon.
+/// The service for files in foreign formats has a new state for the status icon.
 class OSSServiceEventSite : public EventSite {
 public:
     virtual void serviceStatusChanged() {}

@@ -89,7 +89,7 @@ std::vector<CollaborationState> others(std::vector<CollaborationState> users) {
     return users;
 }
 
-/// Rows of lists name who has reserved a design, and who else has it open.
+/// Updates lists, whose rows show who has reserved a design and who has it open.
 void tellLists(const HString& lineage) {
     JSONNode news;
     news["id"] = lineage;
@@ -119,7 +119,7 @@ bool ICollaborationService::isVerboseLoggingEnabled() {
 }
 
 bool ICollaborationService::isConnected() {
-    // On the service's thread that is whoever has asked, who may have signed out since.
+    // The service's thread acts for the user who has made the request. He may have signed out since.
     return service().isOpen() && !service().currentUserId().empty() && OfflineFileCache::get()->isOnline();
 }
 
@@ -152,7 +152,7 @@ void ICollaborationService::refresh(bool currentFolder) {
             heard_[use.itemId].users.push_back(person(use.userId, use.since));
         for (const Store::Reservation& held : service().reservations())
             heard_[held.itemId].reservation.emplace(person(held.userId, held.created)).reserves = true;
-        // Who works in places that are closed to the user is none of the user's business.
+        // Designs in places that the user can't see are left out.
         std::erase_if(
             heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
     }
@@ -244,7 +244,7 @@ Status ICollaborationService::mockReservation(const HString& lineage, const HStr
     if (!mocks_)
         return notMocked();
     const CollaborationState who = person(userId, Store::now());
-    // A release that names nobody is one by whoever holds the design.
+    // A release without a user means the one who has reserved the design.
     const bool anybody = !reserves && userId.empty();
     if (CollaborationState holder; !anybody &&
                                    CollaborationDataStore::get()->getReservedUser(lineage, holder) &&
@@ -261,7 +261,7 @@ Status ICollaborationService::mockReservation(const HString& lineage, const HStr
 
 namespace {
 
-/// `[user id] <lineage>`
+/// A text command with the parameters `[user id] <lineage>`.
 class MockCommand : public TextCommand {
 public:
     using News = Status (ICollaborationService::*)(const HString& lineage, const HString& userId, bool value);

@@ -10,28 +10,28 @@ class Document;
 /// One person's use of a design.
 struct CollaborationState {
     HString userId{};
-    /// Holds the reservation: others can't save the design meanwhile.
+    /// Whether this person has reserved the design, so that others can't save it.
     bool reserves = false;
     IString userName{};
-    /// Milliseconds since 1970; the largest is the most recent.
+    /// Milliseconds since 1970. The entry with the largest value is the newest.
     std::int64_t time = 0;
 
     friend bool operator==(const CollaborationState&, const CollaborationState&) = default;
 };
 
-/// How a person stands to a design.
+/// How a person uses a design.
 enum class CollaboratorState { inUse = 1, reserved = 2 };
 
-/// Who uses which design, by lineage: what the service said last. It stays as it is while the service can't
-/// be reached. From any thread.
+/// Who uses which design, by lineage, as the service has reported it last. It doesn't change while the
+/// service can't be reached. From any thread.
 class CollaborationDataStore {
 public:
     static CollaborationDataStore* get();
 
-    /// Whether anything is known of the design.
+    /// Whether there are data about the design.
     bool hasLineage(std::string_view lineage) const;
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
-    /// False when nobody has reserved the design.
+    /// Returns false when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;
     /// The folder that the data panel shows.
     HString currentFolderId() const;
@@ -50,33 +50,33 @@ private:
     HString currentFolderId_;
 };
 
-/// Tells the service what the user has open and works on, and keeps the store up to date. On the
-/// user-interface thread. Presence.cpp calls it whenever designs are opened, changed, saved and closed.
+/// Tells the service which designs the user has open and is changing, and updates the store. On the
+/// user-interface thread. Presence.cpp calls it when designs are opened, changed, saved and closed.
 class ICollaborationService {
 public:
     static ICollaborationService* get();
 
-    /// Null for somebody whom nobody knows.
+    /// Null for an unknown person.
     std::shared_ptr<CloudBrowser::User> getUser(const HString& userId) const;
     bool canBeReserved(const Document* document) const;
     static bool isVerboseLoggingEnabled();
 
     /// Whether somebody is signed in and works online.
     static bool isConnected();
-    // Without a connection these do nothing: what they leave undone is made up for on going online.
+    // Offline, these do nothing. Going online makes up for it.
     static void addCollaborator(const Document* document, const HString& reason);
     static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
 
-    /// Reads who uses what and fires events for what has changed; with `currentFolder` also for all that is
-    /// in use in the store's current folder, for a list that knows nothing yet.
+    /// Reads who uses which design, and fires events for changes. With `currentFolder` it also fires events
+    /// for all designs in use in the store's current folder, for a list that was just opened.
     void refresh(bool currentFolder = false);
-    /// Fires the event about the reservations that the user takes along into offline work.
+    /// Fires the event about the reservations that the user keeps while he works offline.
     void reportKeptReservations() const;
     /// Empties the store, for the next user.
     void forget();
 
-    // Made-up people, for trying out what others do. They exist in this run only, and the service never sees
-    // them.
+    // Simulated people, for trying out collaboration. They exist only in this run, and the service doesn't
+    // know them.
     bool isMocked() const { return mocks_.has_value(); }
     void isMocked(bool value);
     Status mockUse(const HString& lineage, const HString& userId, bool uses);
@@ -92,10 +92,10 @@ private:
     std::optional<Uses> mocks_;
 };
 
-/// Designs that are used by others than before.
+/// Designs whose users have changed.
 class InUseByEvent : public Event {
 public:
-    /// Who uses it now, and who did before.
+    /// The present users and the former ones.
     struct Change {
         std::vector<CollaborationState> now, before;
     };
@@ -115,7 +115,7 @@ public:
 
 class ReservationEvent : public Event {
 public:
-    /// The user who has reserved a design, by its lineage; empty when nobody has any more.
+    /// The user who has reserved a design, by its lineage; empty when the reservation has ended.
     std::map<HString, HString> reservations;
 };
 
@@ -123,7 +123,7 @@ class ReservationEventSite : public EventSite {
 public:
     virtual void onReserved(ReservationEvent&) {}
     virtual void onUnreserved(ReservationEvent&) {}
-    /// The user has gone offline with these.
+    /// The user keeps these reservations while he works offline.
     virtual void onKeptOffline(ReservationEvent&) {}
 };
 

@@ -20,8 +20,8 @@ namespace {
 
 constexpr std::size_t mostLogs = 20;
 
-/// The log hides the secrets that it knows of. This also covers lines from before it knew them, and what
-/// others have written into it.
+/// Removes secrets from a log. The log hides secrets that it knows, but earlier lines and lines of other
+/// programs may contain some.
 HString scrubbed(const HString& log) {
     static const QString names =
         "(?:passw(?:or)?d|passphrase|token|secret|key|ticket|signature|authorization|cookie)";
@@ -48,7 +48,7 @@ HString systemDescription() {
                .toStdString();
 }
 
-/// Their names sort by time.
+/// The newest logs. Their names sort by time.
 std::vector<fs::path> newestLogs() {
     std::vector<fs::path> logs;
     std::error_code ignored;

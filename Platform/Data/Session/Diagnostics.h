@@ -5,13 +5,13 @@
 #include <filesystem>
 #include <map>
 
-/// Files for those who look for faults. They stay on this machine until the user passes them on.
+/// Files for finding faults. They stay on this machine unless the user sends them.
 namespace Ks::Diagnostics {
 
 /// Writes the newest logs, without secrets, into one zip file and returns its path. Empty after an error.
 std::filesystem::path gatherLogs(Status& status);
 
-/// The same for a problem report, with these further files by their names.
+/// The same for a problem report, with further files by their names.
 std::filesystem::path writeReport(const std::map<HString, HString>& files, bool withLogs, Status& status);
 
 }  // namespace Ks::Diagnostics

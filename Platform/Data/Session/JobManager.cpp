@@ -38,7 +38,7 @@ HString timeText(const QDateTime& time) {
     return time.toUTC().toString(Qt::ISODateWithMs).toStdString();
 }
 
-/// What is still true of a job after a restart.
+/// The part of a job's description that is valid after a restart.
 JSONNode recordOf(const JSONNode& description) {
     const JSONNode record;
     for (const char* key :
@@ -53,7 +53,8 @@ JSONNode recordOf(const JSONNode& description) {
     return record;
 }
 
-/// The last line about a job holds. One without a time says that the job was removed.
+/// Reads the jobs from a history file. The last line of a job counts. A line without a time means that the
+/// job was removed.
 std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
     const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
     std::map<HString, JSONNode> records;
@@ -120,7 +121,7 @@ IString Job::text(const char* key) const {
 }
 
 bool Job::complete() const {
-    // Uploads still ask while the program ends, so nothing here may need a destructor.
+    // Called while the program ends, so this must not be an object with a destructor.
     static constexpr std::string_view ends[] = {"complete", "cancelled", "failed", "aborted", "error"};
     return std::ranges::find(ends, status()) != std::end(ends);
 }
@@ -165,7 +166,7 @@ void Manager::logIn(const IString& userId) {
         for (const auto& [id, record] : readHistory(file)) {
             const auto job =
                 std::make_shared<Job>(Job::Type(jobType(record["type"].asIString())), id, record);
-            // A refused upload that is tried again is there already.
+            // A refused upload that is being tried again is in the list already.
             if (byId_.emplace(id, job).second)
                 earlier.push_back(job);
         }
@@ -188,13 +189,14 @@ void Manager::logOut() {
 void Manager::changed(const Job& job, const JSONNode& description, bool hasEnded) {
     if (!job.isListed() || getJob(job.persistentId()).get() != &job)
         return;
-    // The service keeps the transfers.
+    // Transfers are stored by the service.
     if (hasEnded && !job.onlineSave() && job.type() != Job::ProjectTransfer)
         remember(recordOf(description));
     announce(L"jobManager.onJobModified", description);
 }
 
-/// Not flushed: a thousand jobs may end at once, and a lost line costs only a row.
+/// Adds a line to the history. It isn't flushed, since a thousand jobs may end at once and a lost line only
+/// costs a row in the list.
 void Manager::remember(const JSONNode& record) {
     std::lock_guard lock(mutex_);
     if (history_.empty())

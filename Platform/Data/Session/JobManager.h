@@ -10,7 +10,7 @@
 
 namespace Ks {
 
-/// A message for or from pages and lists: a name and JSON.
+/// A message to or from pages and lists: a name and JSON.
 class JavaScriptEvent : public Event {
 public:
     JavaScriptEvent(IString commandName, IString jsonArgs, bool onAnyThread = false)
@@ -41,8 +41,8 @@ namespace JobManager {
 /// Sends one of the messages "jobManager.*". From any thread.
 void announce(const wchar_t* message, const JSONNode& arguments = JSONNode());
 
-/// Work that goes on in the background and that the user can watch: an upload, an import, a transfer.
-/// Changes are announced to the job list.
+/// Background work that the user can watch, such as an upload, an import or a transfer. Changes are announced
+/// to the job list.
 class Job {
 public:
     enum Type {
@@ -59,11 +59,11 @@ public:
     };
     struct Step {
         IString text;
-        /// 1 and 2: under way on the service.
+        /// 1 and 2 mean that the service is working on it.
         int state = 0;
     };
 
-    /// `description` has the members that lists read: "name", "status", "progress", "canCancel" …
+    /// `description` has the members that lists read: "name", "status", "progress", "canCancel" and others.
     Job(Type type, HString persistentId, JSONNode description);
     virtual ~Job() = default;
 
@@ -72,12 +72,12 @@ public:
     /// Writes the job's description into an object.
     void toJSON(const JSONRef& object) const;
     JSONNode description() const;
-    /// Changes members of the description and announces it.
+    /// Changes members of the description and announces the change.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    /// Simulations, generative designs and comments have lists of their own.
+    /// Simulations, generative designs and comments have their own lists.
     bool isListed() const { return type_ != simulation && type_ != generativeDesign && type_ != comment; }
-    /// An ordinary save needs no attention, and gets no row as long as nothing is in its way.
+    /// Whether it is an ordinary save, which gets no row in the list unless there is a problem.
     bool onlineSave() const;
 
     HString status() const { return ToHString(text("status")); }
@@ -86,12 +86,12 @@ public:
     void cancelling(bool value);
     void setCustomPostCompleteStatus(const HString& status);
     void steps(std::vector<Step> steps);
-    /// Whether a step is under way on the service, and goes on without this program.
+    /// Whether a step runs in the service and continues without this program.
     bool runsElsewhere() const;
-    /// Ends the job with a reason that its list shows.
+    /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Called to cancel; answers whether it has.
+    /// Cancels the job; returns whether that was possible.
     std::function<bool()> onCancel;
 
 private:
@@ -109,19 +109,19 @@ class Manager {
 public:
     static Manager* get();
 
-    /// Brings back how this user's jobs of the last day have ended.
+    /// Restores the results of this user's jobs of the last day.
     void logIn(const IString& userId);
     void logOut();
 
     std::vector<std::shared_ptr<Job>> jobs() const;
     std::vector<std::shared_ptr<Job>> jobsOfType(int type) const;
     std::shared_ptr<Job> getJob(const IString& persistentId) const;
-    /// Replaces a job with the same id, and the one that its "tempId" names.
+    /// Replaces a job with the same id, and the one with its "tempId".
     void add(std::shared_ptr<Job> job);
     void remove(const IString& persistentId);
     bool cancelJob(const IString& persistentId);
 
-    /// A type and its name in descriptions; -1 for an unknown name.
+    /// Converts between a type and its name in descriptions; -1 for an unknown name.
     static int jobType(const IString& description);
     static IString jobTypeDescription(int type);
 
@@ -135,11 +135,11 @@ private:
     mutable std::mutex mutex_;
     std::vector<std::shared_ptr<Job>> jobs_;
     std::unordered_map<HString, std::shared_ptr<Job>> byId_;
-    /// Gets a line for each job that ends. Empty while nobody is signed in.
+    /// The file that gets a line for each finished job. Empty while nobody is signed in.
     std::filesystem::path history_;
 };
 
-/// While one of these lives, jobs don't open their list by themselves.
+/// While one of these lives, new jobs don't open the job list.
 class DontShowDialog {
 public:
     explicit DontShowDialog(bool active) : active_(active) { count_ += active; }

@@ -7,11 +7,11 @@
 
 namespace Ks {
 
-/// The way to the service was cut, or is open again.
+/// The connection to the service was lost or restored.
 class ConnectivityChangeEvent : public Event {
 public:
     explicit ConnectivityChangeEvent(int status) : status_(status) {}
-    /// As OS::NetworkMonitor counts it.
+    /// A value of OS::NetworkMonitor::EStatus.
     int status() const { return status_; }
 
 private:
@@ -24,8 +24,8 @@ public:
     virtual void immediateConnectivityChanged(ConnectivityChangeEvent&) {}
 };
 
-/// Whether the service can be reached. It is a part of this program, so the way to it is open whatever the
-/// machine's cables do, until somebody cuts it with `Service.Cable out`.
+/// Whether the service can be reached. It is a part of this program, so it can always be reached, whatever
+/// the machine's network does, until somebody runs `Service.Cable out`.
 class OS::NetworkMonitor : public EventSource<CloudStatusEventSite> {
 public:
     enum EStatus { connected = 1, disconnected = 2 };

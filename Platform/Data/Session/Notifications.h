@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// A notice for the user, of whatever kind. All centres show and change the same list.
+/// A notice for the user. All notification centres show and change the same list.
 struct NotificationInfo {
     enum Type { primary = 0, warning = 1, error = 2, success = 3 };
     enum Presentation { flyout = 0, stickyToast = 1, unstickyToast = 2 };
@@ -17,10 +17,10 @@ struct NotificationInfo {
 
     int type = primary;
     int presentation = flyout;
-    /// A notice replaces the one with the same id. Empty: a new id is made.
+    /// A notice replaces the one with the same id. With an empty id it gets a new one.
     IString id;
     IString heading;
-    /// Rich text: names and other people's texts go through Strings::sanitizeName first.
+    /// Rich text. Names and texts of other people have to be escaped with Strings::sanitizeName.
     IString message;
     IString category;
     IString linkText;
@@ -29,9 +29,9 @@ struct NotificationInfo {
     IString secondaryLinkText;
     IString secondaryLinkUrl;
     IString hubId;
-    /// What a click on the link does, in place of the address.
+    /// Called when the link is clicked, instead of opening the address.
     std::function<void()> linkAction;
-    /// Whether it is also listed after it was shown, and whether it can be closed.
+    /// Whether it stays in the list after it was shown, and whether the user can close it.
     bool keepInList = true;
     bool closable = true;
     std::optional<Time> time;
@@ -57,7 +57,7 @@ private:
     int kind_;
 };
 
-/// What an older notice carries for its sender.
+/// Data that an older notice carries for its sender.
 struct NotificationContextInfo {
     const IString& clientID() const { return clientId; }
     const IString& userData() const { return data; }
@@ -65,7 +65,7 @@ struct NotificationContextInfo {
     IString data;
 };
 
-/// A notice of the older kind: clicking it tells its sender.
+/// A notice of the older kind. Its sender hears when it is clicked.
 class Notification {
 public:
     Notification(OldNotificationType type, IString title, IString subTitle, IString text,
@@ -102,7 +102,7 @@ private:
     bool handled_ = false;
 };
 
-/// A notice came, changed or went.
+/// A notice was added, changed or removed.
 class NotificationEvent : public Event {
 public:
     explicit NotificationEvent(NotificationInfo info) : info(std::move(info)) {}
@@ -131,19 +131,19 @@ public:
     }
 };
 
-/// The one list of notices. From any thread. Whoever shows notices listens to the event source above.
+/// The list of all notices. From any thread. Views listen to the event source above.
 class NotificationStore {
 public:
     static NotificationStore* get();
 
-    /// Adds a notice, or replaces the one with its id. False for one that says nothing.
+    /// Adds a notice, or replaces the one with its id. Returns false for a notice without text.
     bool createNotification(NotificationInfo info);
     bool deleteNotification(const IString& id);
     std::vector<NotificationInfo> getNotifications() const;
     void clearNotifications();
-    /// Does what a click on a notice's link does. False when nobody could.
+    /// Does what a click on the notice's link does. Returns false when that wasn't possible.
     bool activate(const IString& id, bool secondary = false);
-    /// Opens the web addresses and runs the commands that links name.
+    /// Sets the function that opens the web addresses and runs the commands of links.
     void linkOpener(std::function<bool(const IString&)> opener);
 
 private:
@@ -159,10 +159,10 @@ private:
     std::function<bool(const IString&)> opener_;
 };
 
-/// The way in for notices that come from services.
+/// The name under which services add their notices.
 using NotificationCenterServerController = NotificationStore;
 
-/// Notices whose senders find them again by a client id, and hear when one is clicked.
+/// Notices that have a client id, by which their senders find them and hear of clicks.
 class OldNotificationCenter {
 public:
     static OldNotificationCenter* get();
@@ -177,7 +177,7 @@ public:
     void removeAll();
 };
 
-/// News from the service, as JSON, for pages.
+/// A message of the service for pages, as JSON.
 class BrowserNotificationEvent : public Event {
 public:
     explicit BrowserNotificationEvent(IString jsonArgs, int timing = plain)

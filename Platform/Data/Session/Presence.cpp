@@ -20,9 +20,9 @@
 
 #include <QtCore/QTimer>
 
-// Between the open designs and the service: it hears what the user has open and works on, and they learn
-// whether they can be saved. Both are worked out anew from the whole state after every event, so that
-// closing, Save As, offline work and a crash need no handling of their own.
+// Connects the open designs with the service. The service hears which designs the user has open and is
+// changing, and the designs get their read-only state. Both are computed from the whole state after every
+// event, so closing, Save As, offline work and a crash need no extra code.
 
 namespace Ks {
 
@@ -37,7 +37,7 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// An open design that lies in a project.
+/// An open design that is stored in a project.
 struct OpenDesign {
     StrongRef<Document> document;
     HString lineage;
@@ -61,7 +61,7 @@ std::vector<OpenDesign> openDesigns() {
         const auto file = mayBeCached ? store->fileByPath(toPath(document->path())) : nullptr;
         if (!file || !file->isReady())
             continue;
-        // Designs that were opened as references know only their file so far.
+        // Designs that were opened as references have only a path at first.
         document->isCloud(true);
         if (document->lineageUrl().empty())
             document->lineageUrl(ToIString(file->lineageUrn));
@@ -72,7 +72,7 @@ std::vector<OpenDesign> openDesigns() {
     return designs;
 }
 
-/// The designs that the service lists as open or reserved by the user.
+/// The designs that the service lists as opened or reserved by this user.
 std::set<HString> claimedDesigns() {
     const HString own = service().currentUserId();
     std::set<HString> lineages;
@@ -99,7 +99,7 @@ void tellService(const std::vector<OpenDesign>& designs) {
     }
     for (const HString& lineage : claimedDesigns()) {
         const auto held = service().reservation(lineage);
-        // Nobody gets between a save and its upload.
+        // A design stays reserved until its save is uploaded, so that nobody else can save in between.
         const bool keeps = held && held->userId == service().currentUserId();
         const bool needed =
             keeps && (edited.contains(lineage) || CloudFileStore::get()->isLineageQueued(lineage));
@@ -116,23 +116,23 @@ void tellService(const std::vector<OpenDesign>& designs) {
     }
 }
 
-/// Whether the design has got a later version that does not come from the open one: from somebody else, or
-/// from a file that the user has uploaded.
+/// Whether the design has a later version that wasn't made from the open one: one of somebody else, or a file
+/// that the user has uploaded.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
-    // What waits for its upload will be the latest version.
+    // A save that waits for its upload will be the latest version.
     if (!Store::isVersionId(open) || Store::numberOfVersion(open) >= item.tipVersion ||
         CloudFileStore::get()->isLineageQueued(design.lineage))
         return false;
     const auto latest = service().version(item.tipVersionId());
     const auto cached = CloudFileStore::get()->fileByPath(toPath(design.document->path()));
-    // A save that has just arrived is known here, and the design hears of it next.
+    // A save that was just uploaded is in the cache already. The design will be updated next.
     const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
                            cached->versionNumber >= item.tipVersion;
     return latest && !isOwnSave;
 }
 
-/// A design is active for as long as the user has the right to save it.
+/// Tells pages about rights. They show a design as active while the user may save it.
 void tellAboutRights(const HString& lineage, bool mayWrite, bool wasKnown) {
     auto* const events = CloudBrowser::BrowserEventSource::get();
     CloudBrowser::BrowserFileEvent file(lineage);
@@ -151,10 +151,10 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     if (!item)
         return;
     Document* const document = design.document.get();
-    // Others may have moved it.
+    // Others may have moved the design.
     document->parentFolderUrn(ToIString(item->folderId));
     document->projectId(ToIString(item->projectId));
-    // Nobody tells of a rename while offline. A version on its way brings its own name.
+    // There are no events about renaming while offline. A version that is being uploaded has its own name.
     const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
     if (cached && cached->name != ToIString(item->name) &&
         !CloudFileStore::get()->isLineageQueued(design.lineage))
@@ -162,7 +162,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     const DesignState state = DesignStates::get()->ask(design.lineage);
     const bool mayWrite = !state.has(DesignState::onlyReadable);
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
-    // An earlier version of an assembly shows even a newest version from a copy, which nobody edits.
+    // For an earlier version of an assembly, even components in their newest version are copies, which nobody
+    // edits.
     const bool isCopy = EarlierVersions::isBesideWorkingCopy(toPath(document->path()));
     if (rightsChanged && mayWrite && document->isCloudTipVersion() && !isCopy)
         OS::platformRemoveReadOnly(toPath(document->path()));
@@ -174,7 +175,7 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
         return;
     document->isCloudTipVersion(false);
-    // An earlier version that is opened as such is no news.
+    // An earlier version that was opened as such needs no notice.
     if (wasKnown && !isCopy) {
         DRSEvent event(document, ROType::none);
         DRSEventSource::get()->fireNewerVersion(event);
@@ -215,7 +216,8 @@ public:
                 ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
             return Status();
         };
-        // A slow service may hear of it only when the user has gone.
+        // When the service is slow, it may get this after the user has signed out, so a worker thread does
+        // it.
         if (service().answersAtOnce(operation))
             giveBack();
         else
@@ -236,7 +238,7 @@ private:
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())
             return;
-        // A design that is being saved is unchanged a moment before its upload is queued.
+        // A saved design is unchanged shortly before its upload is queued, so the update comes later.
         event.document()->isDirty() ? update() : updateLater();
     }
     void readOnlyStateChanged(DRSEvent& event) override {
@@ -291,7 +293,7 @@ private:
             askAndWait();
     }
 
-    /// A service that takes its time must not hold up the window.
+    /// Asks on a worker thread, since a slow service must not block the window.
     void askAndWait() {
         if (std::exchange(asking_, true))
             return;
@@ -306,7 +308,8 @@ private:
             });
     }
 
-    /// Its own changes come back as events: they ask for another round.
+    /// Exchanges the state with the service. The changes that this causes return as events, which start
+    /// another round.
     void exchange(bool answers) {
         again_ = true;
         if (std::exchange(running_, true))
@@ -329,7 +332,7 @@ private:
         running_ = false;
     }
 
-    /// The open designs whose state was looked up. Without the service they keep it.
+    /// The open designs whose state is known. They keep it while the service can't be reached.
     std::set<std::uint32_t> known_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };

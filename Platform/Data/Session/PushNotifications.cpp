@@ -55,7 +55,8 @@ void PushNotificationManager::publish(const HString& subject, const HString& eve
     PushSubscriberEventSource::get()->fireReceived(event);
 }
 
-/// The browser can't tell: it falls back on another hub as soon as the user has lost theirs.
+/// Whether the user has worked in this hub. The browser can't tell, since it changes to another hub when the
+/// user loses his rights.
 static bool isLastUsedHub(const HString& id) {
     const auto hub = LocalService::get()->hub(id);
     return hub && ToIString(hub->url()) == Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
@@ -122,7 +123,7 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     const auto hasOtherName = [&](const Document* open) {
         return open->documentName() != ToIString(item->name);
     };
-    // A version on its way brings its own name.
+    // A version that is being uploaded has its own name.
     if (cached && !cached->isUploading() &&
         std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
         Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
@@ -134,7 +135,7 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     CloudBrowser::BrowserEventSource::get()->fireNeedBrowserRefresh(news);
 }
 
-// ---- what a distant service would do by itself
+// ---- simulation of a remote service
 
 namespace {
 

@@ -20,7 +20,7 @@ inline constexpr char upgradeCompleted[] = "varnholt.veltra.dm.batch:hub.mpc.job
 inline constexpr char upgradeFlag[] = "veltra.feature.folderpermissions.hub.conversion";
 }  // namespace Push
 
-/// News that somebody asked the service for.
+/// An event that somebody has subscribed to.
 class SmeltarL3SubscriberEvent : public Event {
 public:
     SmeltarL3SubscriberEvent(HString eventType, HString message)
@@ -42,7 +42,7 @@ struct PushNotificationMessage {
     static constexpr const char* LineagePropertiesChanged = "LineagePropertiesChanged";
 };
 
-/// News of the files in a project that somebody subscribed to.
+/// An event about the files of a project that somebody has subscribed to.
 class PushSubscriberEvent : public Event {
 public:
     PushSubscriberEvent(HString subscriberType, HString message)
@@ -72,15 +72,15 @@ public:
     }
 };
 
-/// Who wants to hear of what, for as long as the user is signed in. Usable from any thread.
+/// The subscriptions of the signed-in user. Any thread may use it.
 class PushNotificationManager : private LocalServiceEventSite {
 public:
     static PushNotificationManager* get();
 
-    /// Has all events about a subject delivered to the sites above.
+    /// Subscribes to all events about a subject. They are delivered to the sites above.
     void createSmeltarL3Subscriber(const HString& channelId, const HString& subject);
-    /// Has open designs, cached files and the data panel follow what others do to a design or in a project.
-    /// The id is also the channel.
+    /// Keeps open designs, cached files and the data panel up to date with changes of other people to a
+    /// design or project. The id is also the channel.
     void createWIPSubscriber(const HString& id) { createSmeltarL3Subscriber(id, id); }
     void destroySubscriber(const HString& channelId);
     bool isSubscribed(const HString& subject) const;

@@ -8,13 +8,13 @@
 
 #include <optional>
 
-// What can go wrong with a distant service, switched on by hand: the program has to cope with each of it.
+// Text commands that simulate failures of a remote service.
 
 namespace Ks {
 
 namespace {
 
-/// The position of a word in a list; nothing when it isn't there.
+/// The position of a word in a list; nothing if it isn't there.
 std::optional<int> choice(const IString& word, std::initializer_list<const wchar_t*> words) {
     int index = 0;
     for (const wchar_t* each : words) {

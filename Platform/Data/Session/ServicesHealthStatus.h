@@ -6,7 +6,7 @@
 
 namespace Ks {
 
-/// Asks the service every now and then how it is, and tells derived classes what has changed.
+/// Asks the service at intervals for its state, and tells derived classes about changes.
 class ServicesHealthStatus {
 public:
     enum EHealth {
@@ -24,25 +24,25 @@ public:
     ServicesHealthStatus(const ServicesHealthStatus&) = delete;
     ServicesHealthStatus& operator=(const ServicesHealthStatus&) = delete;
 
-    /// Asks now, and again after each interval.
+    /// Asks now and after each interval.
     void initialize(int milliseconds);
-    /// Asks at once. At the start the service may want the program to wait before it connects. False: no
-    /// answer.
+    /// Asks immediately. At the start, the service may ask the program to wait before it connects. Returns
+    /// false without an answer.
     bool queryHDS(bool atStart = false);
 
     int getHealthStatus() const { return health_; }
-    /// When maintenance is planned, as a text for people; null when none is.
+    /// The time of planned maintenance, as text for people; null when there is none.
     const HString* getScheduledMaintenanceTime() const { return maintenanceTime_; }
     bool waitingToGoOnline() const { return waiting_; }
 
-    /// How the service is from now on, for scripts and tests. All clients hear of it.
+    /// Simulates a state of the service, for scripts and tests. All clients get it.
     struct Condition {
         int health = good;
         HString maintenanceTime;
         bool asksToWait = false;
     };
     static void condition(const Condition& condition);
-    /// Only the next start of the program finds the service like this.
+    /// Simulates the state only at the next start of the program.
     static Status conditionAtStart(const Condition& condition);
 
 protected:

@@ -72,7 +72,7 @@ void VeltraDMJobService::queryJobs(std::function<void()> done, bool quietly) {
     CloudBrowser::Browser::get()->laterOnline(
         "jobs", [] { return Status(); },
         [done = std::move(done), quietly](const Status& status) {
-            // Read only now: a change that came meanwhile was not for a listed job.
+            // Read here and not earlier, since changes until now were not applied to jobs in the list.
             for (const Store::Job& job : status.isOk() ? Store::transfers() : std::vector<Store::Job>()) {
                 if (job.state == "IN_PROGRESS" || job.modified > Store::now() - day)
                     list(job, quietly);

@@ -4,18 +4,18 @@
 
 namespace Ks {
 
-/// Kinds of work that the service does for the user.
+/// Kinds of work in the service.
 enum class JobType { transfer = 2 };
 
-/// Brings the service's project transfers into the job manager, as jobs of the type `ProjectTransfer` with
+/// Adds the project transfers of the service to the job manager, as jobs of the type `ProjectTransfer` with
 /// "projectName", "targetProjectId", "targetHubId" and "targetHubName". On the user-interface thread.
 class VeltraDMJobService {
 public:
     static VeltraDMJobService* get();
 
-    /// Lists the running transfers and those of the last day; listed ones then follow the service by
-    /// themselves. `done` is called later, also when the service does not answer. Jobs that are found
-    /// `quietly` don't open their list.
+    /// Adds the running transfers and those of the last day. Their jobs are then updated automatically.
+    /// `done` is always called later, even if the service does not answer. With `quietly`, the job list isn't
+    /// opened.
     void queryJobs(std::function<void()> done = {}, bool quietly = false);
 };
 
@@ -23,7 +23,7 @@ class VeltraDMJobManager {
 public:
     static VeltraDMJobManager* get();
 
-    /// How many of the listed jobs still run.
+    /// How many of these jobs are running.
     int activeJobsOfType(JobType type) const;
 };
 

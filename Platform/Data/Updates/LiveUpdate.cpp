@@ -37,7 +37,7 @@ IString text(const char* key, const char* english, const IString& argument = {})
         .toStdWString();
 }
 
-/// The address of a file at the source. Empty when the installation names no source.
+/// The address of a file at the update source. Empty when the installation has no source.
 HString atSource(const HString& name) {
     const QString source = toQString(ApplicationOptions::tryGet(L"updateSource"));
     if (source.isEmpty())
@@ -50,7 +50,8 @@ bool isNewer(const HString& version, const HString& than = SoftwareVersion::curr
     return SoftwareVersion::versionInfo(version) > SoftwareVersion::versionInfo(than);
 }
 
-/// The description comes from outside: its texts become a file name and appear in messages.
+/// Checks the description of a release. It comes from outside, and its texts are used as a file name and in
+/// messages.
 bool isSound(const JSONNode& release) {
     const auto matches = [&release](const char* key, const char* pattern) {
         return QRegularExpression(QRegularExpression::anchoredPattern(pattern))
@@ -69,7 +70,7 @@ void tell(const IString& message, int type = NotificationInfo::primary) {
                                                   .message = Strings::sanitizeName(message)});
 }
 
-/// A notice with a link, in place of an earlier one of its kind.
+/// Shows a notice with a link, and removes an earlier one of its kind.
 void offer(const IString& clientId, const IString& title, const IString& message, const IString& link,
            int kind) {
     auto* const center = OldNotificationCenter::get();
@@ -92,7 +93,7 @@ fs::path snoozeFile() {
     return PathInfo::userDataDirectoryLocal() / "update-delay.json";
 }
 
-/// What the user chose for the update in hand; empty when the choice was about another one.
+/// The user's choice for this update; empty when he has chosen for another one.
 JSONNode snoozeState() {
     const JSONNode state = readJSONFile(snoozeFile());
     return state["version"].asIString() == LiveUpdateBase::get()->version() ? state : JSONNode();
@@ -110,7 +111,7 @@ LiveUpdateBase* LiveUpdateBase::get() {
     return instance;
 }
 
-/// The stage follows the events, so that a played event shows like a real one.
+/// The stage is set by event handlers, so that simulated events have the same effect.
 LiveUpdateBase::LiveUpdateBase() {
     events().subscribe(this);
 }
@@ -139,7 +140,7 @@ void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const 
                 if (stopping_ || number != runs_)
                     return;
                 worker_.join();
-                // The last reports of progress come before the end.
+                // Reports of progress must arrive before the result.
                 DelayedEventMgr::get()->fireEvents();
                 done(status);
             },
@@ -154,7 +155,8 @@ void LiveUpdateBase::stop() {
     notifier_ = nullptr;
 }
 
-/// Tries with the proxy login that is known, then with what the user types, until that is nothing new.
+/// Downloads a file. If the proxy needs a login, first the known one is used, then what the user enters,
+/// until he enters the same again.
 Status LiveUpdateBase::fetch(FileDownload download) const {
     download.isCancelled = [this] { return stopping_ || aborted_; };
     Status status;
@@ -189,7 +191,7 @@ void LiveUpdateBase::fetchDescription(std::function<void(const Status&, const JS
         [content, done](const Status& status) { done(status, JSONNode(*content)); });
 }
 
-/// The file appears only when it is whole and its checksum is right.
+/// The file is created only when it is complete and its checksum is right.
 Status LiveUpdateBase::fetchPackage(const HString& url, const fs::path& file, const HString& sha256) const {
     FileUtil::makePrivateFolder(file.parent_path());
     return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
@@ -262,7 +264,8 @@ void LiveUpdateBase::decide(const JSONNode& release, bool userAsked) {
     }
     if (queryGlobal())
         return events().fire(&Site::updateNotifyAdmin, LiveUpdateEvent(L": " + version()));
-    // A restart has not installed it. Forcing it again would leave the user no way to work.
+    // After the restart the package is still not installed. Forcing another restart would keep the user from
+    // working.
     if (std::error_code ignored; fs::exists(packageFile(), ignored)) {
         if (isNews || userAsked)
             offerRestart(version());

@@ -11,15 +11,15 @@ namespace Ks {
 
 struct FileDownload;
 
-/// Whoever shows the service's work to the user.
+/// Shows the work of the update service to the user.
 class IUpdateNotifier {
 public:
-    /// On the service's thread.
+    /// Called on the service's thread.
     virtual void notifyProgress(double fraction) = 0;
-    /// The download has ended, well or not.
+    /// Called when the download has ended or failed.
     virtual void notifyDone() = 0;
-    /// Returns `{"username":"…","password":"…"}` for the proxy. On the service's thread, which waits while
-    /// the user is prompted.
+    /// Returns `{"username":"…","password":"…"}` for the proxy. Called on the service's thread, which waits
+    /// while the user is asked.
     virtual IString notifyCredentials(const IString& reason, bool prompt) = 0;
 
 protected:
@@ -37,44 +37,45 @@ class LiveUpdateBase : private LiveUpdateEventSite {
 public:
     static LiveUpdateBase* get();
 
-    /// Lends the service its notifier until `stop`.
+    /// Sets the notifier, which is used until `stop`.
     void start(IUpdateNotifier* notifier) { notifier_ = notifier; }
-    /// Ends the work at hand and waits for it. The notifier must not be waiting for the user.
+    /// Ends the running work and waits for it. The notifier must not be waiting for the user then.
     void stop();
 
-    /// Looks for an update, unless the service is at work. A user who asked is also told when there is none.
+    /// Looks for an update, unless the service is busy. With `userAsked`, the user is also told when there is
+    /// none.
     void updateIfAvailable(bool userAsked = false);
     /// Downloads the update that was found.
     void download();
-    /// Gives up what is being fetched, as if the connection had failed.
+    /// Ends the running download, as if the connection had failed.
     void abort() { aborted_ = true; }
     /// The user's answer to a major update.
     void draconianDialogComplete(bool update);
     /// Finds out whether a failure was due to a server that can't be reached, and tells the user.
     void checkServerBlock();
 
-    /// Has the next exit start the program again.
+    /// Whether the next exit starts the program again.
     void requestRestart(bool value) { restartRequested_ = value; }
     bool restartRequested() const { return restartRequested_; }
 
     bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
-    /// Whether the update in hand has a higher first number than this program.
+    /// Whether the update has a higher major version than this program.
     bool majorUpdate() const { return major_; }
     IString version() const { return release_["version"].asIString(); }
     double progress() const { return progress_; }
     /// Whether only an administrator may change this installation.
     static bool queryGlobal();
-    /// Where downloaded packages lie.
+    /// The folder for downloaded packages.
     static std::filesystem::path packageFolder();
 
-    /// The client ids of the service's notices: a click on the first asks for a restart, on the other for the
-    /// log.
+    /// The client ids of the service's notices. A click on the first asks for a restart, a click on the
+    /// second for the log.
     static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
 
-    /// Plays a proxy that lets nobody pass without a name.
+    /// Simulates a proxy that needs a user name.
     void playProxy(bool on) { playsProxy_ = on; }
 
 private:
@@ -99,45 +100,45 @@ private:
     IUpdateNotifier* notifier_ = nullptr;
     std::thread worker_;
     std::atomic<bool> stopping_{false}, aborted_{false};
-    /// Tells the end of stopped work from that of later work.
+    /// A number for each run, by which a late result of stopped work is recognised.
     int runs_ = 0;
     JSONNode release_;
     Stage stage_ = Stage::none;
     double progress_ = 0;
     bool major_ = false;
-    /// A question about the last check is open.
+    /// Whether the user is being asked about the last check.
     bool deciding_ = false;
     bool userAsked_ = false;
     bool restartRequested_ = false;
     std::atomic<bool> playsProxy_{false};
 };
 
-/// Lets the user put an update off. The choice holds for one version, on this machine.
+/// Lets the user postpone an update. This applies to one version on this machine.
 class LiveUpdateMgr {
 public:
     enum SnoozeStatus { undecided = 0, snoozed = 2, nextSession = 3 };
 
     static bool snoozeFeatureEnabled();
-    /// Minutes between the checks whether the delay is over.
+    /// The minutes between checks whether the delay is over.
     static int snoozeCheckInterval();
     static int getPredefinedDurationDays();
-    /// Whether an update waits for the user's choice.
+    /// Whether the user has to choose what to do with an update.
     static bool promptUpdate();
     static void startSnooze();
     static void writeSnoozeStatus(SnoozeStatus status, double days = 0);
     static SnoozeStatus snoozeStatus();
-    /// Of the delay; 0 or less when it is over.
+    /// The remaining days of the delay; 0 or less when it is over.
     static double daysLeft();
 };
 
-/// Knows which hubs hold designs that are too new for this program.
+/// Knows which hubs contain designs that are too new for this program.
 class HubCompatibilityMgr {
 public:
     static HubCompatibilityMgr* get();
 
     void dataVersion(const HString& hubId, const HString& version) { versions_[hubId] = version; }
     bool isCompatible(const HString& hubId) const;
-    /// True: the hub needs a newer program. The user has been told, and must not be taken there.
+    /// Returns true when the hub needs a newer program. The user was told, and the hub must not be opened.
     bool triggerUpdateBuildIfNeed(const HString& hubId, bool atStart) const;
 
 private:

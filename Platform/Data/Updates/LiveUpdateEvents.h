@@ -5,7 +5,7 @@
 
 namespace Ks {
 
-/// News of the update service.
+/// An event of the update service.
 struct LiveUpdateEvent : Event {
     explicit LiveUpdateEvent(IString info = {}, double progress = 0)
         : info(std::move(info)), progress(progress) {}
@@ -15,14 +15,14 @@ struct LiveUpdateEvent : Event {
     double progress;
 };
 
-/// This installation must not be used any more.
+/// This installation may not be used any more.
 struct LiveUpdateDraconianBlockEvent : Event {
     enum BlockType { withdrawn = 0, systemTooOld = 1, versionTooOld = 2 };
     explicit LiveUpdateDraconianBlockEvent(int blockType) : blockType(blockType) {}
     int blockType;
 };
 
-/// A hub's designs need a newer program.
+/// The designs of a hub need a newer program.
 struct LiveUpdateHubCompatibilityEvent : Event {
     enum WorkflowType { start = 1, hubSwitch = 2 };
     LiveUpdateHubCompatibilityEvent(WorkflowType workflowType, HString targetHubDataVersion)
@@ -50,7 +50,7 @@ public:
     virtual void updateUninstallError(LiveUpdateEvent&) {}
     /// The service asks for a check.
     virtual void triggerUpdate(LiveUpdateEvent&) {}
-    /// The user should see the update; at once when `info` is "1".
+    /// The user should see the update, and immediately if `info` is "1".
     virtual void showUpdate(LiveUpdateEvent&) {}
     virtual void startCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}
     virtual void stopCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}

@@ -8,7 +8,7 @@
 
 #include <QtCore/QCryptographicHash>
 
-// What a maker's update server would do, played by hand.
+// Text commands that simulate an update server.
 
 namespace Ks {
 
@@ -32,8 +32,8 @@ HString nextVersion(bool major) {
                  : std::to_string(now.majorNumber) + "." + std::to_string(now.minorNumber + 1) + ".0";
 }
 
-/// Writes a release into a folder, makes that the source and asks for a check. `extra` are further members
-/// of the description.
+/// Writes a release into a folder, sets that as the source and asks for a check. `extra` contains further
+/// members of the description.
 Status publish(const HString& version, const char* extra = "{}") {
     const auto folder = FileUtil::makePrivateFolder(PathInfo::userDataDirectoryLocal() / "played-release");
     const HString package = "This stands for version " + version + ". There is nothing to install.\n";
@@ -86,7 +86,7 @@ const std::pair<const wchar_t*, Status (*)()> plays[] = {
          return Status();
      }}};
 
-/// A script's next line finds the outcome.
+/// Waits for the result, so that the next line of a script can use it.
 TextCommandResult whenSettled(const TextCommandParameters& parameters, const Status& status) {
     if (!parameters.viaUI())
         waitFor([] { return !LiveUpdateBase::get()->isWorking(); }, 60000);
