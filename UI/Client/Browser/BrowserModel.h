@@ -10,8 +10,8 @@ class Asset;
 
 namespace Ku {
 
-/// What a design is made of, as a tree: components with their bodies, sketches, planes and origins in
-/// folders. Branches are read when somebody opens them, so that a large design costs nothing until then.
+/// The content of a design as a tree: components with their bodies, sketches, planes and origins in folders.
+/// A branch is read when it is opened, so that large designs take no time before.
 class BrowserModel : public QAbstractItemModel {
     Q_OBJECT
 public:
@@ -21,15 +21,15 @@ public:
 
     void asset(Ks::Asset* asset);
     Ks::Asset* asset() const { return asset_; }
-    /// Reads everything anew, after the design has changed.
+    /// Reads the whole tree again, after the design has changed.
     void refresh();
 
     /// The object in a row; an empty path for folders.
     Ks::ObjectPath path(const QModelIndex& index) const;
     QModelIndex index(const Ks::ObjectPath& path) const;
-    /// The same for each row of the same object, whatever happened to the tree meanwhile.
+    /// A key that stays the same for an object when the tree is read again.
     QString key(const QModelIndex& index) const;
-    /// Shows or hides the object in a row, or all in a folder.
+    /// Shows or hides the object in a row, or everything in a folder.
     void toggleVisible(const QModelIndex& index);
 
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;

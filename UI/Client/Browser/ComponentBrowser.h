@@ -9,15 +9,15 @@ class AssetSession;
 
 namespace BrowserManager {
 
-/// The argument by which the browser's own context menu tells commands where it was opened.
+/// The argument with which the browser's context menu starts commands, so that they know where it was opened.
 inline constexpr char DISABLE_FINDINBROWSER_FLAG[] = "DisableFindInBrowser";
 inline bool isInBrowser(const CommandContext& menu) {
     return menu.hasArgument(DISABLE_FINDINBROWSER_FLAG);
 }
 
-/// Opens the branches that lead to an object in the browser of a design, and scrolls to it.
+/// Opens the browser's branches down to an object, and scrolls to it.
 void createAndDisplay(const AssetSession* session, const Ks::ObjectPath& path);
-/// Has the user type a name for what is selected, or says why it can't have another.
+/// Lets the user enter a name for the selected object, or says why it can't be renamed.
 void renameSelected();
 
 }  // namespace BrowserManager

@@ -15,13 +15,13 @@ public:
     /// Null for drags from other programs.
     const QObject* source;
     const QMimeData* mimeData;
-    /// Set by a site that would take it, or has taken it.
+    /// Set by a site that accepts the data.
     bool permitted = false;
 };
 
 class DragDropEventSite : public Ks::EventSite {
 public:
-    /// Also when the drag enters.
+    /// Also called when the drag enters the canvas.
     virtual void dragMove(DragDropEvent&) = 0;
     virtual void drop(DragDropEvent&) = 0;
 };
@@ -29,7 +29,7 @@ public:
 class DragDropEventSource : public Ks::EventSource<DragDropEventSite> {
 public:
     static DragDropEventSource* get();
-    /// Passes on the drags over a widget.
+    /// Fires events for drags over this widget.
     void watch(QWidget* canvas);
 
 private:

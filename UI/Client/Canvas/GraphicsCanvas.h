@@ -13,8 +13,7 @@ namespace Ku {
 class MouseEvent;
 class OrientationCube;
 
-/// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the
-/// theme.
+/// The widget that shows a view. It only draws after changes of the view, the size or the theme.
 class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite, public Ks::OptionEventSite {
     Q_OBJECT
 public:
@@ -28,30 +27,31 @@ public:
     void view(GraphicsView* view);
     Area* area() const { return area_; }
 
-    /// In pixels as Qt counts them, whatever the screen's scale.
+    /// In device-independent pixels.
     QPoint screenToClient(QPoint position) const { return mapFromGlobal(position); }
 
-    /// Draws what changed, soon.
+    /// Draws the changes soon.
     void invalidate();
-    /// Tells the command where the mouse rests, so that it highlights what lies there without a move.
+    /// Tells the command where the mouse is, so that it highlights the object there even if the mouse doesn't
+    /// move.
     void restartHighlighting();
-    /// Has the ray tracer follow its settings, and take one more step if it runs here.
+    /// Applies the settings of the ray tracer, and starts its next step if it runs in this canvas.
     void advancePhoto();
-    /// The ray-traced picture as far as it has come; null unless this canvas is ray traced.
+    /// The current ray-traced picture; null unless this canvas is ray traced.
     const QImage* photo();
     void sceneChanged(Ks::Event&) override { invalidate(); }
     void optionValueChanged(Ks::OptionEvent& event) override;
-    /// The shape of the mouse over all canvases; none for the usual one.
+    /// Sets the mouse cursor for all canvases; nothing restores the usual one.
     static void commandCursor(const std::optional<QCursor>& cursor);
     /// The picture as it is shown, in the size of the canvas.
     QImage picture();
     bool saveAsImage(const Ks::IString& path);
 
-    /// Paints over the scene, as a marker or a text that stays with the view does. Removed with its owner's
-    /// key.
+    /// Adds a function that paints over the scene, for markers and texts with a fixed place in the view. An
+    /// empty function removes the owner's painter.
     using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
     void overlay(const void* owner, Painter painter);
-    /// The same on every canvas, also on those that come later.
+    /// The same on all canvases, also future ones.
     static void overlayAll(const void* owner, Painter painter);
 
 protected:

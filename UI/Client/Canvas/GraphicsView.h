@@ -13,7 +13,7 @@ namespace Ku {
 class AssetSession;
 class GraphicsCanvas;
 
-/// Something that shows a design: a picture, a table … Made for a session by its view manager.
+/// Shows a design, for example as a picture or a table. Its view manager makes it for a session.
 class View : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::View", View)
 public:
@@ -22,20 +22,21 @@ public:
 
 class GraphicsView;
 
-/// Navigation that goes by the axes of the design, for the orientation cube and for commands.
+/// Navigation along the axes of the design, for the orientation cube and for commands.
 class NavoraViewFragment {
 public:
     explicit NavoraViewFragment(GraphicsView& view) : view_(view) {}
-    /// Shows all of the design from its home position. The period is that of `changeCamera`.
+    /// Shows the whole design from its home position. `period` is as in `changeCamera`.
     void goHome(int period = 0);
-    /// After the camera has turned: "Perspective with Ortho Faces" may ask for the other projection now.
+    /// Called after the camera has turned, since "Perspective with Ortho Faces" may need the other projection
+    /// now.
     void performCamOperations();
 
 private:
     GraphicsView& view_;
 };
 
-/// A picture of a scene. A canvas shows it; without one it keeps its cameras.
+/// A picture of a scene. It keeps its cameras while no canvas shows it.
 class GraphicsView : public View {
     KS_INTERFACE("Ku::GraphicsView", GraphicsView, View)
 public:
@@ -58,10 +59,10 @@ public:
     /// Width to height.
     double aspect() const { return double(size().width()) / std::max(1, size().height()); }
     NavoraViewFragment& navora() { return navora_; }
-    /// The world's size of a pixel at the camera's target.
+    /// The size of a pixel in the world, at the camera's target.
     double getPixelSize() const;
-    /// The picture in another size, made as long work of this title; null when that was cancelled. A
-    /// transparent background leaves out dome, ground and grid. A ray-traced picture is taken as it is.
+    /// The picture in another size, made as long work with this title; null when that was cancelled. A
+    /// transparent background leaves out dome, ground and grid. A ray-traced picture is only scaled.
     QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);
 
 private:
@@ -87,15 +88,15 @@ class ViewMgr {
 public:
     explicit ViewMgr(AssetSession* session) : session_(session) {}
 
-    /// The first view is there from the start.
+    /// There is always at least one view.
     const std::vector<Ks::StrongRef<View>>& views();
     /// The first view with this interface, or null.
     View* view(const Ks::UniqueString* interfaceId);
     GraphicsView* createView();
-    /// Drops the further views that no canvas shows, and ends the sharing of a camera.
+    /// Removes further views that no canvas shows, and ends a shared camera.
     void separateViews();
 
-    /// Notes the view that is active while the design goes out of sight, and gives it back once.
+    /// Stores which view was active when another design is shown, until `takeLeft` returns it.
     void leave(GraphicsView* active) { left_ = active; }
     Ks::StrongRef<GraphicsView> takeLeft() { return std::exchange(left_, {}); }
 
@@ -105,11 +106,11 @@ private:
     Ks::StrongRef<GraphicsView> left_;
 };
 
-/// A design is in the design workspace until it enters another one.
+/// Whether the design is in the design workspace, as it is until another one is chosen.
 bool isDesignWorkspace(const AssetSession& session);
 bool isRenderWorkspace(const AssetSession& session);
 
-/// Short ways to what is shown; everything may be null.
+/// Access to what is shown. All pointers may be null.
 namespace SceneUtilities {
 GraphicsCanvas* getActiveGraphicsCanvas();
 AssetGraphicsView* getActiveAssetGraphicView();

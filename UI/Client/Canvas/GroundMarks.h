@@ -6,20 +6,20 @@
 
 namespace Ku {
 
-/// Writes their distances from the origin beside the grid's major lines.
+/// Writes the distances from the origin beside the major lines of the grid.
 void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas);
 
 /// Puts short lines on the visible faces, in the direction of their normals.
 void paintSurfaceNormals(QPainter& painter, GraphicsCanvas& canvas);
 
-/// A square in the ground plane with an arrow on it, in all canvases. Dragging the arrow changes an input.
+/// A square in the ground plane with an arrow, in all canvases. Dragging the arrow changes an input.
 class GroundManipulator : private MouseEventSite {
 public:
-    /// `start` is the ground's offset while the input is 0.
+    /// `start` is the offset of the ground for the input's value 0.
     GroundManipulator(RealValueCommandInput* input, double start);
     ~GroundManipulator() override;
 
-    /// Where the arrow begins and ends on a canvas; a point when it is seen end-on.
+    /// The arrow on a canvas. Its ends are the same point when the camera looks along it.
     static QLineF arrow(const GraphicsCanvas& canvas);
 
 private:
@@ -29,7 +29,7 @@ private:
 
     struct Grip {
         QPointF at;
-        /// How far the arrow moves on the screen for a step of 1 in the world.
+        /// The arrow's movement on the screen for a step of 1 in the world.
         QPointF unit;
         double value;
     };

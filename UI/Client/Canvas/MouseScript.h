@@ -12,11 +12,11 @@ class GraphicsCanvas;
 namespace MouseScript {
 enum Action { down, move, up, doubleClick, wheel };
 
-/// Sends real events. Buttons and modifiers are Qt's numbers; the wheel's turn stands in place of the button.
+/// Sends real events. Buttons and modifiers are Qt's numbers. For `wheel`, `button` is the turn of the wheel.
 void play(GraphicsCanvas& canvas, Action action, QPoint at, int button = 0, int modifiers = 0);
 /// The text command that does the same.
 Ks::IString line(Action action, QPoint at, int button, int modifiers);
-/// The user turns to a canvas, which becomes the active one.
+/// Makes a canvas the active one, as a click by the user does.
 void activate(GraphicsCanvas& canvas);
 }  // namespace MouseScript
 

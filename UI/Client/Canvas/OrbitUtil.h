@@ -9,27 +9,29 @@ namespace Ku {
 
 class AssetSession;
 
-/// Points about which the view turns. Positions are on the screen.
+/// The points about which the view turns. Positions are on the screen.
 namespace OrbitUtil {
-/// The pivot that the user set and wants to use, else the place under the mouse on a solid, else the middle
-/// of what is seen.
+/// The pivot that the user has set, if he wants to use it. Otherwise the point on the solid under the mouse,
+/// or the middle of the visible objects.
 DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
-/// Sets the point that all views of the design turn about, or takes it back.
+/// Sets or removes the pivot for all views of the design.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
-/// The place on an object within so many pixels; false, and `point` stays, beside all objects.
+/// Finds the point on an object within `tolerance` pixels. Returns false, without changing `point`, if there
+/// is none.
 bool getHitPointForPositionFromPickResults(AssetSession* session, QPoint position, DrGePoint3d& point,
                                            int tolerance);
-/// Beside all objects the place at the depth of the view's target; false only outside the canvases.
+/// The same, but where there is no object, it takes the point with the depth of the view's target. False only
+/// outside the canvases.
 bool getHitPointForPositionFromSceneEval(AssetSession* session, QPoint position, DrGePoint3d& point);
-/// The direction that stays upright in a constrained orbit: the active design's own, or with the old
-/// behaviour the one of its axes that is most upright in the picture.
+/// The direction that stays upright in a constrained orbit. This is the design's own one. With the old
+/// behaviour it is the axis of the design that is most upright in the picture.
 DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);
-/// Turns about the target by a movement in pixels, y upwards; level and without the roll if the user orbits
-/// that way.
+/// Turns about the target by a movement in pixels, y upwards. If the user prefers the constrained orbit, the
+/// camera stays level and `roll` is ignored.
 void orbitAsPreferred(Ks::Scene::Camera& camera, double dx, double dy, double roll = 0);
 }  // namespace OrbitUtil
 
-/// A mark in the scene at the point about which it turns.
+/// A mark in the scene at the point about which the view turns.
 class CameraPivot {
 public:
     ~CameraPivot() { hide(); }

@@ -7,9 +7,9 @@
 
 namespace Ku {
 
-/// A small cube in the corner of a canvas that stands as the design does. A click on a side, an edge or a
-/// corner looks at the design from there, a drag turns it, and the house shows all of it from its home
-/// position.
+/// A small cube in the corner of a canvas that is turned like the design. A click on a side, an edge or a
+/// corner shows the design from there, dragging the cube turns the design, and the house icon shows the whole
+/// design from its home position.
 class OrientationCube : public QWidget, public Ks::Scene::SceneEventSite, public Ks::OptionEventSite {
 public:
     explicit OrientationCube(GraphicsCanvas* canvas);
@@ -17,9 +17,9 @@ public:
     void sceneChanged(Ks::Event&) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
 
-    /// In its corner of a canvas that is large enough, and shows no drawing.
+    /// Moves the cube into its corner. It is hidden on small canvases and for drawings.
     void place();
-    /// From where a click at this place looks; none beside the cube.
+    /// The direction for a click at this point; none beside the cube.
     std::optional<DrGeVector3d> sideAt(QPointF place) const;
 
 protected:
@@ -37,7 +37,7 @@ private:
         QPolygonF corners;
     };
     Ks::Scene::Camera* camera() const;
-    /// Those that can be seen now.
+    /// The sides that are visible now.
     std::vector<Side> sides() const;
     QPointF project(const DrGeVector3d& point) const;
     void lookFrom(const DrGeVector3d& side) const;

@@ -6,10 +6,10 @@
 
 namespace Ku {
 
-/// What lies under a point of the screen, in the canvas that is there.
+/// The objects at a point of the screen, in the canvas there.
 class SceneEvaluator {
 public:
-    /// None outside the canvases. With `wanted`, other objects are looked through.
+    /// Returns nothing outside the canvases. With `wanted`, other objects don't hide anything.
     static std::optional<SceneEvaluator> get(QPoint screen, const Ks::Scene::Wanted& wanted = {});
 
     GraphicsCanvas* canvas() const { return canvas_; }
@@ -18,7 +18,7 @@ public:
         return selection_.hitInfo.viewFragmentNode.get();
     }
     Ks::Scene::Camera* camera() const { return viewFragmentNode()->camera.get(); }
-    /// Beside all objects this still is a place in the scene.
+    /// Where there is no object, this still has a point in the scene.
     const Ks::Scene::SceneSelection& sceneSelection() const { return selection_; }
     /// The object of the design that was hit, or an empty path.
     Ks::ObjectPath objectPath() const;
@@ -31,10 +31,10 @@ private:
     Ks::Scene::SceneSelection selection_;
 };
 
-/// Where the object that was last selected in a canvas was clicked. A selection itself only knows the object.
+/// The point at which the last selected object was clicked. The selection itself only knows the object.
 namespace SelectedHit {
 void remember(Ks::LogicalSelection* selection, const SceneEvaluator& scene);
-/// Null if that object is another one, or was selected anew since.
+/// Null if another object is selected, or if the object was selected again in another way.
 const Ks::Scene::RawHitInfo* of(const Ks::ObjectPath& path);
 }  // namespace SelectedHit
 

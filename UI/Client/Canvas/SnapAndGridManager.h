@@ -6,8 +6,8 @@ class GraphicsView;
 
 namespace Inference {
 
-/// The grid of the active design, and the steps in which things are dragged. Lengths and angles are in the
-/// design's units; everything is kept in the user's options, for each unit of length.
+/// The grid of the active design, and the steps for dragging. Lengths and angles are in the design's units.
+/// The values are stored in the user's options, separately for each unit of length.
 class SnapAndGridManager {
 public:
     static SnapAndGridManager* get();
@@ -27,8 +27,8 @@ public:
     void angleSnapIncrement(double angle);
 
     // These two work in centimetres and radians.
-    /// How far something moves that stood at `start` on its axis and was dragged by `distance` in a view. The
-    /// grid wins over the increments.
+    /// The distance that an object moves when it is dragged by `distance` from `start` on its axis. The grid
+    /// has priority over the increments.
     double snapDistance(double start, double distance, const GraphicsView& view) const;
     double snapAngle(double angle) const;
 };

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// A button of a 3D mouse, in the order in which the devices number them.
+/// The buttons of a 3D mouse, in the order of their numbers.
 enum class SpaceMouseButton {
     leftButton,
     rightButton,
@@ -30,12 +30,12 @@ public:
 
 class SpaceMouseEventSite : public Ks::EventSite {
 public:
-    /// The cap has moved the camera of the active view.
+    /// The mouse's cap has moved the camera of the active view.
     virtual void cameraUpdated(Ks::Event&) {}
     virtual void spaceMouseButtonClicked(SpaceMouseEvent&) {}
 
 protected:
-    /// The first subscriber connects to the system's 3D-mouse service, if there is one.
+    /// The first subscription connects to the system's service for 3D mice, if there is one.
     void subscribe();
 };
 

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// A direction from which a design can be looked at. Only the directions count: callers fit the view
+/// A direction from which a design can be viewed. Only the directions matter, since callers fit the view
 /// afterwards.
 class SpaceMouseView {
 public:
@@ -23,11 +23,11 @@ public:
     Ks::Scene::CameraParameters cameraInfo;
 };
 
-/// The standard views of the active design, after its own directions up and front.
+/// The standard views of the active design, based on its own up and front.
 class SpaceMouseViews {
 public:
     static SpaceMouseViews* get();
-    /// None for numbers that are no view.
+    /// Nothing for an unknown number.
     std::optional<SpaceMouseView> find(int type) const;
 };
 

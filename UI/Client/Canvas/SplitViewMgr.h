@@ -7,7 +7,7 @@ namespace Ku {
 
 class CommandBase;
 
-/// Divides the place for canvases; the shell that shows designs does it.
+/// Divides the area for canvases. Implemented by the shell that shows designs.
 class ISplitViewArrangement {
 public:
     virtual ~ISplitViewArrangement() = default;
@@ -19,7 +19,7 @@ public:
 /// The canvases of one window, and which of them receives commands.
 class SplitViewMgr {
 public:
-    /// -1 stands for the active window; null when there is none.
+    /// -1 means the active window. Null when there is none.
     static SplitViewMgr* get(int window = -1);
 
     GraphicsCanvas* activeCanvas() const;
@@ -28,17 +28,18 @@ public:
 
     ISplitViewArrangement* getSplitViewArrangement() const { return arrangement_; }
     void splitViewArrangement(ISplitViewArrangement* arrangement) { arrangement_ = arrangement; }
-    /// The id of the arrangement that is shown; empty for one canvas.
+    /// The id of the current arrangement; empty for a single canvas.
     Ks::IString arrangementFilter() const;
-    /// 0 for an id that is none.
+    /// 0 for an unknown id.
     static int canvasCount(std::wstring_view id);
-    /// Divides the place for canvases, and notes that in the active design.
+    /// Divides the area, and stores that in the active design.
     void updateArrangement(const Ks::IString& id);
-    /// Only divides it. The canvases get the design's views in their order, each with a camera of its own.
+    /// Only divides the area. The canvases get the design's views in their order, each with its own camera.
     void arrange(const Ks::IString& id);
     void updateViewsSize();
 
-    /// The other views look as the active one does: once, or until the arrangement changes.
+    /// The other views get the camera of the active one: a copy, or the same camera until the arrangement
+    /// changes.
     void copyCamera();
     void shareCamera();
 

@@ -5,33 +5,34 @@
 
 namespace Ku {
 
-/// The four viewports of the active design: where they look, how they are drawn, and how large they are.
+/// The four viewports of the active design, with their cameras, styles and sizes.
 class SplitViewUtil {
 public:
     static constexpr wchar_t fourViews[] = L"2x2";
     static SplitViewUtil* get();
 
-    /// The design from above, as the user has looked at it, from the front and from the right. The second
-    /// viewport keeps its camera if there are four already.
+    /// Shows the design from above, with the user's own camera, from the front and from the right. If there
+    /// are four viewports already, the second keeps its camera.
     void showMultiViewPorts();
-    /// Back to one viewport, which takes over from the active one.
+    /// Returns to one viewport, which gets the camera of the active one.
     void showSingleViewPort();
     /// Makes the viewport with the user's own camera the active one, if there are four.
     void activateOwnViewPort();
-    /// Turns the active one of four viewports back to its side of the design.
+    /// Turns the active one of four viewports back to its standard view.
     void resetActiveViewPort();
-    /// The viewports that a design asks for, in the workspace that it is in.
+    /// Shows the viewports that are stored in the design for its present workspace.
     void showViewPortsOf(AssetSession& session);
 
-    /// Keeps the style and projection of each of the four viewports with the design.
+    /// Stores the style and projection of each of the four viewports in the design.
     void cacheSplitViewDisplaySettings();
-    /// Keeps the places of the dividers, with the design and for other designs.
+    /// Stores the positions of the dividers, in the design and for other designs.
     void cacheSizes();
-    /// Gives the viewports equal sizes, and forgets the others.
+    /// Gives all viewports the same size and deletes the stored positions.
     void defaultSize();
 
     enum Operation { zoom = 0, pan = 1 };
-    /// Has the other canvases of a design follow a step of one of them, if the design wants that.
+    /// Applies a camera movement in one canvas to the design's other canvases, if the design is set to do
+    /// that.
     void performWindowSync(Operation operation, GraphicsView* view, double factor,
                            const DrGeVector3d& offset);
 };

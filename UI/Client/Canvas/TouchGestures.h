@@ -2,10 +2,11 @@
 
 namespace Ku {
 
-/// What fingers do on a touchpad, beside scrolling.
+/// Gestures on a touchpad other than scrolling.
 namespace TouchGestures {
 void active(bool value);
-/// Fingers that pinch also scroll a little, then and for a moment after: that is no turn of the wheel.
+/// Returns whether a wheel event belongs to a pinch gesture: fingers that pinch also scroll a little, even
+/// shortly after the gesture.
 bool takeTheWheel();
 }  // namespace TouchGestures
 

@@ -6,10 +6,10 @@
 
 namespace Ku {
 
-/// A translucent area over a canvas, as for a rubber band. It goes with the object.
+/// A translucent area over a canvas, for example a selection rectangle. It exists as long as the object.
 class TransientPolygonAdorner {
 public:
-    /// Over the canvas of the active design; null without one.
+    /// Over the canvas of the active design; null when there is none.
     static std::unique_ptr<TransientPolygonAdorner> makeInActiveAsset();
     ~TransientPolygonAdorner();
     TransientPolygonAdorner(const TransientPolygonAdorner&) = delete;

@@ -10,7 +10,7 @@
 
 namespace Ku {
 
-/// Something that moves for a while.
+/// An animation.
 class AnimatedTask : public Ks::RefCounted {
 public:
     /// In milliseconds.
@@ -21,27 +21,27 @@ private:
     int period_ = 400;
 };
 
-/// A camera on its way. It already stands at the end, only the picture moves.
+/// The transition of a camera. The camera has its final position from the start; only the picture moves.
 struct CameraTransition {
     using CameraParameters = Ks::Scene::CameraParameters;
     CameraParameters from, to;
     Ks::StrongRef<Ks::Scene::Camera> camera;
 };
 
-/// Changes of the view that are shown as one smooth movement.
+/// Changes of the view that are shown as one animation.
 class Transition : public AnimatedTask {
 public:
     void add(CameraTransition camera) { cameras_.push_back(std::move(camera)); }
 
 private:
     friend class TransitionMgr;
-    /// Shows the state after a part of the way; false when nothing is left to move.
+    /// Shows the state at `part` of the way, from 0 to 1. Returns false when nothing has to move any more.
     bool show(double part);
     std::vector<CameraTransition> cameras_;
     QElapsedTimer time_;
 };
 
-/// Plays transitions: begin one, add what has changed, end it; then it plays by itself.
+/// Plays transitions. Begin one, add the changes and end it; then it is played.
 class TransitionMgr : public QObject {
 public:
     static TransitionMgr* get();
@@ -49,7 +49,7 @@ public:
     Transition* beginTransition();
     void endTransition();
     bool isPlaying() const { return !playing_.empty(); }
-    /// Shows the end of all that plays.
+    /// Shows the final state of everything that is being played.
     void finish();
 
 protected:
@@ -64,10 +64,9 @@ private:
 class GraphicsView;
 /// The period of a change that is not animated.
 inline constexpr int atOnce = -1;
-/// This period, unless the user wants views to jump.
+/// The period, or `atOnce` if the user has switched animations off.
 int periodIfWanted(int period = 0);
-/// Changes the camera that shows the model, and lets the view move there. A period of 0 stands for the usual
-/// one.
+/// Changes the camera that shows the model, and animates the change. A period of 0 means the usual one.
 void changeCamera(GraphicsView& view,
                   const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
                   int period = 0);

@@ -39,7 +39,7 @@ public:
     int iconStatus() const { return icon_; }
     bool isOffline() const { return isOffline(icon_); }
     static bool isOffline(int icon);
-    /// What the state means, for people.
+    /// The meaning of the state, as text for people.
     static Ks::IString describe(int icon);
     /// Null when no maintenance is planned.
     const Ks::HString* scheduledMaintenanceTime() const { return maintenanceTime_; }
@@ -55,7 +55,7 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// The same state again, or a switch that is under way.
+    /// The state was set again, or is being changed.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };

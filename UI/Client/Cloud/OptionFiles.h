@@ -6,38 +6,39 @@
 
 namespace Ku {
 
-/// The service keeps a copy of each user's preferences. It comes back when the file on this computer is lost.
+/// The service stores a copy of each user's preferences, which is used when the file on this computer is
+/// lost.
 class OptionFileUtility {
 public:
-    /// Puts this user's preferences in force; an empty id stands for nobody.
+    /// Activates this user's preferences. An empty id means no user.
     static void setUserId(const Ks::IString& id);
-    /// Takes over what was changed on other computers. With a slow service that happens later.
+    /// Applies changes from other computers. With a slow service this happens later.
     static void loadCloudFiles();
     static void forceUploadFiles();
 };
 
-/// Brings changed preferences to the service.
+/// Uploads changed preferences to the service.
 class UploadOptionsThread {
 public:
     static UploadOptionsThread* get();
 
-    /// Files of which the service has no copy, or an older one.
+    /// The number of files of which the service has no copy or an older one.
     int numFilesToUpload() const;
     bool isRunning() const { return run_ != 0; }
     void forceUploadFiles();
-    /// Answers whether the upload has ended by then.
+    /// Returns whether the upload has ended within this time.
     bool waitForUploadWithTimeout(int seconds) const;
-    /// What is under way no longer counts. It is made up for the next time.
+    /// Ignores the result of the running upload. The next upload includes its files.
     void stop() { run_ = 0; }
 
 private:
     UploadOptionsThread() = default;
-    /// The number of the upload that is under way; 0 for none.
+    /// The number of the running upload; 0 for none.
     std::atomic<int> run_{0};
     int lastRun_ = 0;
 };
 
-/// Preferences are still on their way. Done by itself when they have arrived.
+/// Shown while preferences are still being uploaded. It closes when they are.
 class OptionsUploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:

@@ -9,27 +9,27 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-// The ways to sign in. Each prepares Ks::BaseAuth, which then does it.
+// The ways to sign in. Each prepares Ks::BaseAuth, which then signs in.
 
-/// A person types a name and a password on a page; later starts go on with the same session.
+/// The user enters a name and a password on a page. Later starts continue the session.
 class StandardAuth {
 public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);
 };
 
-/// The program was started with a token, in the option "bearer".
+/// The program was started with a token in the option "bearer".
 class BearerAuth {
 public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);
 };
 
-/// The person at this machine, without a question.
+/// Signs in the user of this machine without a question.
 class MockAuth {
 public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);
 };
 
-/// The window with the sign-in page. The first person at this machine makes an account there.
+/// The window with the sign-in page, where the first user of this machine creates an account.
 class SignInDialog : public QDialog, private IJavaScriptHandler {
     Q_OBJECT
 public:

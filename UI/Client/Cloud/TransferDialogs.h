@@ -13,11 +13,11 @@ class Job;
 
 namespace Ku {
 
-/// A question about work that is still going on, with a list of it. Closing it means to wait.
+/// A question about running transfers, with a list of them. Closing the dialog means to wait.
 class TransferDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// Shows it over its window, which is dimmed, and waits. True: go on.
+    /// Shows the dialog over its dimmed window and waits. Returns true if the user wants to go on.
     bool ask();
 
 protected:
@@ -34,7 +34,7 @@ private:
     QPushButton* stay_;
 };
 
-/// Files still wait for their upload. Follows the uploads, and is done when the last one has arrived.
+/// Some files are not uploaded yet. The dialog shows the progress and closes after the last upload.
 class UploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:
@@ -44,14 +44,15 @@ private:
     void refresh();
 };
 
-/// Names the uploads that were interrupted and go on at the next start.
+/// Lists uploads that were interrupted and will continue at the next start.
 class UploadJobListDialog : public TransferDialog {
     Q_OBJECT
 public:
     UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent);
 };
 
-/// Lists work that ends for good when the user leaves or signs out, and cancels it when the user agrees.
+/// Lists work that can't be continued after the user has left or signed out, and cancels it if the user
+/// agrees.
 class QTCancelConfirmMenu : public TransferDialog {
     Q_OBJECT
 public:

@@ -2,7 +2,7 @@
 
 namespace Ku {
 
-/// Whether notes may be kept of how the program is used. Each user is asked once, and can be asked again.
+/// Whether usage data may be recorded. Each user is asked once and can change it later.
 class UsageConsent {
 public:
     static void ask(bool again = false);

@@ -6,8 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Switches the workspace in which a design is worked on. Run as a command, the argument "Environment" names
-/// it.
+/// Changes the workspace of a design. As a command, it takes the workspace from the argument "Environment".
 class ActivateEnvironmentCmdDef : public CompanionedCommandDefinition<ActivateEnvironmentCmdDef>,
                                   private SessionEventSite,
                                   private EnvironmentEventSite {
@@ -15,9 +14,10 @@ public:
     ActivateEnvironmentCmdDef();
     static Info* info();
 
-    /// Those in which a design can be worked on, in the order of the switcher.
+    /// The workspaces that are possible for a design, in the order of the switcher.
     static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
-    /// For the active design. False when it can't be worked on in this way, or not now.
+    /// Changes the workspace of the active design. Returns false when it isn't possible for this design, or
+    /// not now.
     bool activate(const Ks::IString& id, const Ks::IString& = {});
     /// After the last workspace comes the first.
     void activateNextWorkspace() { step(1); }

@@ -14,7 +14,7 @@ namespace Ku::ClientCommands {
 class Resources {
 public:
     static Ks::ImageSetResource* Close();
-    /// Another picture, by its name in icons.json.
+    /// A picture by its name in icons.json.
     static Ks::ImageSetResource* picture(const Ks::IString& name);
 };
 
@@ -32,7 +32,7 @@ public:
 
 }  // namespace Ku::ClientCommands
 
-/// Builds a command when the modules are loaded: its texts need to know the user's language.
+/// Makes the command after the modules are loaded, since its texts depend on the user's language.
 #define KU_CLIENT_COMMAND(Class)                         \
     static const Ks::Initializer initializer##Class([] { \
         static const auto* const definition = new Class; \

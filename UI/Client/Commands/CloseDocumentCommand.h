@@ -8,14 +8,14 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Closes a design, after the user decided about unsaved changes. The context names it by the argument
-/// "DocumentPointer", a document's session or a design's session; without these it is the active one.
+/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or the
+/// context's session names the design; otherwise it is the active one.
 class CloseDocumentCmdDef : public CommandDefinition {
 public:
     CloseDocumentCmdDef();
     static Info* info();
 
-    /// Whether the last document stayed open; asking clears it.
+    /// Whether the user has cancelled the last closing. The call resets it.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
     void closeCancelState(bool cancelled) { cancelled_ = cancelled; }
 
@@ -30,7 +30,7 @@ private:
 class CloseDocumentCmd : public Command {
 public:
     CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context);
-    /// Closes it without a question. False when it is closed already.
+    /// Closes a document without a question. Returns false when it is closed already.
     static bool closeDocument(Ks::Document* document);
 
 protected:

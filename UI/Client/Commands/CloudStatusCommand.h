@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// The status icon: whether the program works online, and if not, why. A click offers to change that.
+/// The status icon: shows whether the program works online, and if not, why. A click on it can change that.
 class CloudStatusCmdDef : public CommandDefinition, public OnlineStatusUIEventSite {
 public:
     CloudStatusCmdDef();

@@ -4,7 +4,7 @@
 
 namespace Ku::ClientCommands {
 
-/// A command that comes with the window, as a row.
+/// A command of the window, as a table row.
 struct CommandRow {
     const char* id;
     const char* name;
@@ -15,7 +15,7 @@ struct CommandRow {
     const char* shortcut = "";
 };
 
-/// Makes the commands. They stay as long as the program runs.
+/// Makes the commands. They exist as long as the program runs.
 void make(const std::vector<CommandRow>& rows);
 
 }  // namespace Ku::ClientCommands

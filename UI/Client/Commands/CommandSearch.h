@@ -7,10 +7,10 @@
 
 namespace Ku {
 
-/// The user is about to search for a command. Sites add those that make sense now.
+/// The user starts to search for a command. Sites add the commands that can be found.
 class SearchItemEvent : public Ks::Event {
 public:
-    /// Added twice it is found once.
+    /// Adding a command twice has no effect.
     void addCommand(Info* command);
     const std::vector<Info*>& commands() const { return commands_; }
 

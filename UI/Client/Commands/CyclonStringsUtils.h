@@ -5,12 +5,12 @@
 
 namespace Ku::Commands {
 
-/// Names of the cloud commands that modules without these commands use as well.
+/// Names from the cloud commands that other modules need too.
 class CyclonStringsUtils {
 public:
     static Ks::IString saveCmdKey() { return L"CyclonSaveCommand"; }
     static Ks::IString openDetailsCmdKey() { return L"CyclonOpenDetailsCommand"; }
-    /// What the user says about the version that a save makes.
+    /// The user's description of the next version.
     static const Ks::UniqueString* newItemCmdlabelArgument() {
         static const auto* name = Ks::UniqueString::find("CyclonSaveLabel", true);
         return name;

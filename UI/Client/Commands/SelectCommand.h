@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Runs whenever no other command needs the mouse.
+/// The command that runs whenever no other command needs the mouse.
 class SelectCmdDef : public CommandDefinition {
 public:
     SelectCmdDef();
@@ -17,9 +17,9 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// Selects what is clicked on the canvas, and highlights what lies under the mouse. With Ctrl or Shift a
-/// click adds to the selection, or takes away; a click beside everything clears it, as Escape does. The right
-/// button selects what its menu is to be about.
+/// Selects objects on the canvas with a click, and highlights the object under the mouse. With Ctrl or Shift,
+/// a click adds to the selection or removes from it. A click beside all objects clears it, as Escape does.
+/// The right button selects the object for the context menu.
 class SelectCmd : public InteractiveCommandBase, public MouseEventSite, public KeyEventSite {
 public:
     SelectCmd(SelectCmdDef* definition, const CommandContext& context);

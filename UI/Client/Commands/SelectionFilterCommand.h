@@ -9,7 +9,8 @@ class Entity;
 
 namespace Ku::Commands {
 
-/// The kinds of objects that clicks on the canvas select, as a menu of switches. A companion shows the menu.
+/// The kinds of objects that can be selected on the canvas, as a menu of switches. A companion shows the
+/// menu.
 class SelectionFilterCmdDef : public CompanionedCommandDefinition<SelectionFilterCmdDef> {
     KS_INTERFACE("Ku::Commands::SelectionFilterCmdDef", SelectionFilterCmdDef, CommandDefinition)
 public:
@@ -18,11 +19,11 @@ public:
     static bool allows(const Ks::Entity& entity);
 
     const std::vector<MenuItem*>& menuItems();
-    /// Has the check marks follow what was changed elsewhere.
+    /// Updates the check marks after a change elsewhere.
     void updateMenuItems();
     /// The user has changed the menu.
     void menuSelectionChanged();
-    /// Set while a companion changes items in answer to a change.
+    /// Set while a companion changes items because of a change, so that it doesn't react to itself.
     bool isProcessingSelection() const { return processing_; }
     void isProcessingSelection(bool value) { processing_ = value; }
 

@@ -10,7 +10,7 @@ class TransactionMgr;
 
 namespace Ku::Commands {
 
-/// The command whose step this undoes or redoes.
+/// A step was undone or redone. Names the command that had made it.
 class UndoRedoEvent : public Ks::Event {
 public:
     UndoRedoEvent(AssetSession* session, bool isUndo, Ks::IString commandId)
@@ -31,7 +31,7 @@ public:
     void fireStep(UndoRedoEvent& event) { fire(&UndoRedoEventSite::stepUndoneOrRedone, event); }
 };
 
-/// Takes back the last step of the design, or does it again.
+/// Undoes the last step of the design, or redoes it.
 class UndoRedoCmdDef : public CommandDefinition {
 public:
     explicit UndoRedoCmdDef(bool isUndo);
@@ -47,15 +47,15 @@ private:
     const bool isUndo_;
 };
 
-/// The same with a list of the steps; an argument says how far to go. A companion shows the list.
+/// The same with a list of steps. An argument says up to which step. A companion shows the list.
 class UndoRedoDropDownCommandDef : public CompanionedCommandDefinition<UndoRedoDropDownCommandDef> {
 public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);
     static Info* info(bool isUndo);
     bool isUndo() const { return isUndo_; }
-    /// Steps of commands of one group that follow each other stand below a heading. Empty without one.
+    /// The heading for consecutive steps of commands of one group; empty when there is none.
     static Ks::IString group(const Ks::IString& commandId);
-    /// The position of the last step to go, counted from 0.
+    /// The position of the last step to undo or redo, from 0.
     static const Ks::UniqueString* txnIndexArgumentName();
 
 protected:

@@ -9,24 +9,24 @@
 
 namespace Ku {
 
-/// What an automated run does in dialogs, given beforehand, as `Test.Dialog nameEdit "Bracket"` and
-/// `Test.Dialog saveButton click`. A dialog waits for each widget to appear and to be enabled. One that
-/// nobody answers is refused and logged.
+/// What an automated run does in dialogs, given beforehand: `Test.Dialog nameEdit "Bracket"` and `Test.Dialog
+/// saveButton click`. A step waits until its widget exists and is enabled. A dialog without steps is refused
+/// and logged.
 class DialogScript {
 public:
     static DialogScript* get();
 
-    /// In a widget with this object name: "click" presses it, other texts are typed, chosen or selected.
-    /// `twice` double-clicks an entry. A dialog that stands open without waiting is served at once.
+    /// Adds a step for the widget with this object name: "click" presses it, other texts are typed, chosen or
+    /// selected. `twice` double-clicks an entry. If a dialog that nobody waits for is open, the step is done
+    /// at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
     void clear() { steps_.clear(); }
 
-    /// Runs a dialog until it is closed, by a person or by the script, and answers its result.
+    /// Runs a dialog until it is closed, by a person or by the script, and returns its result.
     int run(QDialog& dialog);
-    /// The same for a dialog that covers the whole window. The window can still be closed, which ends the
-    /// dialog too.
+    /// The same for a dialog that covers the whole window. Closing the window ends the dialog too.
     int runOverWindow(QDialog& dialog);
-    /// What the user has to answer before anything else: the modal window in front, else the dialog over the
+    /// The dialog that the user has to answer first: the modal window in front, or else the dialog over the
     /// whole window.
     QWidget* current() const;
 

@@ -8,8 +8,8 @@ namespace Ku {
 
 class CommandContext;
 
-/// Asks for files. Filters are written as "Designs (*.v3d);;All files (*)". False: nothing was chosen, and
-/// the texts are as they were. An automated run takes the path from `Test.Answer`.
+/// Asks for files. Filters are written as "Designs (*.v3d);;All files (*)". Returns false when nothing was
+/// chosen, and leaves the texts unchanged. An automated run gets the path from `Test.Answer`.
 class FileDialog {
 public:
     using Filenames = std::vector<Ks::IString>;
@@ -20,33 +20,34 @@ public:
     static bool getFilenamesForOpen(const Ks::IString& filter, Filenames& paths,
                                     const Ks::IString& folder = {}, const Ks::IString& title = {},
                                     Ks::IString* selectedFilter = nullptr);
-    /// `path` holds the proposed name. The user has agreed when the chosen file exists already.
+    /// `path` has the suggested name. If the chosen file exists, the user has agreed to replace it.
     static bool getFilenameForSave(const Ks::IString& filter, Ks::IString& path,
                                    const Ks::IString& folder = {}, const Ks::IString& title = {},
                                    Ks::IString* selectedFilter = nullptr);
 
-    // These take the context's path argument, when it has one, and don't ask.
+    // If the context has a path argument, these use it instead of asking.
     static bool getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
                                           const CommandContext& context, const Ks::IString& title = {});
     static bool getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
                                                    const Ks::IString& folder = {}, int = 0);
-    /// Makes the name of a file to write a full path. False when it can't be written, which the user is told.
+    /// Makes the name of an output file a full path. Returns false, after telling the user, when it can't be
+    /// written.
     static bool completeTarget(Ks::IString& path);
-    /// `key` names the kind of file whose last folder is remembered.
+    /// `key` is the kind of file. The last folder is remembered for each kind.
     static bool getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,
                                           const CommandContext& context, const Ks::IString& folder,
                                           const Ks::HString& key, const Ks::IString& title);
 };
 
-/// Where file dialogs open.
+/// Remembers the folder for file dialogs.
 class FileDialogUI {
 public:
     static FileDialogUI* get();
 
-    /// The folder of the last choice while it exists, else the user's documents. Ends in "/" when `closed` is
-    /// set.
+    /// The folder of the last choice if it exists, otherwise the user's documents. With `closed` it ends in
+    /// "/".
     Ks::IString getLastDirectoryOrDefault(bool closed = false) const;
     void lastDirectory(const Ks::IString& folder);
 };

@@ -16,17 +16,17 @@ class Document;
 
 namespace Ku {
 
-/// Asks what is new in the version that a save is about to make, and whether it is a milestone. The questions
-/// answer false when the user doesn't want to save.
+/// Asks for a description of the next version and whether it is a milestone. The functions return false when
+/// the user cancels the save.
 class LabelDescriptionDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// `message` stands above the question; it may be empty. The description stays empty when nothing was
-    /// typed.
+    /// `message` is shown above the question and may be empty. The description stays empty when nothing was
+    /// entered.
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
-    /// `milestoneDocuments` names the lineages of all designs that are saved together, and whether the
-    /// milestone is also one of theirs.
+    /// `milestoneDocuments` has the lineages of all designs that are saved together, and whether each of them
+    /// becomes a milestone too.
     static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
                                                    Ks::IString& milestoneName, bool& isMilestone,
                                                    bool& isDefaultNameUsed,

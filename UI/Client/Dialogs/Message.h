@@ -9,11 +9,11 @@ namespace Ku {
 
 class AssetSession;
 
-/// Something that the user should know and needn't answer, unless it offers to go on.
+/// A message that needs no answer, unless it has a button to go on.
 class Message {
 public:
-    /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
-    /// Strings::sanitizeName first.
+    /// `severity` is an icon of MessageBox. Text and title are rich text, so names have to be escaped with
+    /// Strings::sanitizeName.
     static Message make(Ks::IString text, Ks::IString key, int severity, Ks::IString title = {}, int = 4,
                         int sensitivity = 2, const std::vector<Ks::IString>& = {}, AssetSession* = nullptr) {
         return {std::move(text), std::move(key), std::move(title), severity};
@@ -35,7 +35,7 @@ private:
     int severity_;
 };
 
-/// Waits for the answer to the message with a key. A question that nobody waits for any more is not asked.
+/// Waits for the answer to the message with a key. A question is only asked while somebody waits.
 class ResponseReceiver {
 public:
     using Callback = std::function<void(const Message&)>;
@@ -48,8 +48,8 @@ private:
     const Ks::IString key_;
 };
 
-/// Shows messages among the application's notices; a message replaces the one with its key. A question is
-/// asked in a message box, after the call has returned.
+/// Shows messages as notices. A message replaces the one with the same key. A question is asked in a message
+/// box, after the call has returned.
 class MessageManager {
 public:
     static MessageManager* get();

@@ -9,8 +9,8 @@
 
 namespace Ku {
 
-/// Answers given beforehand for everything modal. In an automated run nothing ever waits for a person: what
-/// has no answer is refused, and the line that asked fails.
+/// Answers for modal dialogs, given beforehand. An automated run never waits for a person: a question without
+/// an answer is refused, and its line fails.
 class ScriptedAnswers {
 public:
     static ScriptedAnswers* get();
@@ -21,7 +21,7 @@ public:
     /// Takes the next answer; false when there is none.
     bool take(Ks::IString& answer);
     void clear() { answers_.clear(); }
-    /// Has the running line fail because of this question, and says what answers it beforehand.
+    /// Makes the running line fail because of this question. The message says how to answer it beforehand.
     static void refuse(const Ks::IString& question, const Ks::IString& answer);
 
 private:
@@ -34,29 +34,30 @@ class MessageBox {
 public:
     enum Icon { noIcon = 0, question = 1, informationIcon = 2, warningIcon = 3, errorIcon = 4 };
     enum StandardButton { ok = 0, cancel = 1, yes = 2, no = 3 };
-    /// The answer of a box that was closed without a button. Never means yes, discard or delete.
+    /// The result when the box was closed without a button. It never means yes, discard or delete.
     static constexpr int dismissed = 2147483647;
 
     void title(const Ks::IString& title) { title_ = title; }
-    /// Rich text: names and other people's texts go through Strings::sanitizeName first.
+    /// Rich text. Names and texts of other people have to be escaped with Strings::sanitizeName.
     void text(const Ks::IString& text) { text_ = text; }
     void icon(int icon) { icon_ = icon; }
     void dialogStyle(int style) { style_ = style; }
-    /// Answers the button's position.
+    /// Returns the position of the button.
     int addButton(int standardButton, bool isDefault = false);
     int addButton(const Ks::IString& text, bool isDefault = false);
-    /// Has Escape press this button, whose own words don't tell that it refuses.
+    /// Makes Escape press this button. Needed when its text doesn't tell that it refuses.
     void refusingButton(int button) { refusing_ = button; }
-    /// Offers to close the box although it has no refusing button.
+    /// Allows closing the box although no button refuses.
     void forceCloseButton(bool value) { closeButton_ = value; }
-    /// Offers a further choice, which is asked for after the box was shown.
+    /// Adds a check box, whose state `isChecked` returns after the box was closed.
     void checkBox(const Ks::IString& text, bool checked) { checkBox_ = text, checked_ = checked; }
     bool isChecked() const { return checked_; }
-    /// A box with a key can be told not to appear again; it then answers the default button's position.
+    /// The user can tell a box with a key not to appear again. It then returns the position of its default
+    /// button.
     void doNotShowAgainKey(const Ks::HString& key) { key_ = key; }
 
-    /// Shows the box and answers the position of the pressed button, in the order added. A box without
-    /// buttons gets OK, which answers 0.
+    /// Shows the box and returns the position of the pressed button. A box without buttons gets OK, with
+    /// position 0.
     int show();
 
     const Ks::IString& title() const { return title_; }

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// All that a message box shows.
+/// The content of a message box.
 struct MessageBoxDetails {
     struct Button {
         Ks::IString label;

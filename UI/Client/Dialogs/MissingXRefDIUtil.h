@@ -8,16 +8,16 @@ namespace Ks {
 class Document;
 }
 
-/// Tells the user about the designs that an open one needs and doesn't have.
+/// Tells the user which referenced designs an open design can't show.
 namespace Ku::MissingXRefDIUtil {
 
-/// A dialog, where the user can ask for rights, or restore what is in the trash.
+/// Shows a dialog in which the user can request access, or restore designs from the trash.
 void showMissingXRefDialogs(const Ks::Document* document);
-/// A notice with the reason for each design. It goes when nothing is missing any more.
+/// Shows a notice with the reason for each design, until nothing is missing.
 void showWarningForMissingXRefs(const Ks::Document* document);
-/// Brings these designs back from the trash, and into the open one that misses them.
+/// Restores these designs from the trash, and shows them in the open design.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
-/// The same for a click on a notice, which the search may take away. Shows what went wrong.
+/// The same for a click on a notice, which may be removed meanwhile. Errors are shown.
 void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 
 }  // namespace Ku::MissingXRefDIUtil

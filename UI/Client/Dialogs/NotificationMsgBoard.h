@@ -13,17 +13,17 @@ public:
 
 class NotificationMsgBoardEventSite : public Ks::EventSite {
 public:
-    /// The user wants to know more about a notice.
+    /// The user has clicked the link of a notice.
     virtual void onNotificationMsgBoardAction(NotificationMsgBoardEvent&) = 0;
 };
 
-/// Short notices whose senders recognize them by their id.
+/// Short notices. Their senders recognise them by their id.
 class NotificationMsgBoard : public Ks::EventSource<NotificationMsgBoardEventSite> {
 public:
     static NotificationMsgBoard* get();
 
-    /// `image` is "warning", "error" or "good"; any other shows as information. The texts are rich text. With
-    /// an id the notice has a link, and the sites hear of a click on it.
+    /// `image` is "warning", "error" or "good"; others show the information icon. The texts are rich text.
+    /// With an id, the notice has a link, and the sites hear of clicks on it.
     void displayNotification(const Ks::IString& image, const Ks::IString& title, const Ks::IString& subTitle,
                              const Ks::IString& description, const Ks::IString& id = {});
 };

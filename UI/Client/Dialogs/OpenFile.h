@@ -4,7 +4,8 @@
 
 namespace Ku {
 
-/// Shows a file or folder in this computer's program for it. Without one, the user learns where it lies.
+/// Opens a file or folder in the program that this computer has for it. If there is none, the user is told
+/// where the file is.
 void openFile(const std::filesystem::path& file);
 
 }  // namespace Ku

@@ -13,14 +13,14 @@ class Preference {
 public:
     enum Page { general, navigation, graphics, saving, network, privacy };
 
-    /// The widget that shows a value, and what OK does with it.
+    /// The widget for a value, and the function that OK calls to store it.
     struct Editor {
         QWidget* widget;
         std::function<void()> apply;
     };
 
-    /// `name` is the widget's object name and the key of the label's translation. `note` stands below the
-    /// row.
+    /// `name` is the object name of the widget and the key for translating the label. `note` is a text below
+    /// the row.
     Preference(Page page, const char* name, const char* label, std::function<Editor()> makeEditor,
                const char* note = nullptr);
     ~Preference();
@@ -30,10 +30,10 @@ public:
     /// In the order in which they were added.
     static const std::vector<const Preference*>& all();
 
-    // Editors store a value only when the user has changed it.
+    // These store a value only if the user has changed it.
     static Editor checkBox(bool value, std::function<void(bool)> store);
     static Editor checkBox(Ks::Option<bool>& option) { return checkBox(option(), std::ref(option)); }
-    /// `texts` are in English; `store` receives a position.
+    /// `texts` are in English. `store` gets the position of the choice.
     static Editor choice(const std::vector<const char*>& texts, int current, std::function<void(int)> store);
     template <class T>
     static Editor choice(Ks::Option<T>& option,

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// Every `Preference`, a page for each group. Changes take effect with OK.
+/// Shows every `Preference`, with a page for each group. OK applies the changes.
 class PreferencesDialog : public QTFrameWindow {
     Q_OBJECT
 public:

@@ -10,8 +10,8 @@ class QLayout;
 
 namespace Ku {
 
-/// Base of the application's dialogs: a frame of our own that can be moved and resized, over the window it
-/// belongs to. Build the widgets, then call `setupUI` once.
+/// The base class of the application's dialogs: a window with its own frame that can be moved and resized.
+/// Build the widgets, then call `setupUI` once.
 class QTFrameWindow : public QDialog {
     Q_OBJECT
 public:
@@ -19,24 +19,24 @@ public:
 
     explicit QTFrameWindow(QWidget* parent = nullptr);
 
-    /// Finishes a dialog whose widgets exist, or lets `setupControls` make them, and connects the slots that
-    /// are named after them (`on_okButton_clicked`). Further calls do nothing, so that no slot is called
-    /// twice.
+    /// Completes a dialog whose widgets exist, or are made by `setupControls`. It connects the slots that are
+    /// named after widgets, such as `on_okButton_clicked`. Further calls do nothing, so that no slot is
+    /// connected twice.
     void setupUI();
-    /// Shows the dialog and waits. 0: cancelled or closed.
+    /// Shows the dialog and waits. Returns 0 when it was cancelled or closed.
     int doModal();
 
     void setAligment(int aligment) { aligment_ = Aligment(aligment); }
     void setAligment(Aligment aligment) { aligment_ = aligment; }
-    /// Where the dialog opens, in screen coordinates; goes before the alignment.
+    /// The position on the screen. It has priority over the alignment.
     void setPosition(const Ks::Point2& position);
-    /// Resizing changes the width only.
+    /// Allows changing the width only.
     void keepHeight(bool value);
 
 protected:
     virtual void setupControls(QLayout* layout, const Ks::Size2& size);
     virtual void changeControlsSize(const Ks::Size2&) {}
-    /// The widget that gets the keyboard first.
+    /// The widget that has the focus at first.
     virtual QWidget* getQWidget() { return nullptr; }
 
     void showEvent(QShowEvent* event) override;
@@ -53,13 +53,14 @@ private:
     void place();
 
     Aligment aligment_ = centered;
-    /// Where the mouse was pressed, until it is released or a drag begins.
+    /// Where the mouse button was pressed, until it is released or a drag begins.
     std::optional<QPoint> pressed_;
     bool ready_ = false;
     bool placed_ = false;
-    /// Where it was put, until the window manager has told where it is.
+    /// The position that was set, until the window manager has confirmed it.
     std::optional<QPoint> place_;
-    /// How often it still leaves the corner, where a window manager may insist on having it.
+    /// How many times the position may still be corrected, if the window manager insists on the screen's
+    /// corner.
     int corrections_ = 4;
     bool isSettled_ = false;
     bool keepHeight_ = false;

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// What a dialog offers, for scripts and tests that can't look at it.
+/// Describes a dialog for scripts and tests, which can't look at it.
 class QtDialogEvent : public Ks::Event {
 public:
     QtDialogEvent(Ks::HString dialogType, const Ks::JSONNode& details)

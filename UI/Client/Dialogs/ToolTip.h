@@ -9,19 +9,19 @@
 
 namespace Ku {
 
-/// The tooltip of everything that is not a plain widget: tabs, drawn controls, parts of a list.
+/// Tooltips for things that are not widgets, such as tabs, drawn controls and parts of a list.
 class ToolTip {
 public:
     enum EParameter { position = 0, delay = 2 };
-    /// On which side of its place the tooltip stands.
+    /// The side of `place` on which the tooltip is shown.
     enum EPosition { above = 0, left = 1, right = 2, below = 3 };
     using Parameters = std::map<EParameter, int>;
 
     static ToolTip* get();
     static const Parameters& defaultParameters();
 
-    /// `place` is in screen coordinates, the delay in milliseconds. The text may be rich: names of designs
-    /// and people go through Strings::sanitizeName first.
+    /// `place` is in screen coordinates, the delay in milliseconds. The text may be rich text, so names have
+    /// to be escaped with Strings::sanitizeName.
     void show(const Ks::IString& text, const Ks::Rect2& place,
               const Parameters& parameters = defaultParameters(), const Ks::IString& = {});
     void hide();

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// A step in the life of the running program.
+/// The program has started, is idle or is closing.
 class ApplicationEvent : public Ks::Event {
 public:
     explicit ApplicationEvent(int timing = plain) : Event(timing) {}
@@ -14,9 +14,9 @@ class ApplicationEventSite : public Ks::EventSite {
 public:
     /// All modules are loaded, and the event loop runs.
     virtual void applicationReady(ApplicationEvent&) {}
-    /// Nothing can stop it any more. Told before the modules are unloaded.
+    /// The program closes and can't be stopped. Fired before the modules are unloaded.
     virtual void applicationClosing(ApplicationEvent&) {}
-    /// Everybody has heard that it is ready, and the first window shows what it should.
+    /// All sites have handled applicationReady, and the first window shows its content.
     virtual void applicationUIReady(ApplicationEvent&) {}
     virtual void applicationUserIdle(ApplicationEvent&) {}
     virtual void applicationUserActive(ApplicationEvent&) {}

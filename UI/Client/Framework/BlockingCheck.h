@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// Holds a command back until the user has answered a question. It is in force while it lives.
+/// While it lives, it can delay commands until the user has answered a question.
 class BlockingCheck {
 public:
     /// Returns the question as rich text, or nothing to let the command run.
@@ -17,11 +17,11 @@ public:
     BlockingCheck(const BlockingCheck&) = delete;
     BlockingCheck& operator=(const BlockingCheck&) = delete;
 
-    /// The context for the command that asks, if a check holds this run back. Only what a person starts in a
-    /// design is checked.
+    /// If a check delays this run, returns the context for the command that asks the question. Only commands
+    /// that a person starts in a design are checked.
     static std::optional<CommandContext> wrap(const CommandDefinition& definition,
                                               const CommandContext& context);
-    /// The context of the blocked command, which no check holds back again.
+    /// The original context of the delayed command. Checks ignore it from now on.
     static CommandContext unwrap(const CommandContext& wrapped);
     static Ks::IString originalCommandId(const CommandContext& wrapped);
 
@@ -29,12 +29,12 @@ private:
     const Question question_;
 };
 
-/// A blocking check's question, and what its answers mean.
+/// The question of a blocking check, with the meaning of its answers.
 class MessagePackage {
 public:
     explicit MessagePackage(Message message) : message_(std::move(message)) {}
     Message releaseMessage() { return std::move(message_); }
-    /// True when the answer leaves the command blocked.
+    /// Returns true when the command stays blocked.
     bool handle(const Message& answered) const { return !answered.accepted; }
 
 private:
@@ -42,7 +42,7 @@ private:
 };
 
 namespace MessageContext {
-/// None for a context that no blocking check has wrapped.
+/// Nothing for a context that wasn't made by a blocking check.
 std::optional<MessagePackage> get(const CommandContext& context);
 }  // namespace MessageContext
 

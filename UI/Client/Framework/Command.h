@@ -11,15 +11,15 @@ namespace Ku {
 
 class CommandMgr;
 
-/// One run of a command. The command manager owns it. It may end itself at any time, also inside one of its
-/// own handlers: it is then deactivated at once and deleted when the handlers have returned.
+/// One run of a command. The command manager owns it. It may end itself at any time, even in its own
+/// handlers. Then it is deactivated immediately, and deleted after the handlers have returned.
 class CommandBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandBase", CommandBase)
 public:
     enum ETerminationReason { completed = 0, cancelled = 1, otherwiseEnded = 2 };
     /// Commands that don't disturb others leave a running interactive command alone.
     enum ECommandType { ordinary = 0, undisturbing = 1 };
-    /// What happens to the interactive command that runs when this one starts.
+    /// What happens to a running interactive command when this one starts.
     enum EStackingBehavior { pausesOthers = 0, endsOthers = 1 };
 
     CommandBase(CommandDefinition* definition, const CommandContext& context)
@@ -34,7 +34,7 @@ public:
     CommandMgr* commandManager() const { return manager_; }
 
     ECommandType commandType() const { return onCommandType(); }
-    /// Whether the command lives on after it has been started, until it is ended.
+    /// Whether the command goes on after its start, until it is ended.
     virtual bool isInteractive() const { return false; }
     bool isEnded() const { return ended_; }
     void endCommand(ETerminationReason reason);
@@ -58,8 +58,7 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
-    /// Adds what is special about this run to the report that is written about it, in its newer or older
-    /// form.
+    /// Adds details about this run to its usage report, in the newer or the older form.
     virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
     virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }
@@ -77,7 +76,7 @@ private:
     Ks::IString domainIntent_;
 };
 
-/// A command that does its work in `onExecute` and is then over.
+/// A command that does all its work in `onExecute`.
 class Command : public CommandBase {
 public:
     using CommandBase::CommandBase;

@@ -16,7 +16,7 @@ namespace Ku {
 
 class AssetSession;
 
-/// The name of a command's argument: a plain text, or one that is interned already.
+/// The name of an argument: a text, or an interned name.
 class ArgumentName {
 public:
     ArgumentName(const Ks::UniqueString* name) : name_(name) {}
@@ -29,10 +29,10 @@ private:
     const Ks::UniqueString* name_ = nullptr;
 };
 
-/// What a command is run with: where it was started, in which design, and its arguments by name.
+/// The context of a run: where the command was started, for which design, and its arguments by name.
 class CommandContext {
 public:
-    /// Where a command was started. Numbers are compared and passed on by many callers.
+    /// Where a command was started. Callers compare and store the numbers, so they must not change.
     enum ECommandAccessPoint {
         noAccessPoint = 0,
         contextMenu = 2,
@@ -71,7 +71,7 @@ public:
     /// Whether the design can be modelled, unlike a drawing.
     bool isModelingAsset() const;
 
-    // Arguments. A null name stands for an unknown one: it is never there, and adding to it is an error.
+    // Arguments. A null name means an unknown argument: it never exists, and adding it is an error.
     void addArgument(ArgumentName name, const Ks::IString& value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, const wchar_t* value, Ks::Status* status = nullptr) {
         addArgument(name, Ks::IString(value), status);
@@ -82,15 +82,15 @@ public:
     }
     void addArgument(ArgumentName name, double value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status = nullptr);
-    /// Only ever compared with live objects of the expected kind, never cast.
+    /// The pointer is only compared with existing objects, never dereferenced.
     void addVoidPointerArgument(ArgumentName name, void* value);
     void removeArgument(ArgumentName name);
     /// Adds the members of a JSON object: texts, numbers and booleans.
     void argumentsFromJSON(const Ks::JSONRef& object);
 
     bool hasArgument(ArgumentName name) const;
-    /// Typed reads convert between numbers and their texts; false and an untouched `value` when that can't be
-    /// done.
+    /// These convert between numbers and texts. If that is not possible, they return false and don't change
+    /// `value`.
     bool argument(ArgumentName name, EArgType type, std::int64_t& value) const;
     bool argument(ArgumentName name, EArgType type, int& value) const;
     bool argument(ArgumentName name, EArgType type, double& value) const;
@@ -98,19 +98,19 @@ public:
     /// The object given under this name, or null.
     Ks::Object* argument(ArgumentName name) const;
     void* voidPointerArgument(ArgumentName name) const;
-    /// Numbers as decimal text, absent arguments as an empty one.
+    /// Numbers as decimal text; empty for a missing argument.
     Ks::IString argumentAsString(ArgumentName name) const;
     const ArgumentMap& argumentMap() const { return arguments_; }
-    /// Whether the argument is written into transcripts.
+    /// Whether recordings contain the argument.
     void argumentTranscriptSupport(ArgumentName name, bool supported);
     bool argumentTranscriptSupport(ArgumentName name) const;
 
-    /// Runs after the current command or request has ended.
+    /// Whether the command runs after the current command or request has ended.
     bool postponeToDeferQueue() const { return postponeToDeferQueue_; }
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
     int executionBehavior() const { return executionBehavior_; }
     void executionBehavior(int value) { executionBehavior_ = value; }
-    /// The caller reads the cached status and result of the definition; nothing is shown.
+    /// In API mode nothing is shown. The caller reads the cached status and result of the definition.
     bool runAPIMode() const { return runAPIMode_; }
     void runAPIMode(bool value) { runAPIMode_ = value; }
     bool runBatchMode() const { return runBatchMode_; }

@@ -23,9 +23,9 @@ enum class CommandGroup {
     MenuBarGroup
 };
 
-/// A command that the application knows: one instance for as long as its module is loaded. It says when the
-/// command can be used, and makes a command object for each run. Constructing registers it under its info's
-/// key.
+/// A command of the application. There is one object as long as its module is loaded. It tells when the
+/// command can be used, and makes a command object for each run. The constructor registers it under the key
+/// of its info.
 class CommandDefinition : public Ks::Object {
     KS_INTERFACE("Ku::CommandDefinition", CommandDefinition)
 public:
@@ -37,7 +37,7 @@ public:
     Info* info() const { return info_; }
     const Ks::IString& id() const { return info_->key(); }
 
-    // What menus, toolbars and shortcuts ask. Running by id does not ask.
+    // Used by menus, toolbars and shortcuts. Running a command by its id doesn't check these.
     bool isApplicable(const CommandContext* context = nullptr) const;
     bool isVisible(const CommandContext* context = nullptr) const;
     bool isAvailable(const CommandContext& context) const {
@@ -45,10 +45,10 @@ public:
     }
 
     Ks::Status executeCommand(const CommandContext& context);
-    /// What a click on the command's control does.
+    /// Called for a click on the command's control.
     virtual void onClicked();
 
-    // What a run leaves for the caller. Cleared when the next run starts.
+    // The result of a run, for its caller. The next run clears it.
     void cacheCommandStatus(const Ks::Status& status) { cachedStatus_ = status; }
     void cacheCommandResult(Ks::RefCounted* result) { cachedResult_ = result; }
     const Ks::Status& cachedCommandStatus() const { return cachedStatus_; }
@@ -60,7 +60,7 @@ public:
 
     void joinCommandGroup(CommandGroup group) { groups_.insert(group); }
     bool isInCommandGroup(CommandGroup group) const { return groups_.contains(group); }
-    /// Does not change the design.
+    /// Whether the command leaves the design unchanged.
     void readonly(bool value) { readonly_ = value; }
     bool readonly() const { return readonly_; }
     void scriptable(bool value) { scriptable_ = value; }
@@ -77,10 +77,11 @@ public:
                           const Ks::IString& tooltip = {});
     void setTooltip(ToolTipInfo tooltip);
     void setTooltipDescription(const Ks::IString& description);
-    /// Has the state of the command's controls asked again.
+    /// Makes toolbars and menus read the state of the command again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
-    /// The control that the definition or a companion made for the command; null for an ordinary button.
+    /// The control that the definition or a companion has made for the command; null if it has an ordinary
+    /// button.
     InputControl* ownInputControl();
     void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
         if (onAddToContextMenu(&context) && isAvailable(context))
@@ -93,11 +94,10 @@ protected:
     virtual bool onIsVisible(const CommandContext*) const { return true; }
     virtual bool onIsEIPSupported() const { return true; }
     virtual bool onAddToContextMenu(const CommandContext*) const { return false; }
-    /// The command object for one run. None: nothing runs, and that is no error.
+    /// Makes the command object for one run. Returning null is no error; nothing runs then.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
-    /// Definitions that make their control themselves register it on the first call, and answer whether they
-    /// have one.
+    /// A definition that makes its own control registers it at the first call, and returns true.
     virtual bool isInputControlCreated() { return false; }
     virtual InputControl* onInputControl() { return nullptr; }
 
@@ -140,7 +140,7 @@ public:
     }
 };
 
-/// All command definitions, by id.
+/// All command definitions by their ids.
 class CommandDefinitionMgr {
 public:
     static CommandDefinitionMgr* get();
@@ -155,7 +155,7 @@ public:
     void updateInputControlById(std::wstring_view id, std::string_view reason = {});
     void updateInputControlsByIds(const std::vector<Ks::IString>& ids, std::string_view reason = {});
 
-    /// Ends the running interactive command, accepting or dropping its work.
+    /// Ends the running interactive command, and keeps or discards its work.
     void executeCommitCommand(int accessPoint);
     void executeCancelCommand(int accessPoint);
 

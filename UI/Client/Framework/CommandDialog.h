@@ -10,7 +10,8 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// The inputs of a command as widgets, and the buttons that end it. Follows every change of an input.
+/// Shows the inputs of a command as widgets, with the buttons that end it, and follows every change of an
+/// input.
 class CommandDialog : public QWidget {
     Q_OBJECT
 public:
@@ -37,7 +38,7 @@ private:
     Ks::PassiveRef<InteractiveCommandBase> command_;
     QVBoxLayout* column_;
     QPushButton *cancel_ = nullptr, *ok_ = nullptr;
-    /// Those inside a group or table come before it.
+    /// The inputs of a group or table come before the group or table itself.
     std::vector<InputField> rows_;
     std::size_t shape_ = 0;
     bool waiting_ = false;

@@ -14,7 +14,7 @@ class CommandManagerEvent : public Ks::Event {
 public:
     explicit CommandManagerEvent(CommandMgr* manager) : manager_(manager) {}
     CommandMgr* commandManager() const { return manager_; }
-    /// Commands that subscribers nominate as the next ones.
+    /// Set by subscribers that want another command to run next.
     CommandDefinition* nextCommand = nullptr;
     CommandDefinition* defaultCommand = nullptr;
 
@@ -37,7 +37,7 @@ private:
     int reason_;
 };
 
-/// A new document was asked for, is about to be made, or was made. The context says what for.
+/// A new document is requested, will be made, or was made. The context tells the purpose.
 class NewDocumentCommandEvent : public Ks::Event {
 public:
     explicit NewDocumentCommandEvent(const CommandContext& context) : context_(context) {}

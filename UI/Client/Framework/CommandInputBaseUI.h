@@ -5,9 +5,9 @@
 
 namespace Ku {
 
-/// A widget that shows an input and hands it what the user does.
+/// A widget for an input, which shows its value and applies the user's changes.
 struct InputField {
-    /// The widget's handlers use the input, which may leave its set before the widget is deleted.
+    /// Keeps the input alive as long as the widget, whose handlers use it.
     Ks::StrongRef<CommandInputBase> input;
     QWidget* widget = nullptr;
     /// Shows the input's present value. May be empty.
@@ -23,13 +23,13 @@ class CommandInputBaseUI : public ScCompanionBase {
 public:
     explicit CommandInputBaseUI(CommandInputBase* input) : input_(input) {}
 
-    /// Adds a creator that gives each input one such companion. Returns 1.
+    /// Registers a creator that gives each input such a companion. Returns 1.
     static int registerCompanionCreator();
-    /// The input's companion, made on demand.
+    /// The input's companion. The first call makes it.
     static CommandInputBaseUI* of(CommandInputBase* input);
 
     CommandInputBase* notifier() const { return input_.get(); }
-    /// A new field, for a dialog or a heads-up display. Inputs that hold others have no widget.
+    /// Makes a new field, for a dialog or a heads-up display. Inputs that contain others have no widget.
     InputField inputControl() const;
 
 private:
@@ -37,7 +37,7 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// What the dialog tells everybody about the widget of a widget input. The command's own sink hears nothing.
+// Events about the widget of a widget input. The command's own handlers don't get them.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:
@@ -46,7 +46,7 @@ public:
     QWidget* qtWidget;
 };
 
-/// A resizable widget has another width to fill.
+/// A resizable widget gets another width.
 struct WidgetCommandInputAdjustWidgetSizeEvent : WidgetCommandInputEvent {
     using WidgetCommandInputEvent::WidgetCommandInputEvent;
     int maxWidth = 0;

@@ -16,7 +16,7 @@ class CommandInputSet;
 /// Something happened to an input of a command.
 class CommandInputEvent : public Ks::Event {
 public:
-    /// How a value changed; none for events of another kind.
+    /// Who has changed a value; none for other events.
     enum ChangeKind { none = 0, byProgram = 1, inDialog = 2, inCanvas = 3, toolbarOfTable = 4 };
 
     CommandInputEvent(CommandInputBase* input, int changeKind) : input_(input), changeKind_(changeKind) {}
@@ -29,7 +29,7 @@ private:
     int changeKind_;
 };
 
-/// The user has gone to a cell of the table that is the event's input. Its row is the current one now.
+/// The user has clicked a cell of the table. The cell's row is now the current one.
 class CommandInputCellClickedEvent : public CommandInputEvent {
 public:
     explicit CommandInputCellClickedEvent(CommandInputBase* table) : CommandInputEvent(table, none) {}
@@ -51,21 +51,21 @@ public:
 struct SliderControlAppearance {
     int trackHeight = 4;
     int decimals = 1;
-    /// The least room for the text of each handle, and for the whole track.
+    /// The least width for the text of each handle, and for the whole track.
     int valueWidth = 40;
     int trackWidth = 100;
     bool showsValues = true;
-    /// At the values that a list allows.
+    /// Whether there are ticks at the values of `valueList`.
     bool showsTicks = true;
     /// Colours the track up to the handle, or between the two.
     bool fillsTrack = true;
 };
 
-/// How an input presents itself in a dialog. Fields that its kind does not know are not used. Whoever changes
-/// them while the dialog is shown calls the input's `updated`.
+/// The appearance of an input in a dialog. Fields that don't apply to its kind are ignored. After a change
+/// while the dialog is shown, call the input's `updated`.
 struct CommandInputUI {
-    /// `iconOnly` leaves the text of a button out, and the frame of a read-only text. A table that is `plain`
-    /// only arranges its cells: it has no frame and no current row.
+    /// `iconOnly` hides the text of a button, or the frame of a read-only text. A `plain` table only arranges
+    /// its cells, without a frame and a current row.
     enum EPresentationStyle {
         textOnly = 2,
         iconOnly = 4,
@@ -87,26 +87,26 @@ struct CommandInputUI {
     int verticalSpacing = 4;
     int minimumVisibleRows = 2;
     int maximumVisibleRows = 4;
-    /// The field is at least wide enough for this text.
+    /// The field is wide enough for this text.
     Ks::IString widthString;
     SliderControlAppearance slider;
 };
 
-/// A value that the user gives a command, in its dialog or in the canvas. Owned by its set. Ids may repeat:
-/// inputs are told apart by address, or by that of their info.
+/// A value that the user enters for a command, in its dialog or in the canvas. Its set owns it. Ids may
+/// repeat, so inputs are identified by their address, or by that of their info.
 class CommandInputBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandInputBase", CommandInputBase)
 public:
     CommandInputBase(CommandInputSet* set, std::uint8_t id, Info* info);
 
-    /// Null once the input has been removed, or its command is gone. It sends no more events then.
+    /// Null after the input was removed or its command was destroyed. It fires no more events then.
     CommandInputSet* commandInputSet() const { return set_; }
     std::uint8_t id() const { return id_; }
     Info* info() const { return info_; }
     void updateInfo(Info* info) { info_ = info, updated(); }
     CommandInputUI& ui() { return ui_; }
     const CommandInputUI& ui() const { return ui_; }
-    /// The group or tab in which the input lies, or null.
+    /// The group or tab that contains the input, or null.
     CommandInputGroup* group() const { return group_; }
 
     bool enabled() const { return enabled_; }
@@ -121,20 +121,20 @@ public:
     void widthString(const Ks::IString& text) { ui_.widthString = text; }
     void enableTranscript(bool value) { recorded_ = value; }
     bool recorded() const { return recorded_; }
-    /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand
-    /// in the way.
+    /// Whether the command can use the present value. Hidden and disabled inputs are always valid.
     bool valid() const { return !visible_ || !enabled_ || onValidate(); }
 
-    /// The value as text, for transcripts and scripts; and back, answering whether the text was one.
+    /// The value as text, for recordings and scripts. `valueFromText` sets it, and returns false for a text
+    /// that is no value.
     virtual Ks::IString valueText() const { return {}; }
     virtual bool valueFromText(const Ks::IString&) { return false; }
 
-    /// The same as if the user had entered the value in the dialog.
+    /// Sets the value as if the user had entered it in the dialog.
     bool enter(const Ks::IString& text);
 
-    /// Tells the command, and everybody who listens, that the value changed.
+    /// Tells the command and all listeners that the value has changed.
     void fireChanged(int changeKind);
-    /// Has the input shown anew.
+    /// Shows the input again after a change.
     void updated();
 
     std::vector<Ks::StrongRef<Ks::RefCounted>> companions;
@@ -195,7 +195,7 @@ class StringCommandInput : public CommandInput<Ks::IString> {
     const Ks::IString& placeHolder() const { return placeHolder_; }
     void isPassword(bool value) { isPassword_ = value, enableTranscript(!value); }
     bool isPassword() const { return isPassword_; }
-    /// Never the text of a password.
+    /// Empty for a password.
     Ks::IString valueText() const override { return isPassword_ ? Ks::IString() : value(); }
     bool valueFromText(const Ks::IString& text) override { return value(text), true; }
 
@@ -226,7 +226,7 @@ class BoolValueCommandInput : public CommandInput<bool> {
 struct Spin {
     bool wraps = false;
     double minimum = 0, maximum = 0;
-    /// The value before the user has changed it.
+    /// The value at the beginning.
     double start = 0;
     double step = 1;
 };
@@ -251,16 +251,16 @@ class RealValueCommandInput : public CommandInput<double> {
     void maximumValue(bool used, double limit, bool inclusive) { maximum_ = {used, limit, inclusive}; }
     void precision(int decimals) { precision_ = decimals; }
     int precision() const { return precision_; }
-    /// Whether the field offers the values that were entered last.
+    /// Whether the field suggests the last values that were entered.
     void hasMRUCommands(bool value) { hasMRUCommands_ = value; }
     bool hasMRUCommands() const { return hasMRUCommands_; }
     void spin(const Spin& spin) { spin_ = spin, value(spin.start, false); }
     const std::optional<Spin>& spin() const { return spin_; }
-    /// What the user sees, and what they type. Typed text may name another unit: "2 in".
+    /// The value as the user sees and enters it. The user may enter another unit: "2 in".
     Ks::IString displayText() const { return displayText(value()); }
     Ks::IString displayText(double value) const { return numberText(value, unit_, precision_); }
     bool parse(const Ks::IString& text, double& value) const;
-    /// False while the user types something that is no number. The command can't go on with the value then.
+    /// Set to false while the field has a text that is no number. The command can't use the value then.
     void readable(bool value) {
         if (std::exchange(readable_, value) != value)
             updated();
@@ -299,12 +299,12 @@ class LinearCountCommandInput : public CommandInput<int> {
 class RangeCommandIntInput : public LinearCountCommandInput {
     COMMAND_INPUT(RangeCommandIntInput, LinearCountCommandInput)
     void range(int low, int high) { minimum = low, maximum = high, updated(); }
-    /// When there are any, the handle takes only these values, which ascend.
+    /// If there are any, the handle can only have these values. They are in ascending order.
     std::vector<double> valueList;
     const Ks::Units::Unit* unit = nullptr;
 };
 
-/// One of several entries. They belong to the caller and live as long as the input.
+/// A choice between several entries. The caller owns them, and they must exist as long as the input.
 class DropDownValueCommandInput : public CommandInputBase {
     COMMAND_INPUT(DropDownValueCommandInput, CommandInputBase)
     const std::vector<Info*>& items() const { return items_; }
@@ -322,7 +322,7 @@ private:
     Info* selected_ = nullptr;
 };
 
-/// Entries that the user puts into an order. They belong to the caller and live as long as the input.
+/// Entries that the user can sort. The caller owns them, and they must exist as long as the input.
 class SelectionReorderCommandInput : public CommandInput<std::vector<Info*>> {
     COMMAND_INPUT(SelectionReorderCommandInput, CommandInput<std::vector<Info*>>)
     const std::vector<Info*>& items() const { return value(); }
@@ -342,7 +342,7 @@ private:
     std::vector<double> items_;
 };
 
-/// A button. A press is a change of its value.
+/// A button. Pressing it fires a change.
 class ButtonCommandInput : public CommandInputBase {
     COMMAND_INPUT(ButtonCommandInput, CommandInputBase)
     void press() { fireChanged(changeKind_); }
@@ -362,7 +362,7 @@ class RadioButtonGroupCommandInput : public CommandInput<int> {
     int radioButtonChecked() const { return buttons_.empty() ? -1 : value(); }
     void radioButtonChecked(int index) { value(index); }
     Ks::IString valueText() const override { return std::to_wstring(value()); }
-    /// Takes a button's text or its index.
+    /// `text` is the text of a button or its index.
     bool valueFromText(const Ks::IString& text) override;
 
 private:
@@ -385,7 +385,7 @@ public:
     virtual ~IWidgetCommandInputQtWidgetFactory() = default;
 };
 
-/// Shows a widget that a factory makes when the dialog is built.
+/// Shows a widget that a factory makes for the dialog.
 class WidgetCommandInput : public CommandInputBase {
     COMMAND_INPUT(WidgetCommandInput, CommandInputBase)
     static WidgetCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
@@ -400,10 +400,10 @@ private:
     IWidgetCommandInputQtWidgetFactory* factory_ = nullptr;
 };
 
-/// Inputs that lie together under a title.
+/// Several inputs under a title.
 class CommandInputGroup : public CommandInputBase {
     COMMAND_INPUT(CommandInputGroup, CommandInputBase)
-    /// A selectable group has a check box, which switches all its inputs off.
+    /// A selectable group has a check box that enables all its inputs.
     enum EGroupBehaviour { collapsible = 1, selectable = 2 };
     static CommandInputGroup* makeGroup(CommandInputSet* set, std::uint8_t id, Info* info, int behaviour) {
         auto* group = make(set, id, info);
@@ -413,7 +413,7 @@ class CommandInputGroup : public CommandInputBase {
     CommandInputGroup* makeSubgroup(std::uint8_t id, Info* info, int behaviour);
     /// -1 appends.
     void addGroupItem(CommandInputBase* input, int position = -1);
-    /// The input leaves its set as well.
+    /// Also removes the input from its set.
     void removeGroupItem(CommandInputBase* input);
     const std::vector<CommandInputBase*>& groupItems() const { return items_; }
     bool isGroupCollapsed() const { return collapsed_; }
@@ -429,7 +429,7 @@ private:
     bool collapsed_ = false, selected_ = true;
 };
 
-/// Tabs, each with inputs of its own.
+/// Tabs with their own inputs.
 class TabBarCommandInput : public CommandInputGroup {
     COMMAND_INPUT(TabBarCommandInput, CommandInputGroup)
     CommandInputGroup* addTab(std::uint8_t id, Info* info);
@@ -442,7 +442,7 @@ private:
     int current_ = 0;
 };
 
-/// Inputs in rows and columns, with buttons below.
+/// Inputs in rows and columns, with buttons below them.
 class TableCommandInput : public CommandInputBase {
     COMMAND_INPUT(TableCommandInput, CommandInputBase)
     struct Cell {
@@ -455,11 +455,11 @@ class TableCommandInput : public CommandInputBase {
     void addToolbarCommandInput(ButtonCommandInput* button);
     int lastRow() const;
     int currentRow() const { return current_; }
-    /// -1 for none. Sends no event.
+    /// -1 means no row. Fires no event.
     void currentRow(int row) { current_ = row, updated(); }
-    /// What a click into a row does.
+    /// Called for a click into a row.
     void clickRow(int row);
-    /// Its inputs leave their set. A row that does not exist is ignored.
+    /// Also removes the row's inputs from their set. A row that doesn't exist is ignored.
     void removeRow(int row);
     void clear();
 
@@ -478,12 +478,12 @@ public:
     ~CommandInputSet() override;
 
     CommandBase* command() const { return command_; }
-    /// Those that lie in no group or table.
+    /// The inputs that are in no group or table.
     std::vector<CommandInputBase*> inputs() const;
     std::vector<CommandInputBase*> allInputs() const;
     CommandInputBase* find(const Ks::IString& infoKey) const;
     bool valid() const;
-    /// The listener is called after each change of an input's state or value, until its owner is removed.
+    /// The listener is called after each change of an input, until its owner is removed.
     using Listener = std::function<void(CommandInputBase*)>;
     void addListener(const void* owner, Listener listener) { listeners_[owner] = std::move(listener); }
     void removeListener(const void* owner) { listeners_.erase(owner); }

@@ -4,39 +4,40 @@
 
 namespace Ku {
 
-/// Runs commands: one manager for each open design, and a global one for when there is none.
-/// Runs nest. An interactive command that another one pauses goes on when that one has ended.
+/// Runs commands. Each open design has a manager, and there is a global one for the time without a design. A
+/// command can start others. An interactive command that was paused by another one continues after it.
 class CommandMgr {
 public:
     explicit CommandMgr(AssetSession* session);
     ~CommandMgr();
 
     static CommandMgr* get();
-    /// The manager of a session; null for null.
+    /// The manager of a session, which may be null.
     static CommandMgr* find(AssetSession* session);
-    /// The manager of the active design in a window, else the global one.
+    /// The manager of the active design in a window, or the global one.
     static CommandMgr* getActiveCommandManager(int window);
 
     Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
-    /// Shows a failed status to the user, unless it was reported or the context is in API mode.
+    /// Runs a command. An error is shown to the user, unless he has seen it already or the context is in API
+    /// mode.
     Ks::Status executeCommand(CommandDefinition* definition, const CommandContext& context);
 
     AssetSession* assetSession() const { return session_; }
     /// The interactive command that receives input, or null.
     CommandBase* activeCommand() const;
-    /// All that were started and not ended, the newest last.
+    /// The interactive commands that have not ended, the newest last.
     std::vector<CommandBase*> interactiveCommands() const;
     /// Whether no command runs.
     bool idle() const { return running_ == 0 && stack_.empty(); }
     /// The last command that can be repeated.
     CommandDefinition* lastCommandDef() const;
-    /// While another design is shown, the running command of this one hears nothing.
+    /// While another design is shown, the commands of this one get no events.
     void rest(bool value);
-    /// Ends all interactive commands, dropping their work. On request what was changed in steps stays, as it
-    /// does when another command takes their place.
+    /// Cancels all interactive commands. With `keepsSteps`, completed steps of a command stay in the design,
+    /// as they do when another command replaces it.
     void cancelAll(bool keepsSteps = false);
-    /// Ends a command that changes the design in steps, and makes them one. For those who change it beside
-    /// the running command.
+    /// Ends a command that changes the design in steps, and combines them into one. For code that changes the
+    /// design while a command runs.
     void finishSteps();
 
 private:
@@ -46,7 +47,7 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
-    /// Asks who wants to run now that no command does.
+    /// Finds the next command, since none is running.
     void nominateNext();
     static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 

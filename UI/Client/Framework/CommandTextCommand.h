@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// A text command that runs a command by its id. `/o name type::value …` fills any arguments (types string,
-/// int, double); derived classes may fill theirs from the parameters, and make the answer.
+/// A text command that runs a command by its id. `/o name type::value …` sets any arguments (of the types
+/// string, int and double). Derived classes can set arguments from their parameters, and make the answer.
 class TranscriptedCommandTextCommand : public Ks::TextCommand {
 public:
     TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format,
@@ -18,7 +18,7 @@ public:
     Ks::IString mistake(const Ks::TextCommandParameters& parameters) const override {
         return parameters.hasFlag("o") ? Ks::IString() : TextCommand::mistake(parameters);
     }
-    /// A line that runs after the command, such as a wait for its page.
+    /// Sets a line that runs after the command, for example to wait for its page.
     void postTextCommand(const Ks::IString& line) { followUp_ = line; }
 
 protected:

@@ -10,36 +10,36 @@ namespace Ku {
 
 class CommandInputEvent;
 
-/// While a recording runs, each scriptable command becomes a line with its arguments, and so does what the
-/// user selects and enters into a command's dialog. Without a recording these functions write nothing.
+/// Writes recordings. Each scriptable command becomes a line with its arguments, and so does everything that
+/// the user selects and enters into a command's dialog. Without a recording these functions do nothing.
 namespace CommandTranscript {
 
-/// The execution behaviour of a run that is left out, since another line brings it about.
+/// The execution behaviour of runs that are not recorded, since another line causes them.
 constexpr int unrecorded = 4;
 
-/// Adds the user's answer to the line of the command that runs, so that a replay has nothing to ask.
+/// Adds the user's answer to the line of the running command, so that a replay needn't ask.
 void addArgument(ArgumentName name, const Ks::IString& value);
-/// The command that runs has done nothing, and gets no line.
+/// Leaves out the running command, since it has done nothing.
 void drop();
-/// Leaving the program closes its designs, which is no step of the user's unless they stay after all: from
-/// `hold` on, the lines of commands wait for `release`.
+/// Leaving the program closes its designs. That is recorded only if the user cancels the exit: from `hold` on
+/// lines are collected, and `release` writes them.
 void hold();
 void release();
-/// Writes a step that the user takes without a command, unless it is part of one that is recorded.
+/// Writes a step without a command, unless it belongs to one that is recorded.
 void write(const Ks::IString& line);
-/// The line that has the cloud browser do a piece of work again. Make it before the work renames or removes
-/// what its arguments name.
+/// The line with which a replay repeats an operation of the cloud browser. Make it before the operation,
+/// which may rename or delete the items in its arguments.
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
-/// An argument as `Commands.Start` takes it: "int::3". Empty for what can't be written down.
+/// An argument in the form of `Commands.Start`, such as "int::3". Empty when it has no text form.
 Ks::IString typed(const CommandContext::Argument& value);
-/// Has a replay make the project or folder that the user has just made in a dialog.
+/// Records a project or folder that the user has just created in a dialog.
 void noteNewPlace(const Ks::IString& path);
 
 void inputChanged(const CommandInputEvent& event);
 
 /// The paths of objects, with blanks between them.
 Ks::IString textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections);
-/// Selects the objects of such a text. False when the design lacks one.
+/// Selects the objects of such a text. Returns false when one of them doesn't exist.
 bool select(AssetSession* session, const Ks::IString& text);
 
 }  // namespace CommandTranscript

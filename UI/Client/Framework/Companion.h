@@ -8,22 +8,23 @@
 
 namespace Ku {
 
-/// Adds something to a command or definition without its knowing: mostly the user-interface side of it.
+/// Extends a command or definition that doesn't know it. In most cases it is the user interface of the
+/// command.
 class ScCompanionBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::ScCompanionBase", ScCompanionBase)
 public:
     virtual void onPostCreationCompanion() {}
 };
 
-/// A companion of a command definition that makes the command's control.
+/// The companion that makes the control of a command definition.
 class CommandDefinitionUI : public ScCompanionBase, public IButtonControlHandler {
     KS_INTERFACE("Ku::CommandDefinitionUI", CommandDefinitionUI, ScCompanionBase)
 public:
-    /// The control, made on the first call; owned by the companion.
+    /// Returns the control, which the companion owns. The first call makes it.
     virtual InputControl* onInputControl() { return nullptr; }
     /// The state behind the control has changed.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
-    /// The entries of a list are out of date.
+    /// The entries of a list have to be made again.
     virtual void onClearListControl() {}
 };
 
@@ -39,7 +40,7 @@ public:
         static CompanionFactory instance;
         return &instance;
     }
-    /// The creator is known until the result ends, which is before its library is unloaded.
+    /// The creator is used until the result is destroyed, which happens before its library is unloaded.
     [[nodiscard]] auto add(Creator creator) {
         const auto place = creators_.insert(creators_.end(), std::move(creator));
         return qScopeGuard([this, place] { creators_.erase(place); });
@@ -59,8 +60,8 @@ private:
     std::list<Creator> creators_;
 };
 
-/// A definition whose control is made by its companions. They are made when somebody first asks for them,
-/// since they may register after the definition.
+/// A definition whose companions make its control. They are made when they are first needed, since they may
+/// be registered after the definition.
 template <class Self>
 class CompanionedCommandDefinition : public CommandDefinition {
 public:

@@ -6,14 +6,14 @@
 
 namespace Ku {
 
-/// Gives commands the sentence that their tooltips show below the name. `<table>.json` in the folder has one
-/// for each command id, and the string table of that name translates it.
+/// Loads the sentences that tooltips show below the name of a command. `<table>.json` in the folder has one
+/// for each command id, and the string table with the same name has the translations.
 class ExtendedInfoLoader {
 public:
     ExtendedInfoLoader(std::filesystem::path folder, Ks::HString table)
         : folder_(std::move(folder)), table_(std::move(table)) {}
 
-    /// Commands that describe themselves keep their text.
+    /// Commands that have a description already keep it.
     void load() const;
 
 private:

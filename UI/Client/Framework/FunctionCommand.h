@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// A command that is told in two functions: when it can be used, and what it does.
+/// A command made of two functions: one tells whether it can be used, the other one runs it.
 class FunctionCommandDefinition : public CommandDefinition {
 public:
     using Condition = std::function<bool(const CommandContext&)>;

@@ -4,14 +4,14 @@
 
 namespace Ku {
 
-/// A text that takes a while to find. The user presses a button to have it made, and a second one to remove
-/// it; the dialog stays usable meanwhile.
+/// A text that takes long to compute. One button starts the computation, another one removes the text. The
+/// dialog can be used meanwhile.
 class FutureCommandInput : public CommandInput<Ks::IString> {
     KS_INTERFACE("Ku::FutureCommandInput", FutureCommandInput, CommandInputBase)
 public:
     struct FutureValue {
         Ks::Status status;
-        /// For the button.
+        /// The text of the button.
         Ks::IString text;
         std::optional<Ks::IString> payload;
     };
@@ -31,10 +31,10 @@ protected:
     using CommandInput::CommandInput;
 
     void showText(const Ks::IString& text, bool withRemoveButton);
-    /// Runs the computation on a worker thread. It must not touch the input, which may be gone before it
-    /// ends; its result is dropped then.
+    /// Runs the computation on a worker thread. It must not use the input, which may be destroyed before.
+    /// Then the result is ignored.
     void launchThreadToAssignFutureValue(std::function<FutureValue()> computation);
-    /// On the user-interface thread.
+    /// Called on the user-interface thread.
     virtual void onFutureValueAssigned(const FutureValue& future) = 0;
 
 private:

@@ -26,7 +26,8 @@ struct ToolTipInfo {
     int format = 0;
 };
 
-/// How a command, a control or an entry of a list presents itself. Told apart by address, since texts repeat.
+/// The texts and pictures of a command, a control or an entry of a list. Infos are identified by their
+/// address, since texts may be equal.
 class Info {
 public:
     Info() = default;

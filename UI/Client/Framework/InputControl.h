@@ -9,7 +9,7 @@ namespace Ku {
 class CheckboxControl;
 class InputControl;
 
-// Handlers hear what the user does with a control.
+// Handlers get the user's actions on a control.
 class IButtonControlHandler {
 public:
     virtual ~IButtonControlHandler() = default;
@@ -18,9 +18,9 @@ public:
 class IListControlHandler {
 public:
     virtual ~IListControlHandler() = default;
-    /// An entry was chosen; the control's own info stands for its main button.
+    /// The user has chosen an entry. For the main button, this is the control's own info.
     virtual void onListSelectionChanged(Info*) {}
-    /// The list is about to drop down.
+    /// The list is about to open.
     virtual void onPrepareList() {}
     virtual Ks::IString onUpdateTooltip(Info*) { return {}; }
 };
@@ -28,7 +28,7 @@ class MenuItem;
 class IMenuControlHandler {
 public:
     virtual ~IMenuControlHandler() = default;
-    /// An item was chosen. Its selected state has changed already.
+    /// The user has chosen an item, whose selected state has changed already.
     virtual void onMenuSelectionChanged(MenuItem*) {}
     virtual void onDropDownStart() {}
 };
@@ -38,8 +38,8 @@ public:
     virtual void onValueChanged(CheckboxControl*) {}
 };
 
-/// What stands for a command on toolbars and in menus: its state and looks, not a widget. Toolbars show a
-/// control wherever the command is placed, and follow its changes.
+/// The state and appearance of a command on toolbars and in menus. It is no widget: toolbars make one for
+/// each place of the command, and follow its changes.
 class InputControl : public Ks::Object {
     KS_INTERFACE("Ku::InputControl", InputControl)
 public:
@@ -52,13 +52,13 @@ public:
     bool enabled() const { return enabled_; }
     void enabled(bool value, int = -1) { set(enabled_, value); }
     bool active() const { return active_; }
-    /// Shown pressed, as for a command that is running.
+    /// Shows the control as pressed, for example while the command runs.
     void active(bool value) { set(active_, value); }
     bool visible() const { return visible_; }
     void visible(bool value) { set(visible_, value); }
 
 protected:
-    /// Has all toolbars show the control anew.
+    /// Updates the control on all toolbars.
     void changed();
 
 private:
@@ -72,12 +72,12 @@ private:
     bool visible_ = true;
 };
 
-/// A button with a drop-down list of which one entry is the current one. The entries belong to the caller,
-/// which may delete them once it has given the control others.
+/// A button with a drop-down list that has a current entry. The caller owns the entries, and may delete them
+/// after setting others.
 class ListControl : public InputControl {
     KS_INTERFACE("Ku::ListControl", ListControl, InputControl)
 public:
-    /// The key of entries that are mere lines between others.
+    /// The key of entries that are only separators.
     static constexpr wchar_t separatorKey[] = L"eSeparator";
     static ListControl* make(Info* info, IListControlHandler* handler) {
         return new ListControl(info, handler);
@@ -87,16 +87,16 @@ public:
     void items(const std::vector<Info*>& items);
     Info* selectedItem() const { return selected_; }
     void selectedItem(Info* item);
-    /// The handler refuses the change that it is told of: the old entry stays.
+    /// Called by the handler to refuse a change of the entry.
     void selectedChangeAborted(bool value) { aborted_ = value; }
     void needCompact(bool value) { compact_ = value; }
     bool needCompact() const { return compact_; }
-    /// The button has no meaning of its own: it only opens the list.
+    /// Whether a click on the button itself only opens the list.
     void onlyOpens(bool value) { onlyOpens_ = value; }
     bool onlyOpens() const { return onlyOpens_; }
 
     IListControlHandler* handler() const { return handler_; }
-    /// What a click on an entry does.
+    /// Called for a click on an entry.
     void choose(Info* item);
 
 private:
@@ -147,7 +147,7 @@ private:
 class CheckboxControl : public InputControl {
     KS_INTERFACE("Ku::CheckboxControl", CheckboxControl, InputControl)
 public:
-    /// States as Qt has them: 0 off, 1 partly, 2 on; callers also write 1 for on.
+    /// States have Qt's numbers: 0 off, 1 partly, 2 on. Some callers use 1 for on.
     static CheckboxControl* make(Info* info, int state, ICheckboxControlHandler* handler) {
         return new CheckboxControl(info, state, handler);
     }
@@ -178,9 +178,9 @@ private:
 };
 
 namespace CmdDefUIUtility {
-/// The control that stands for the command: its own, one made by a companion, or a plain button.
+/// The control of the command: its own, one of a companion, or an ordinary button.
 InputControl* inputControl(CommandDefinition* definition);
-/// Registers a control that the definition made, and owns.
+/// Registers a control that the definition has made and owns.
 void setInputControlForCmdDefUI(CommandDefinition* definition, InputControl* control);
 }  // namespace CmdDefUIUtility
 

@@ -8,8 +8,8 @@ namespace Ku {
 
 class GraphicsCanvas;
 
-/// The mouse over a canvas. Positions are in pixels of the canvas's screen, buttons and modifiers as Qt
-/// counts them: left 1, right 2, middle 4. A drag is told as down, drag begin, drag …, drag end, up.
+/// A mouse event of a canvas. Positions are in pixels of the canvas's screen; buttons and modifiers have Qt's
+/// numbers (left 1, right 2, middle 4). A drag consists of down, drag begin, drag …, drag end and up.
 class MouseEvent : public Ks::Event {
 public:
     MouseEvent(GraphicsCanvas* sender, QPoint position, QPoint logicalPosition, int button, int modifiers,
@@ -30,10 +30,10 @@ public:
     QPoint logicalPosition() const { return logicalPosition_; }
     int button() const { return button_; }
     int modifierMask() const { return modifiers_; }
-    /// The wheel's turn, 120 a notch.
+    /// The turn of the wheel, with 120 for each notch.
     int delta() const { return delta_; }
     int orientation() const { return orientation_; }
-    /// Fingers that pinch: a positive delta means that they move apart.
+    /// Whether this is a pinch gesture. With a positive delta the fingers move apart.
     bool windowsLegacyGesture() const { return isGesture_; }
 
 private:
@@ -48,7 +48,7 @@ public:
     virtual void mouseDown(MouseEvent&) {}
     virtual void mouseUp(MouseEvent&) {}
     virtual void mouseMove(MouseEvent&) {}
-    /// Also outside the canvases.
+    /// Also fired outside the canvases.
     virtual void mouseMoveGlobal(MouseEvent&) {}
     virtual void mouseDragBegin(MouseEvent&) {}
     virtual void mouseDrag(MouseEvent&) {}
@@ -71,7 +71,8 @@ public:
     void fireMouseScroll(MouseEvent& event) { fire(&MouseEventSite::mouseScroll, event); }
 };
 
-/// A key on the window, as Qt names it. A site that uses it up says so, and nobody else acts on it.
+/// A key event of the window, with Qt's numbers. A site that has used the key marks the event, and nobody
+/// else handles it.
 class KeyEvent : public Ks::Event {
 public:
     KeyEvent(int key, int modifiers) : key_(key), modifiers_(modifiers) {}
@@ -96,7 +97,7 @@ public:
     void fireKeyRelease(KeyEvent& event) { fire(&KeyEventSite::keyRelease, event); }
 };
 
-/// Something that goes on for a while under the user's hand, such as turning the view (kind 4).
+/// An interaction that takes some time, such as turning the view (kind 4).
 class InteractionEvent : public Ks::Event {
 public:
     enum Kind { none = 0, camera = 4 };

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// The fields of a table's cells and buttons, and as the last one that of the table, which holds them all.
+/// Makes the fields for a table's cells and buttons. The last field is the table, which contains the others.
 std::vector<InputField> makeTableFields(TableCommandInput* table);
 
 }  // namespace Ku

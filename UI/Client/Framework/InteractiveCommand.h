@@ -14,10 +14,10 @@ namespace Ku {
 
 class SelectionMgr;
 
-/// How a command's dialog looks.
+/// The appearance of a command's dialog.
 class CommandUIData {
 public:
-    /// Dialogs of one category share the size that the user gave them.
+    /// All dialogs of a category share the size that the user has chosen.
     void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum, int = -1) {
         category_ = category, size_ = size, minimum_ = minimum;
     }
@@ -34,7 +34,7 @@ public:
     void setCursor(const QCursor& cursor) { cursor_ = cursor; }
     const std::optional<QCursor>& cursor() const { return cursor_; }
 
-    /// Which buttons close the dialog, and their texts where they are not "OK" and "Cancel".
+    /// The buttons that close the dialog.
     enum OkCancelStyle { okAndCancel = 0, closeOnly = 1 };
     int okCancelStyle = okAndCancel;
     Ks::IString okText;
@@ -48,7 +48,7 @@ private:
     std::function<void(bool)> listener_;
 };
 
-/// A command that goes on until it is ended, and may have a dialog of inputs.
+/// A command that runs until it is ended, and may have a dialog with inputs.
 class InteractiveCommandBase : public StackingCommand {
     KS_INTERFACE("Ku::InteractiveCommandBase", InteractiveCommandBase, CommandBase)
 public:
@@ -60,12 +60,12 @@ public:
     CommandUIData* getCmdUIData() { return &uiData_; }
     void usesCommandDialog(bool value) { usesDialog_ = value; }
     bool usesCommandDialog() const { return usesDialog_; }
-    /// The shape of the mouse over the canvases while the command is active.
+    /// The mouse cursor over the canvases while the command is active.
     void cursor(const Ks::CursorResource* cursor);
-    /// The selection of the design that the command works on, or null.
+    /// The selection of the command's design, or null.
     SelectionMgr* selectionManager() const;
     bool areInputsValidForCommit() const;
-    /// The dialog's OK button: ends the command as completed, if its inputs allow.
+    /// The dialog's OK button. It completes the command if its inputs are valid.
     bool commit();
 
 protected:
@@ -84,8 +84,8 @@ private:
     bool showsCursor_ = false;
 };
 
-/// An interactive command that makes its inputs itself and hears of their changes. A derived class calls
-/// `createCommandInputs` at the end of its constructor.
+/// An interactive command that makes its own inputs and gets their changes. Derived classes call
+/// `createCommandInputs` at the end of their constructor.
 class InteractiveCommand : public InteractiveCommandBase {
     KS_INTERFACE("Ku::InteractiveCommand", InteractiveCommand, InteractiveCommandBase)
 public:
@@ -101,7 +101,7 @@ protected:
     virtual void onCommandInputEventSink(CommandInputEvent&) {}
     /// Whether the command could be completed now.
     virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
-    /// Does the command's work, for good or as a preview.
+    /// Does the command's work, or shows a preview of it.
     virtual void onExecuteRequest(bool preview, Ks::Status&) {}
     void executeCommandRequest(bool preview, Ks::Status& status);
 

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// Whose habits a way of looking around follows, and what the buttons do in it.
+/// The mouse buttons for a way of navigating, named after the program that uses them.
 struct MousePreset {
     const char* name;
     const char* pan;

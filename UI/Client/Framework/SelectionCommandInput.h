@@ -6,20 +6,21 @@
 
 namespace Ku {
 
-/// Objects of the command's design: those of its selection that the command can use. The user picks them in
-/// the browser or on the canvas, also before the command starts.
+/// The selected objects that the command can use. The user selects them in the browser or on the canvas, even
+/// before the command starts.
 class SelectionCommandInput : public CommandInputBase,
                               private Ks::SelectionSetEventSite,
                               private MouseEventSite {
     KS_INTERFACE("Ku::SelectionCommandInput", SelectionCommandInput, CommandInputBase)
 public:
-    /// Returns what stands for a picked object, such as its component, or null when the input can't use it.
+    /// Returns the selection to use for a picked object, for example its component. Returns null when the
+    /// input can't use it.
     using Filter = std::function<Ks::StrongRef<Ks::Selection>(Ks::Selection*)>;
     static SelectionCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info);
 
     void requiredFilter(Filter filter) { filter_ = std::move(filter); }
     void requiredMinimumQuantity(std::size_t least) { least_ = least; }
-    /// In the order of picking, each once.
+    /// Each object once, in the order of picking.
     std::vector<Ks::StrongRef<Ks::Selection>> selections() const;
     void clear();
 
@@ -29,7 +30,7 @@ public:
 
 private:
     SelectionCommandInput(CommandInputSet* set, std::uint8_t id, Info* info);
-    /// The design's; null without a design.
+    /// The selection of the design; null when there is no design.
     Ks::SelectionSet* selectionSet() const;
     Ks::StrongRef<Ks::Selection> filtered(Ks::Selection* picked) const;
     bool onValidate() const override { return selections().size() >= least_; }

@@ -6,47 +6,48 @@
 
 namespace Ku {
 
-/// One or two handles on a range of numbers, in internal units. The first never passes the second.
+/// A range of numbers with one or two handles, in internal units. The first handle is never beyond the
+/// second.
 struct SliderRange {
-    /// A mark on the track, which catches a handle that is dragged within `reach` pixels.
+    /// A mark on the track. A handle that is dragged to within `reach` pixels moves onto it.
     struct Limit {
         double value, reach;
     };
 
     double minimum = 0, maximum = 1;
     std::vector<double> handles{0};
-    /// When there are any, handles take only these values, which ascend.
+    /// If there are any, the handles can only have these values. They are in ascending order.
     std::vector<double> valueList;
     bool wholeNumbers = false;
-    /// For a key. 0: a hundredth of the range.
+    /// The step for arrow keys; 0 means a hundredth of the range.
     double spinStep = 0;
     std::vector<Limit> limits;
-    /// What stands before the value of each handle.
+    /// The texts before the values of the handles.
     std::vector<Ks::IString> texts;
     const Ks::Units::Unit* unit = nullptr;
 
     static SliderRange between(double low, double high, int handleCount);
     static SliderRange of(const std::vector<double>& values, int handleCount);
 
-    /// The value nearest to `wanted` that a handle can take.
+    /// The possible value of a handle that is nearest to `wanted`.
     double nearest(int handle, double wanted) const;
     double stepped(int handle, int steps) const;
 };
 
-/// Shows a range, and lets the user drag its handles or move them with the arrow keys.
+/// Shows a range. The user can drag the handles or move them with the arrow keys.
 class Slider : public QWidget {
     Q_OBJECT
 public:
     Slider();
     void show(const SliderRange& range, const SliderControlAppearance& appearance);
-    /// Where a value lies in the widget.
+    /// The position of a value in the widget.
     QPoint positionOf(double value) const;
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 Q_SIGNALS:
     void moved(int handle, double value);
-    /// The user has let go of a handle that has moved.
+    /// The user has released a handle after moving it.
     void released();
 
 protected:
@@ -77,7 +78,7 @@ class RangeCommandFloatInput : public CommandInputBase {
     void range(const SliderRange& range) { range_ = range, updated(); }
 
     double value(int handle) const { return range_.handles.at(std::size_t(handle)); }
-    /// Takes the nearest value that the handle can have. Sends no event.
+    /// Sets the nearest value that the handle can have. Fires no event.
     void value(int handle, double value);
     bool checkValue(int handle, double value) const { return range_.nearest(handle, value) == value; }
     void setMin(double value) { limit(value, range_.maximum); }
@@ -85,7 +86,7 @@ class RangeCommandFloatInput : public CommandInputBase {
     Ks::IString valueText() const override;
     bool valueFromText(const Ks::IString& text) override;
 
-    /// Without it, the event comes when the user lets go.
+    /// If false, the event is fired when the user releases the handle.
     bool notifyOnHandleMoved = true;
 
 private:

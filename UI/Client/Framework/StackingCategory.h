@@ -2,7 +2,7 @@
 
 namespace Ku {
 
-/// A command that pauses others takes the place of a running one of its own category: Zoom replaces Pan.
+/// A command that pauses others replaces a running one of its own category: Zoom replaces Pan.
 enum class StackingCategory {
     noCategory,
     cameraStackingCategory,
@@ -10,7 +10,7 @@ enum class StackingCategory {
     adaptiveSnapCategory
 };
 
-/// A second base of the commands that have a category.
+/// An additional base class for commands that have a category.
 class IStackingCategory {
 public:
     virtual StackingCategory onStackingCategory() const = 0;

@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// A second base of the commands that change the design while they run. Each change is a step, and until the
-/// command ends only its own steps can be undone. They stay when another command takes its place.
+/// An additional base class for commands that change the design while they run. Each change is a step. Until
+/// the command ends, only its own steps can be undone. They stay when another command replaces it.
 class StepwiseChanges {
 public:
     bool isWithinReach(const Ks::Transaction& step) const { return step.id() > before_; }

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// What the user chose about the window and its panels.
+/// The user's settings for the window and its panels.
 class UIBaseOptionGroup : public Ks::OptionGroup {
 public:
     static UIBaseOptionGroup* get();
@@ -39,7 +39,7 @@ public:
     Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
                                                                   this};
-    /// The kinds of notices that the user wants, a bit each.
+    /// The kinds of notices that the user wants, with a bit for each.
     static constexpr int shareYourThoughts = 4;
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
@@ -72,13 +72,13 @@ public:
     Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", true, this};
     Ks::Option<Ks::IString> resolvedSidePanelUrl{"ResolvedSidePanelUrl", L"", this};
 
-    // Things that are shown once: the keys of those that were.
+    // Keys of things that are shown only once and have been shown.
     std::vector<Ks::IString> singleUseGlobalOptionsKeyVec() const;
     bool singleUseGlobalOptionsKeyVecContains(const Ks::IString& key) const;
     void addSingleUseGlobalOptionsToVec(const Ks::IString& key);
     void removeOldSingleUseGlobalOptionsKeysFromVec(const Ks::IString& key);
 
-    /// Notes about a kind of workspace, by key. The first answers whether it was visited, and fills `notes`.
+    /// Notes about a kind of workspace. Returns whether the user has been there, and fills `notes`.
     bool getEnvironmentVisited(const Ks::IString& environment, Ks::JSONNode& notes) const;
     void environmentVisited(const Ks::IString& environment);
     void addEnvironmentKey(const Ks::IString& environment, const Ks::HString& key, const Ks::HString& value);
@@ -89,7 +89,7 @@ private:
     Ks::Option<Ks::HString> environments_{"EnvironmentsVisited", "{}", this};
 };
 
-/// For those who look for faults.
+/// Options for finding faults.
 class UIBaseOptionGroupDI : public Ks::OptionGroup {
 public:
     static UIBaseOptionGroupDI* get();
@@ -100,7 +100,7 @@ private:
     UIBaseOptionGroupDI() : OptionGroup("UIBaseOptionGroupDI") {}
 };
 
-/// Small things that single features remember; they make their options on demand.
+/// Values that single features store. They create their options themselves.
 class UIInternalOptionGroup : public Ks::OptionGroup {
 public:
     static UIInternalOptionGroup* get();

@@ -13,8 +13,8 @@
 
 namespace Ku {
 
-/// A named part of a window's layout: a panel, a toolbar, the canvases. Layouts are trees of areas; an
-/// arrangement shows one as widgets. What an area holds is told by its contents:
+/// A named part of a window's layout, such as a panel, a toolbar or the canvases. A layout is a tree of
+/// areas, and an arrangement shows it as widgets. The contents decide what an area shows:
 ///     "Palette"           a panel that can be docked, floated and folded, around the areas below it
 ///     "GraphicsCanvases"  the canvases, one child each
 ///     "Toolbar"           a toolbar; the parameter "Id" names it
@@ -24,21 +24,21 @@ namespace Ku {
 ///     "TextCommands"      the text-command window
 class Area {
 public:
-    /// Where a panel lies beside the centre.
+    /// The side of the centre on which a panel is.
     enum EPlacement { center = 0, left = 1, right = 2, top = 3, bottom = 4, floatingPlacement = 5 };
 
     Area(const Ks::UniqueString* name, Ks::HString contents) : name_(name), contents_(std::move(contents)) {}
     virtual ~Area();
     Area(const Area&) = delete;
     Area& operator=(const Area&) = delete;
-    /// The area with everything below it, not yet shown anywhere.
+    /// Copies the area with everything below it. The copy isn't shown.
     std::unique_ptr<Area> copy() const;
 
     const Ks::UniqueString* name() const { return name_; }
     const Ks::HString& contents() const { return contents_; }
     Area* parent() const { return parent_; }
     std::vector<Area*> children() const;
-    /// The child with this name; with `recursive`, anywhere below.
+    /// The child with this name. With `recursive`, it may be at any depth.
     Area* childByName(const Ks::UniqueString* name, bool recursive = true) const;
     Area* insertChild(int position, std::unique_ptr<Area> child);
     std::unique_ptr<Area> removeChild(Area* child);
@@ -48,7 +48,7 @@ public:
     void setParameter(const Ks::IString& name, const Ks::IString& value) { parameters_[name] = value; }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
-    // How it is shown. Changes reach the window with `update`, at the latest when the event loop comes round.
+    // The appearance. The window shows changes after `update`, or when the event loop runs again.
     bool visible() const { return visible_; }
     void setVisible(bool value);
     EPlacement placement() const { return placement_; }
@@ -60,14 +60,14 @@ public:
     bool closable() const { return parameter(L"Closable") != L"false"; }
     QSize size() const;
     void setSize(QSize size);
-    /// In the window, and on the screen.
+    /// In the window; `globalPos` is on the screen.
     QRect rect() const;
     QPoint pos() const { return rect().topLeft(); }
     QPoint globalPos() const;
     int workspaceIndex() const;
     void update();
 
-    /// The widget that shows the area, while one does.
+    /// The widget that shows the area, or null.
     QWidget* widget() const { return widget_; }
     void widget(QWidget* widget) { widget_ = widget; }
 

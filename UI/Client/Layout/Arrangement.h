@@ -8,7 +8,7 @@ class ArrangementMgr;
 class LayoutWindow;
 class WorkspaceWindow;
 
-/// A layout as it is shown: the widgets for its areas. It stays as it is while another one is shown.
+/// The widgets for the areas of a layout. They are kept while another arrangement is shown.
 class Arrangement {
 public:
     static Arrangement* make(ArrangementMgr* manager, Layout* layout);
@@ -26,7 +26,7 @@ private:
     LayoutWindow* window_;
 };
 
-/// The arrangements of a window, of which one is shown.
+/// The arrangements of a window, one of which is shown.
 class ArrangementMgr {
 public:
     explicit ArrangementMgr(WorkspaceWindow* window) : window_(window) {}
@@ -34,7 +34,7 @@ public:
     WorkspaceWindow* workspaceWindow() const { return window_; }
     Arrangement* arrangement() const { return current_; }
     void arrangement(Arrangement* arrangement);
-    /// Shows it no longer. It belongs to its shell, which may show it again.
+    /// Removes an arrangement from the window. Its shell owns it and may show it again.
     void remove(Arrangement* arrangement);
 
 private:

@@ -7,27 +7,27 @@ namespace Ku {
 class Arrangement;
 class Workspace;
 
-/// The areas of a window, as one file holds them.
+/// The areas of a window, as described in a file.
 class Layout : public Area {
 public:
-    /// Null when the file can't be read; the log tells why. `filter` is the arrangement of canvases to begin
-    /// with.
+    /// Returns null when the file can't be read; the log has the reason. `filter` is the initial arrangement
+    /// of canvases.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
-    /// The layout that was left in a file. A damaged file, or one of another version, is put aside. Null
-    /// without one.
+    /// Loads the layout that the user has left. A damaged file, or one of another version, is renamed.
+    /// Returns null when there is no layout.
     static Layout* restore(const Ks::IString& path, const Ks::IString& version);
     static bool persist(const Ks::IString& path, Layout* layout);
-    /// A layout that is always there: canvases and nothing else.
+    /// A simple layout that only has canvases.
     static Layout* makeDefault();
     void destroy() { delete this; }
 
     const Ks::IString& version() const { return version_; }
-    /// Shows and hides panels as the user wants them.
+    /// Shows and hides panels according to the user's options.
     void applyUIOptions();
-    /// The user closed a panel, and so does not want it any more.
+    /// Called when the user has closed a panel, so that it stays closed.
     void panelClosed(Area* palette);
-    /// Takes the areas of another layout, as this one's own.
+    /// Replaces the areas by copies of those of another layout.
     void resetTo(const Layout* other);
     std::vector<Area*> graphicsCanvasAreas() const;
     Area* centerWidgetsArea() const;
@@ -42,13 +42,13 @@ private:
     friend class Arrangement;
     Layout();
     Ks::IString version_;
-    /// Where the user left panels, in the words of the window system.
+    /// The positions of the panels, in the format of the window's `saveState`.
     Ks::IString state_;
     Arrangement* arrangement_ = nullptr;
 };
 
 namespace LayoutUtil {
-/// Shows or hides an area of the layout that the workspace shows, and the panel around it.
+/// Shows or hides an area of the workspace's current layout, with the panel around it.
 void setAreaVisibility(Workspace* workspace, const Ks::UniqueString* name, bool visible);
 bool findAreas(Workspace* workspace, const Ks::UniqueString* name, std::vector<Area*>& areas);
 }  // namespace LayoutUtil

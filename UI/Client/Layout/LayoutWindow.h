@@ -12,33 +12,33 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Makes the widgets for areas by their contents. Whoever has a new kind of contents registers it.
+/// Makes the widgets for areas. New kinds of contents are registered here.
 class AreaContents {
 public:
     using Make = std::function<QWidget*(Area* area, QWidget* parent)>;
-    /// A maker that answers null is asked again when `LayoutWindow::fill` is called.
+    /// If `make` returns null, it is called again by `LayoutWindow::fill`.
     AreaContents(const Ks::HString& contents, Make make);
     static QWidget* make(Area* area, QWidget* parent);
 };
 
-/// Contents that look different when their area's children or parameters change.
+/// Contents that depend on the children or parameters of their area.
 class AreaFollower {
 public:
     virtual ~AreaFollower() = default;
     virtual void areaChanged() = 0;
 };
 
-/// A panel: a title with its buttons, and the area below.
+/// A panel with a title, buttons and the area below.
 class PanelWindow : public QDockWidget {
     Q_OBJECT
 public:
     PanelWindow(Area* area, QWidget* parent);
     Area* area() const { return area_; }
-    /// Brings the panel in line with its area.
+    /// Updates the panel after a change of its area.
     void follow();
 
-    /// Folded panels show their title only. When all at their side of the window are folded, they become
-    /// strips along the edge.
+    /// A folded panel only shows its title. If all panels at a side of the window are folded, they become
+    /// strips at the edge.
     void fold(bool isSideFolded);
     int titleHeight() const;
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
@@ -53,7 +53,7 @@ protected:
 private:
     void makeContents();
     void takeTabOrder();
-    /// Keys for which the panel has no use reach the main window also from a window of its own.
+    /// Passes keys that the panel doesn't use to the main window, even if the panel floats.
     void passOn(QKeyEvent* event);
 
     Area* const area_;
@@ -63,33 +63,33 @@ private:
     QFrame* contents_;
 };
 
-/// The widgets of a layout: a bar above everything, panels around the centre, and the centre's own bars.
+/// The widgets of a layout: a bar at the top, panels around the centre, and the bars of the centre.
 class LayoutWindow : public QMainWindow {
     Q_OBJECT
 public:
     explicit LayoutWindow(Layout* layout);
 
     void build();
-    /// Takes all widgets away, before their areas go.
+    /// Removes all widgets, before their areas are deleted.
     void clear();
-    /// Brings the widgets in line with an area that has changed.
+    /// Updates the widgets after a change of an area.
     void follow(Area* area);
-    /// Makes the contents that could not be made before, such as pages of a session that has begun since.
+    /// Makes contents that were not possible before, such as pages that need a signed-in user.
     void fill();
-    /// Gives toolbars and panels their room now, which they would otherwise take soon.
+    /// Arranges toolbars and panels now instead of at the next event.
     void settle();
     void closePanel(PanelWindow* panel);
-    /// Somebody asks to see a panel: it unfolds, and others make way for it.
+    /// Unfolds a panel because it was requested. Other panels may have to fold.
     static void open(Area* area);
-    /// Until the window has room for the panel.
+    /// Whether the panel is folded until the window has enough room.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
-    /// The size that an area has in a window of 1440 x 900, while it is open.
+    /// The size of an open area in a window of 1440 x 900.
     QSize ownSize(const Area* area) const;
-    /// Where the panels are, for `restoreState`.
+    /// The positions of the panels, for `restoreState`.
     Ks::IString panelState() const;
-    /// In a window of the usual width; a wider one makes its panels wider too.
+    /// Sets the width for a window of 1440 pixels. In a wider window the panel is wider too.
     void panelWidth(PanelWindow* panel, int width);
-    /// The panels above and below share what is left.
+    /// Sets the height. The panels above and below share the rest.
     void panelHeight(PanelWindow* panel, int height);
 
 protected:
@@ -102,36 +102,36 @@ private:
     void place(Area* area);
     void placePanel(Area* area);
     void followPanel(PanelWindow* panel);
-    /// Decides which panels at the sides are open. The centre keeps its least width, so some are folded until
-    /// the window has room for them.
+    /// Decides which panels at the sides are open. The centre keeps its least width, so some panels may be
+    /// folded until the window has room for them.
     void arrange();
     bool isCrowded() const;
     int leastCentre() const;
-    /// Gives the panels the sizes that they should have in a window of this size.
+    /// Sets the sizes of the panels for the present size of the window.
     void sizePanels();
-    /// Of panels that stand above each other. Those that don't say how high they are share the rest.
+    /// The heights of panels above each other. Panels without a height share the rest.
     std::vector<double> heightsOf(const std::vector<PanelWindow*>& open) const;
-    /// Takes over the sizes that the user has given the panels.
+    /// Stores the sizes that the user has given to the panels.
     void takeSizes();
     std::vector<PanelWindow*> panelsOn(Qt::DockWidgetArea side) const;
-    /// Of panels behind each other, the one in front.
+    /// The open panels of a side. Of tabbed panels, only the one in front counts.
     std::vector<PanelWindow*> openPanelsOn(Qt::DockWidgetArea side) const;
     int widthOf(Qt::DockWidgetArea side) const;
-    /// What the open panels of a side share.
+    /// The height that the open panels of a side share.
     int heightBeside(Qt::DockWidgetArea side) const;
-    /// Floating panels are windows of their own, and come and go with this one.
+    /// Shows or hides floating panels, which are separate windows, together with this window.
     void showFloatingPanels(bool shown);
     void placeInCentre(Area* area);
 
     Layout* const layout_;
     QVBoxLayout* centre_ = nullptr;
-    /// What stands for contents that could not be made yet.
+    /// Empty widgets in place of contents that could not be made yet.
     std::map<Area*, QWidget*> standIns_;
-    /// How large panels are while they are open, in a window of 1440 x 900.
+    /// The sizes of open panels in a window of 1440 x 900.
     std::map<const Area*, QSizeF> sizes_;
-    /// The sizes of open panels when the user took hold of a line between them.
+    /// The sizes of open panels when the user has begun to drag a divider.
     std::map<const PanelWindow*, QSize> grabbed_;
-    /// Those that somebody asked for, the last one first.
+    /// The panels that were requested, the last one first.
     std::vector<const Area*> opened_;
     std::set<const Area*> foldedForRoom_;
     bool arranging_ = false;

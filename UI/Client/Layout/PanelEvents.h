@@ -17,7 +17,7 @@ private:
 
 class PanelEventSite : public Ks::EventSite {
 public:
-    /// The user closed the panel with its own button.
+    /// The user has closed the panel with its button.
     virtual void panelClosed(PanelEvent&) = 0;
 };
 

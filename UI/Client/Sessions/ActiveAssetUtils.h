@@ -18,20 +18,20 @@ class AssetSession;
 class GraphicsView;
 class ViewMgr;
 
-/// Short ways to the design that the user works on. Everything may be null.
+/// Access to the design that the user works on. All pointers may be null.
 namespace ActiveAssetUtils {
 AssetSession* assetSession();
 Ks::Asset* asset();
 Ks::AssetAdapter* assetAdapter();
 Ks::Entity* assetSettings();
 Ks::Document* getActiveDocument();
-/// Whether an object can't be changed here: its design is read-only, or another one that is only shown.
+/// Whether an object can't be changed here, because its design is read-only or is only shown as a component.
 bool isObjectPathReadonly(const Ks::ObjectPath& path);
 bool isSelectionSetReadonly(const Ks::SelectionSet& selection);
-/// The units in which the user reads and types values; never null.
+/// The units for values that the user reads and enters; never null.
 const Ks::Units::Unit* findSimpleLengthUnit();
 const Ks::Units::Unit* findSimpleAngleUnit();
-/// The system that the active design is measured in, or null.
+/// The unit system of the active design, or null.
 const Ks::Units::UnitSystem* activeUnitSystem();
 inline const Ks::Units::Unit* makeLengthUnit() {
     return findSimpleLengthUnit();

@@ -11,7 +11,7 @@ class EnvironmentState;
 class SelectionMgr;
 class ViewMgr;
 
-/// A design that is shown to the user: its commands, selection, views and place in a window.
+/// A design in a window, with its commands, selection and views.
 class AssetSession : public Session {
     KS_INTERFACE("Ku::AssetSession", AssetSession, Session)
 public:
@@ -29,15 +29,15 @@ public:
     bool isClosing() const { return closing_; }
     void setClosing(bool value) { closing_ = value; }
     void cancelActiveCommand();
-    /// What goes on under the user's hand (InteractionEvent::Kind); 0 when nothing.
+    /// The user's current interaction (InteractionEvent::Kind); 0 when there is none.
     int currentInteraction() const { return interaction_; }
     void currentInteraction(int interaction) { interaction_ = interaction; }
 
-    // The kind of workspace that the design is worked on in.
+    // The workspace in which the design is shown.
     EnvironmentDefinition* activeEnvironment() const;
     EnvironmentState* activeEnvironmentState() const { return environment_; }
     EnvironmentState* environmentState(EnvironmentDefinition* definition);
-    /// False when the design can't be worked on in this way.
+    /// Changes the workspace. Returns false when it isn't possible for this design.
     bool activateEnvironment(EnvironmentDefinition* definition);
 
 private:

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// Objects that were cut or copied, in whichever design, until something else is.
+/// The objects that were cut or copied last, in any design.
 class Clipboard {
 public:
     struct Entry {

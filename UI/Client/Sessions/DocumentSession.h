@@ -5,16 +5,16 @@
 
 namespace Ku {
 
-/// An open document that the user sees as a tab of a window.
+/// An open document that has a tab in a window.
 class DocumentSession : public Session {
     KS_INTERFACE("Ku::DocumentSession", DocumentSession, Session)
 public:
     explicit DocumentSession(Ks::Document* document) : document_(document) {}
 
-    /// Null once the document is closed and gone.
+    /// Null after the document was closed.
     Ks::Document* document() const { return document_.get(); }
     bool documentActivated() const { return isActive(); }
-    /// Shows the document's active design. False when that was refused.
+    /// Shows the document's active design. Returns false when that was refused.
     bool activateDocument();
 
 private:

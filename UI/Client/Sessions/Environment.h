@@ -12,11 +12,11 @@ namespace Ku {
 
 class AssetSession;
 
-/// A kind of workspace in which a design can be worked on: Design, Render … Registers itself; lives as long
-/// as the module that has it.
+/// A kind of workspace for designs, such as Design or Render. It registers itself, and exists as long as its
+/// module.
 class EnvironmentDefinition {
 public:
-    /// `order` is its place in the switcher.
+    /// `order` is its position in the switcher.
     EnvironmentDefinition(Info* info, int order);
     virtual ~EnvironmentDefinition();
     EnvironmentDefinition(const EnvironmentDefinition&) = delete;
@@ -25,9 +25,9 @@ public:
     Info* info() const { return info_; }
     const Ks::IString& id() const { return info_->key(); }
     int order() const { return order_; }
-    /// Whether the design can be worked on in this way.
+    /// Whether this workspace is possible for the design.
     virtual bool supports(const Ks::Asset*) const { return true; }
-    /// Whether the user chooses the projection.
+    /// Whether the user can choose the projection.
     virtual bool supportsCameraList() const { return true; }
     virtual bool getSupportOrthoWithPerspectiveFaces() const { return false; }
     virtual void onActivate(AssetSession*) {}
@@ -38,7 +38,7 @@ private:
     const int order_;
 };
 
-/// A design in one of its workspaces, and the one it returns to.
+/// The state of a design in one of its workspaces, and the workspace to which it returns.
 class EnvironmentState {
 public:
     EnvironmentState(AssetSession* session, EnvironmentDefinition* definition)
@@ -61,7 +61,7 @@ public:
     /// In the order of the switcher.
     const std::vector<EnvironmentDefinition*>& environments() const { return definitions_; }
     EnvironmentDefinition* find(std::wstring_view id) const;
-    /// The workspace of the active design in a window; null without one.
+    /// The workspace of the active design in a window; null when there is no design.
     static EnvironmentDefinition* activeEnvironment(int window = -1);
     static bool isActiveEnvironmentSimResultsViewer();
 
@@ -94,7 +94,7 @@ public:
     }
 };
 
-/// A design asks to be shown in the workspace that suits it best.
+/// Asks in which workspace a design is to be shown.
 class PreferredEnvironmentEvent : public Ks::Event {
 public:
     PreferredEnvironmentEvent(AssetSession* session, EnvironmentDefinition* definition)

@@ -14,24 +14,24 @@ struct RecentDocument {
     bool isCloud = false;
 };
 
-/// The designs that the user worked with lately, the newest last. Each user has a list for each hub, kept
-/// beside the options.
+/// The designs that the user has opened recently, the newest last. There is a list for each user and hub,
+/// stored beside the options.
 class RecentDocumentMgr {
 public:
     static RecentDocumentMgr* get();
 
-    /// A design that is listed already moves to the end.
+    /// Adds a design, or moves it to the end if it is in the list.
     void add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
              bool isCloud);
-    /// The newest ones, at most so many. Valid until the list changes.
+    /// The newest `count` designs. The pointers are valid until the list changes.
     std::vector<const RecentDocument*> recentDocuments(int count);
     void clearRecent();
-    /// Takes up the list of the hub that is the current one now.
+    /// Loads the list of the current hub.
     void switchRecentDocuments();
 
 private:
     RecentDocumentMgr();
-    /// Whoever signs in or out has another list.
+    /// Loads another list when the user signs in or out.
     void followUser();
     void save() const;
 

@@ -4,12 +4,12 @@
 
 namespace Ku {
 
-/// What is selected in a design, and what lies under the mouse.
+/// The selection of a design, and the object under the mouse.
 class SelectionMgr {
 public:
     Ks::SelectionSet* selectionSet() { return &selection_; }
     Ks::SelectionSet* highlightSet() { return &highlight_; }
-    /// While suspended, as often as resumed, clicks into the canvas select nothing.
+    /// While suspended, clicks into the canvas select nothing. Each call needs its own `resumeSelection`.
     void suspendSelection() { ++suspended_; }
     void resumeSelection() { suspended_ = std::max(0, suspended_ - 1); }
     bool isSuspended() const { return suspended_ > 0; }

@@ -9,7 +9,7 @@ namespace Ku {
 class AssetSession;
 class DocumentSession;
 
-/// Something open that belongs to a window.
+/// The base class for sessions, which belong to a window.
 class Session : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::Session", Session)
 public:
@@ -23,7 +23,7 @@ protected:
     bool active_ = false;
 };
 
-/// What happens to the sessions of a window. Events about documents have no asset session.
+/// An event of a window's sessions. Events about documents have no asset session.
 class SessionEvent : public Ks::Event {
 public:
     SessionEvent(AssetSession* assetSession, DocumentSession* documentSession, int timing = plain)
@@ -53,7 +53,7 @@ class SessionEventSource : public Ks::EventSource<SessionEventSite> {
 
 public:
     static SessionEventSource* get();
-    /// Events of all windows arrive, whatever the window's number.
+    /// All sites get the events of all windows.
     void subscribe(SessionEventSite* site, int = -1) { EventSource::subscribe(site); }
     void unsubscribe(SessionEventSite* site, int = -1) { EventSource::unsubscribe(site); }
 

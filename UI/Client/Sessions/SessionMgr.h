@@ -11,8 +11,8 @@ namespace Ku {
 
 class Clipboard;
 
-/// The designs open in one window, and which of them is the active one. Documents get their sessions when
-/// they are opened or created, and lose them when they are closed.
+/// The open designs of a window, one of which is active. Documents get a session when they are opened or
+/// created, and lose it when they are closed.
 class SessionMgr {
 public:
     /// The manager of a window; -1 stands for the active window. With `create`, never null.
@@ -22,18 +22,18 @@ public:
     static void activate(int window);
     static bool primarySessionMgrActive() { return activeSessionMgrIndex() == 0; }
 
-    /// The design that receives commands, or null while a page or the home tab is shown.
+    /// The design that receives commands; null while a page or the home tab is shown.
     AssetSession* activeAssetSession() const { return active_.get(); }
     void activeAssetSession(AssetSession* session);
     DocumentSession* activeDocumentSession() const;
-    /// The design that is shown, or would be when the window shows designs.
+    /// The design that is shown, or that will be shown when the window shows designs again.
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// False when the window can't change now: the old design then stays.
+    /// Returns false when the window can't change now. The former design then stays.
     bool currentAssetSession(AssetSession* session);
     DocumentSession* currentDocumentSession() const;
     Ks::IString activeWorkspaceName() const;
 
-    // The steps of showing the current design, as its shell takes them.
+    // The steps for showing the current design. Its shell calls them.
     void preActivate();
     void activate();
     void postActivate(const std::shared_ptr<Ks::NWReqInfo>& request = {});
@@ -47,10 +47,10 @@ public:
     static std::vector<Ks::StrongRef<AssetSession>> assetSessions();
     /// One for all windows.
     static Clipboard* globalClipboard();
-    /// The sessions of a document with a window, made on demand.
+    /// The session of a document's design. The first call makes it.
     static AssetSession* open(Ks::Document* document);
     static void close(Ks::Document* document);
-    /// While one of these lives, designs stay as they are shown.
+    /// While one of these lives, windows don't change to another design.
     class BlockSwitch {
     public:
         BlockSwitch() { ++blocked_; }

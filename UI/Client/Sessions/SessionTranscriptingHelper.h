@@ -5,25 +5,25 @@
 
 namespace Ku {
 
-/// A recording names designs by their identifiers. A replay makes designs with identifiers of their own: this
-/// tells which is which. Each recording and replay starts afresh. The nil identifier stands for an
-/// unknown one.
+/// Recordings refer to designs by their identifiers. In a replay, new designs have other identifiers, so this
+/// class maps the recorded ones to the present ones. It is reset for each recording and replay. The nil
+/// identifier stands for an unknown one.
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;
 
     static const Ks::UniqueString* uuidArgumentName();
-    /// For commands that make a design: a recording keeps its identifier, and a replay finds the new one by
-    /// it.
+    /// Called by commands that make a design. In a recording it stores the identifier, in a replay it maps
+    /// the recorded one to the new one.
     static void noteNewDocument(CommandContext& context, const Ks::Document* document);
-    /// Nil for a text that is none.
+    /// Nil for a text that is no identifier.
     static Uuid fromText(const Ks::IString& text);
 
     static void addUuidMapping(const Uuid& recorded, const Uuid& current);
     static Uuid findNewUuid(const Uuid& recorded);
     static Uuid findOldUuid(const Uuid& current);
-    /// For the next design that the program makes without a line of its own. These are numbered, so the
-    /// recording and its replay arrive at the same identifiers.
+    /// The identifier for the next design that is made without a recorded line. These are numbered, so a
+    /// recording and its replay use the same ones.
     static Uuid defaultDocumentUuid();
 };
 

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// A module's own rules, which follow the application's in every theme. Known while it lives.
+/// Additional style rules of a module for all themes. They apply while the object lives.
 class IStyleCollector {
 public:
     IStyleCollector(const IStyleCollector&) = delete;

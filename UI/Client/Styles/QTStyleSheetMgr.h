@@ -8,8 +8,8 @@ namespace Ku {
 
 class QTStyleSheetMgr {
 public:
-    /// Fills the theme's values into a style sheet: `designToken(surface, #FFFFFF)` becomes the colour of
-    /// that name, or the given one where the theme has none. `id` names the sheet in the log.
+    /// Inserts the theme's values into a style sheet. `designToken(surface, #FFFFFF)` becomes the colour with
+    /// this name, or the given colour if the theme has none. `id` is the sheet's name in the log.
     static QString compile(const QString& sheet, const QString& id = {});
     static QString compile(std::string_view sheet, std::string_view id = {}) {
         return compile(QString::fromUtf8(sheet.data(), qsizetype(sheet.size())),

@@ -6,10 +6,10 @@
 #include <QtCore/QObject>
 #include <QtGui/QColor>
 
-/// The look of single parts of the window, for code that draws or dresses widgets by itself.
+/// Colours and pictures of the window, for code that draws widgets itself.
 namespace ToolbarFramework {
 
-/// What a colour is for. Other numbers give the caller's own colour.
+/// The purpose of a colour. For other numbers, the caller's own colour is returned.
 enum ETokenRole { backgroundRole = 0, borderRole = 2, textRole = 18 };
 
 namespace Utility {
@@ -22,13 +22,13 @@ inline QColor queryComponentColor(int component, int dialogType, int tokenRole, 
     return queryColor(component, dialogType, tokenRole, state, otherwise);
 }
 Ks::Color toColor(const QColor& color);
-/// As CSS reads it: "rgba(11, 101, 184, 1)".
+/// In the form of CSS: "rgba(11, 101, 184, 1)".
 QString toRgbaString(const QColor& color);
 
-/// The picture for the current theme: in the dark one `<name>-dark.<ending>`, where there is one.
+/// The picture for the current theme. In dark themes this is `<name>-dark.<ending>` if it exists.
 QString convertIconThemePath(const QString& path);
 
-/// Tells when the look has changed, after the application has its new style sheet.
+/// Emits a signal when the theme has changed, after the application has its new style sheet.
 class UIRefreshNotifier : public QObject {
     Q_OBJECT
 public:

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// The way in for reports from commands, dialogs and pages. They are kept on this machine.
+/// Records usage reports of commands, dialogs and pages. They stay on this machine.
 class AnalyticsMgr {
 public:
     static AnalyticsMgr* get() {
@@ -13,9 +13,9 @@ public:
         return &instance;
     }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report); }
-    /// Tells the usage-data service who is signed in now.
+    /// Tells the service for usage data which user is signed in.
     void updateUserId();
-    /// How long a step of the program's start took.
+    /// Reports how long a step of the program's start took.
     void reportStartupTime(const Ks::IString& step, double seconds) {
         Ks::Analytics::Report report(L"StartupTime");
         report.addAttribute(step, std::int64_t(seconds * 1000));

@@ -10,12 +10,12 @@ class ImageSetResource;
 
 namespace Ku::Icons {
 
-/// One of the window's own pictures, or of the theme's that `Resources/icons.json` names, in the colours of
-/// the theme, also after it changes.
+/// A picture by its name: one of the window's own, or one that `Resources/icons.json` takes from the icon
+/// theme. It always has the colours of the current theme.
 QIcon named(std::string_view name);
-/// The picture of a command, in the same way. Null and missing pictures give an empty icon.
+/// The picture of a command, also in the colours of the theme. Null and missing pictures give an empty icon.
 QIcon of(const Ks::ImageSetResource* images);
-/// The picture in a file; a vector picture in the same way.
+/// The picture in a file. Vector pictures also get the colours of the theme.
 QIcon fromFile(const QString& path);
 
 }  // namespace Ku::Icons

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 
-/// Notes what the user chose about an update, and where.
+/// Reports the user's choice about an update, and where he made it.
 namespace Ku::LiveUpdateAnalytics {
 
 enum ActionType { updateNow = 1, updateLater = 2, updateNextSession = 4, checkForUpdates = 5 };

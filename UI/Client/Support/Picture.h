@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// An icon that stands by itself. It is drawn each time, so it follows the theme and is sharp at any scale.
+/// An icon as a widget. It is drawn each time, so it follows the theme and is sharp at any scale.
 class Picture : public QWidget {
 public:
     Picture(QIcon icon, int size, QWidget* parent = nullptr) : QWidget(parent), icon_(std::move(icon)) {

@@ -7,8 +7,7 @@ namespace Ku {
 
 class UIApplication {
 public:
-    /// Whether the installation knows of a version with a higher first number. Its designs and the service's
-    /// are no longer those of this one.
+    /// Whether a version with a higher major number is available. This program can't open its designs.
     static bool isMajorUpdateAvailable() {
         const Ks::HString available = Ks::ToHString(Ks::ApplicationOptions::tryGet(L"availableVersion"));
         return Ks::SoftwareVersion::versionInfo(available).majorNumber >

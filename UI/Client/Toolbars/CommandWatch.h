@@ -4,14 +4,14 @@
 
 namespace Ku {
 
-/// Tells toolbars and menus when commands may have become applicable, or look different. However much happens
-/// at once, it tells so once, soon after.
+/// Emits a signal when commands may have changed their state or appearance, so that toolbars and menus update
+/// them. Several changes cause one signal, shortly afterwards.
 class CommandWatch : public QObject {
     Q_OBJECT
 public:
     static CommandWatch* get();
     void touch();
-    /// Tells now what it would tell soon.
+    /// Emits a delayed signal now.
     void tell();
 
 Q_SIGNALS:

@@ -4,7 +4,7 @@ namespace Ku {
 
 class CommandContext;
 
-/// For a command that stands in context menus also while it can't be used. Its tooltip then says why.
+/// For commands that are in context menus even if they can't be used. The tooltip says why.
 class IContextMenuEntry {
 public:
     virtual bool standsInContextMenu(const CommandContext& context) = 0;

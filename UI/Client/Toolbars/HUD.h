@@ -13,8 +13,8 @@ namespace Ku {
 
 class Toolbar;
 
-/// A slider of a heads-up display. While a command's input with its key is associated, that input takes its
-/// place.
+/// A slider of a heads-up display. While an input of a command with the same key is associated, that input is
+/// shown instead.
 class ToolbarSlider {
 public:
     Ks::IString key;
@@ -28,19 +28,19 @@ private:
     QPointer<Slider> widget_;
 };
 
-/// A small panel that floats over the window: a row of commands, sliders, and fields that a running command
-/// adds. The user drags it by its title.
+/// A small panel that floats over the window. It has a row of commands, sliders, and fields of the running
+/// command. The user can drag it by its title.
 class HUD {
 public:
     explicit HUD(Toolbar* toolbar) : toolbar_(toolbar) {}
 
     /// Null when the display has no slider with this key.
     ToolbarSlider* item(const Ks::IString& key);
-    /// Shows an input's field. False when the display has no such group of dynamic controls.
+    /// Shows the field of an input. Returns false when the display has no such group of dynamic controls.
     bool addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input, const Ks::IString& label,
                                   int width);
     void clearAllDynamicControls();
-    /// Null while the display is not shown.
+    /// Null while the display is hidden.
     QWidget* widget() const { return frame_; }
 
 private:
@@ -53,7 +53,7 @@ private:
     };
     void show(QPoint position);
     void hide();
-    /// Shows the display anew, if it is shown.
+    /// Updates the display if it is visible.
     void refresh();
     void addSlider(ToolbarSlider& slider, QFormLayout* form);
     QWidget* addField(CommandInputBase* input, const Ks::IString& label, QFormLayout* form);
@@ -72,10 +72,10 @@ public:
     static HUDManager* get();
 
     HUD* hudById(const Ks::HString& id);
-    /// At a point of the screen, as far as the display then lies inside the active window.
+    /// Shows the display at a point of the screen, moved so that it is inside the active window.
     void showHUD(const Ks::HString& id, int x, int y);
     void hideHUD(const Ks::HString& id);
-    /// Has the display show and follow the inputs of a command, until they are removed.
+    /// Shows the inputs of a command in the display, until they are removed.
     void associateInputs(const Ks::HString& id, CommandInputSet* inputs);
     void removeInputs(const Ks::HString& id, CommandInputSet* inputs);
 

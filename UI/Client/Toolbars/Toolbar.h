@@ -10,7 +10,7 @@ namespace Ku {
 class AssetSession;
 class Toolbar;
 
-/// A place on a toolbar: a command, a separator, or a menu of further items.
+/// An item of a toolbar: a command, a separator, or a menu with further items.
 class ToolbarItem {
 public:
     enum Type { button = 0, separator = 1, label = 2, menu = 3, stretch = 4, group = 5 };
@@ -20,12 +20,12 @@ public:
 
     const Ks::IString& commandId() const { return commandId_; }
     int type() const { return type_; }
-    /// Null while the command does not exist.
+    /// Null if the command does not exist.
     CommandDefinition* definition() const;
     Info* info() const;
     Ks::IString toolTip() const;
 
-    // What differs from the command's own looks.
+    // These replace the command's own texts and pictures.
     Ks::IString text() const;
     void text(const Ks::IString& text);
     bool selected() const { return selected_; }
@@ -39,24 +39,24 @@ public:
     void backgroundColor(const QColor& color);
     const QColor& textColor() const { return textColor_; }
     void textColor(const QColor& color);
-    /// -1: as wide as it needs.
+    /// -1 for the natural width.
     int width() const { return width_; }
     void width(int value);
     bool showsText() const { return showsText_; }
     void showsText(bool value);
-    /// How wide a label's whole text is, and whether its width cuts it off. While it is shown.
+    /// The width of a label's whole text, and whether it is cut off. Only while the item is shown.
     int textWidth() const;
     bool IsTextClipped() const { return width_ >= 0 && width_ < textWidth(); }
     Ks::IString icon;
     bool showsIcon = true;
-    /// They open a menu that has no command of its own: "F10; Alt+F".
+    /// Keys that open a menu without a command, such as "F10; Alt+F".
     Ks::HString keys;
-    /// In place of the command's tool tip.
+    /// Replaces the command's tooltip.
     Ks::IString tip;
-    /// Only for designs of this kind: 1 parts, 2 assemblies, 0 all.
+    /// Shown only for designs of this kind: 1 parts, 2 assemblies, 0 all.
     int designSubType = 0;
 
-    /// The items of a menu or group. A group stands on the toolbar with a caption, a menu drops down.
+    /// The items of a menu or group. A group is a part of the toolbar with a caption, a menu drops down.
     std::vector<std::unique_ptr<ToolbarItem>> items;
     /// On the screen; empty while it is not shown.
     QRect bounds() const;
@@ -73,7 +73,7 @@ private:
     QColor background_, textColor_;
 };
 
-/// A row of items, as a file describes it. Widgets that show it follow its changes.
+/// A row of items, as described in a file. The widgets that show it follow its changes.
 class Toolbar {
 public:
     explicit Toolbar(Ks::HString id) : id_(std::move(id)) {}
@@ -81,7 +81,7 @@ public:
     Toolbar& operator=(const Toolbar&) = delete;
 
     const Ks::HString& id() const { return id_; }
-    /// Item ids, also those inside menus.
+    /// The ids of all items, including those in menus.
     std::vector<Ks::IString> commands() const;
     const std::vector<std::unique_ptr<ToolbarItem>>& items() const { return items_; }
     ToolbarItem* item(const Ks::IString& commandId) const;
@@ -89,19 +89,19 @@ public:
     ToolbarItem* addItem(const Ks::IString& commandId, int type = ToolbarItem::button, int index = -1);
     void removeItem(int index);
     void clear();
-    /// The kind of the active design, for which some items are made; 0 shows all.
+    /// The kind of the active design. Some items are only for certain kinds; 0 shows all.
     int designSubType() const { return designSubType_; }
     void setDesignSubType(int value);
     Ks::IString title;
 
-    /// On the screen; false while it is not shown.
+    /// On the screen. Returns false while the toolbar is hidden.
     bool rect(QRect& rect, int = -1) const;
     QSize size(int = -1) const;
-    /// Has its widgets ask for everything anew.
+    /// Makes the widgets of the toolbar read everything again.
     void updateUI(int = -1);
     void updateAvatarImage(const Ks::IString& path);
     const Ks::IString& avatarImage() const { return avatar_; }
-    /// Grows with every change.
+    /// A number that grows with every change.
     int revision() const { return revision_; }
 
 private:
@@ -114,8 +114,8 @@ private:
     int revision_ = 0;
 };
 
-/// All toolbars, by id. Fixed ones: "QAT" and "QATRight" beside the tabs, "NavToolbar" below the canvas,
-/// "MenuBar". Each kind of workspace has a command toolbar, named after it.
+/// All toolbars by their ids. These always exist: "QAT" and "QATRight" beside the tabs, "NavToolbar" below
+/// the canvas, and "MenuBar". Each kind of workspace has a command toolbar with its name.
 class ToolbarManager {
 public:
     static ToolbarManager* get();
@@ -124,9 +124,9 @@ public:
     Toolbar* QATRight() const { return toolbarById("QATRight"); }
     Toolbar* toolbarById(std::string_view id) const;
     Toolbar* toolbarById(const Ks::IString& id) const { return toolbarById(Ks::ToHString(id)); }
-    /// The one of the active design in a window, or null.
+    /// The command toolbar of the active design in a window, or null.
     Toolbar* commandToolbar(int window = -1) const;
-    /// Made on demand.
+    /// Returns the toolbar with this id, and makes it if there is none.
     Toolbar* add(const Ks::HString& id);
 
     // Toolbars that float over the canvas.

@@ -12,27 +12,27 @@ class QMenu;
 
 namespace Ku {
 
-/// Shows a toolbar and keeps it as it is: new items, changed looks, and what can be used now.
+/// Shows a toolbar, and updates it when its items or the state of their commands change.
 class ToolbarWidget : public QWidget {
     Q_OBJECT
 public:
     enum Look { smallIcons, largeIcons };
-    /// What stays free after the text of a label.
+    /// The space behind the text of a label.
     static constexpr int labelMargin = 6;
     ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent);
 
     Toolbar* toolbar() const { return toolbar_; }
     void toolbar(Toolbar* toolbar);
-    /// Where small buttons give way first when there is no room for all.
+    /// The end of the toolbar at which small buttons are hidden first when there is not enough room.
     void givesWayAt(Qt::Edge edge);
 
-    /// The whole toolbar, also while some of it has no room.
+    /// The size with all items, even if some are hidden for lack of room.
     QSize sizeHint() const override { return whole_; }
     QSize minimumSizeHint() const override;
 
     /// Null while the item is not shown.
     static QWidget* widgetOf(const ToolbarItem* item);
-    /// Where an item or a toolbar lies on the screen; empty while it is not shown.
+    /// The rectangle of an item or toolbar on the screen; empty while it is not shown.
     static QRect boundsOf(const ToolbarItem* item);
     static QRect boundsOf(const Toolbar* toolbar);
 
@@ -42,10 +42,10 @@ private:
         QWidget* widget;
         InputControl* control;
         bool isGroup = false;
-        /// Shown, unless there is no room for it.
+        /// Whether it is to be shown if there is room.
         bool isWanted = false;
     };
-    /// What decides which buttons have room.
+    /// The values on which it depends which buttons have room.
     struct Fitted {
         int width;  // -1 while the toolbar can't be seen
         std::vector<std::pair<bool, QSize>> sizes;
@@ -69,24 +69,24 @@ private:
     std::optional<Fitted> fitted_;
     QSize whole_;
     Qt::Edge givesWayAt_ = Qt::RightEdge;
-    /// Opens a menu of the small buttons that have no room.
+    /// Opens a menu with the small buttons that are hidden for lack of room.
     QToolButton* more_ = nullptr;
-    /// Hidden, and deleted as soon as nothing can be using them.
+    /// Hidden widgets that are deleted when they can't be in use any more.
     std::vector<QWidget*> former_;
 };
 
 /// Fills menus from toolbar items, and runs their commands.
 namespace Menus {
-/// Adds a command as it is now. Commands that are not visible are left out.
+/// Adds a command in its present state. Invisible commands are left out.
 void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {},
          const Ks::IString& icon = {});
 void add(QMenu* menu, ToolbarItem& item);
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
-/// The commands that offer themselves for what is selected.
+/// Adds the commands for the selected objects.
 void fillContextMenu(QMenu* menu, const CommandContext& context);
-/// What a list or menu control offers.
+/// Adds the entries of a list or menu control.
 void fill(QMenu* menu, InputControl* control);
-/// For a command that makes its own menu: opens it below the button that was pressed, and returns the choice.
+/// For commands that make their own menu: opens it below the pressed button and returns the chosen entry.
 QAction* showBelowButton(QMenu* menu);
 }  // namespace Menus
 

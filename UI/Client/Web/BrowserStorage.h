@@ -8,7 +8,7 @@ namespace Ku {
 
 class WebBrowserSettings;
 
-/// What pages keep between their visits.
+/// Data that pages store, such as cookies.
 class BrowserStorage {
 public:
     static BrowserStorage* get();

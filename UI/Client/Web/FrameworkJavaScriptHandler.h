@@ -8,12 +8,12 @@ class QUrl;
 
 namespace Ku {
 
-/// What all pages may ask, whoever shows them; and which pages may ask at all.
+/// Messages that all pages may send, and the list of pages that may send messages at all.
 class FrameworkJavaScriptHandler : public PageMessages {
 public:
     static FrameworkJavaScriptHandler* get();
 
-    /// Only pages on this list get a script object: everything in the folder of such an address.
+    /// Only pages on this list get a script object. An address includes everything in its folder.
     void addAllowListedPageUrl(const Ks::IString& url);
     const std::vector<Ks::HString>& allowListedPageUrls() const { return allowed_; }
     bool isAllowed(const QUrl& url) const;

@@ -5,14 +5,14 @@
 
 namespace Ku {
 
-/// Receives what pages with one script object say. Several handlers may share an identifier: each is asked in
-/// the order in which they were made, until one takes the message.
+/// Receives the messages of the pages with one script object. If several handlers have the same identifier,
+/// they are called in the order of their creation, until one handles the message.
 class IJavaScriptHandler : public PageMessages {
 public:
     explicit IJavaScriptHandler(const Ks::UniqueString* identifier);
     ~IJavaScriptHandler() override;
 
-    /// Asks the handlers of the page's identifier, then those for all pages.
+    /// Calls the handlers with the page's identifier, then the handlers for all pages.
     static bool dispatch(JavaScriptObject* page, const Ks::HString& message, const Ks::HString& arguments,
                          Ks::HString& answer);
 

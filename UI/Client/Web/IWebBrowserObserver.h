@@ -6,8 +6,7 @@
 
 namespace Ku {
 
-/// What a browser tells whoever shows a page in it. An observer may unsubscribe, or delete the browser, in
-/// any of these calls.
+/// Receives the events of a browser. An observer may unsubscribe or delete the browser in any of these calls.
 class IWebBrowserObserver {
 public:
     virtual ~IWebBrowserObserver() = default;
@@ -16,24 +15,25 @@ public:
     virtual void loadFinished(bool) {}
     /// The HTTP code of the page; 0 for local files.
     virtual void didReceiveResponse(int) {}
-    /// Per cent.
+    /// In per cent.
     virtual void loading(int) {}
     virtual void urlChanged(const Ks::IString&) {}
     virtual void titleChanged(const Ks::IString&) {}
     virtual void browserDeleted() {}
-    /// True: taken care of, the browser does not follow the link.
+    /// Returning true means that the observer has handled it, and the browser does not follow the link.
     virtual bool linkClicked(const Ks::IString&) { return false; }
     virtual bool fullscreenRequested(bool) { return false; }
     virtual bool downloadFinished(const Ks::IString&) { return false; }
-    /// True with a path: download to there. True without one: the user cancelled.
+    /// Return true with a path to download the file to it, or true without a path if the user has cancelled.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
-    /// The page went to an address that is neither a page nor a file. True: taken care of.
+    /// The page has opened an address that is neither a page nor a file. Returning true means that the
+    /// observer has handled it.
     virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
     virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&,
                                           int, const Ks::IString&) {}
 };
 
-/// Receives the HTML of a page, with the name of its script object.
+/// Receives the HTML of a page with the name of its script object.
 class IWebBrowserDataCollector {
 public:
     virtual ~IWebBrowserDataCollector() = default;

@@ -11,8 +11,9 @@
 
 namespace Ku {
 
-/// The application as a page sees it, and the way to send it something. What is sent before the page has
-/// connected, or while it loads again, waits for it. Sending works from any thread.
+/// The script object that a page uses to talk to the application, and the way to send events to the page.
+/// Events that are sent before the page has connected, or while it reloads, are delivered later. Any thread
+/// can send.
 class JavaScriptObject : public QObject, public Ks::Object {
     Q_OBJECT
     KS_INTERFACE("Ku::JavaScriptObject", JavaScriptObject)
@@ -20,21 +21,21 @@ public:
     explicit JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent = nullptr);
     ~JavaScriptObject() override;
 
-    /// Whether a page's object still exists, for those who kept its address. On the user-interface thread.
+    /// Whether the object still exists, for callers that only have its address. On the user-interface thread.
     static bool lives(const JavaScriptObject* object);
 
     const Ks::UniqueString* identifier() const { return identifier_; }
 
-    /// `payload` is JSON, or plain text for the few events that carry a single word.
+    /// `payload` is JSON, or plain text for a few events with a single word.
     void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload);
     void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload) {
         sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
     }
-    /// Asks the page. The callback comes later, on the user-interface thread, with the page's answer; never
-    /// when the page is closed before it has answered.
+    /// Asks the page. The callback gets the answer later, on the user-interface thread. It isn't called if
+    /// the page is closed before it has answered.
     using Callback = std::function<void(const Ks::IString&)>;
     void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback);
-    /// Has the page do something that a script or a test asks for.
+    /// Makes the page do something for a script or a test.
     void executeCommand(const Ks::IString& name, const Ks::HString& arguments) {
         sendJavascriptEvent(Ks::ToHString(name), arguments);
     }
@@ -59,13 +60,13 @@ private:
     int lastNumber_ = 0;
 };
 
-/// What the page's script talks to, see Pages/common/bridge.js.
+/// The object behind the page's script, see Pages/common/bridge.js.
 class PagePort : public QObject {
     Q_OBJECT
 public:
     explicit PagePort(JavaScriptObject* owner) : QObject(owner), owner_(owner) {}
 
-    /// The page that holds the port now is another one, or loads again.
+    /// Called when another page uses the port, or the page reloads.
     void disconnectPage() { connected_ = false; }
 
 public Q_SLOTS:

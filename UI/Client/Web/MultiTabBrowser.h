@@ -8,13 +8,13 @@ class QStackedWidget;
 
 namespace Ku {
 
-/// Several pages, of which one is in front. The tabs themselves are drawn elsewhere.
+/// A browser with several pages, one of which is in front. The tabs are drawn elsewhere.
 class MultiTabBrowser : public WebBrowser {
 public:
     explicit MultiTabBrowser(QWidget* parent = nullptr);
     ~MultiTabBrowser() override;
 
-    /// Opens a new tab, brings it to the front, and answers its id.
+    /// Opens a new tab in front and returns its id.
     std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) override;
     std::uint64_t createTab(const Ks::IString& url, const WebBrowserSettings* settings,
                             bool activate = false);
@@ -28,7 +28,7 @@ public:
     QWidget* getQWidget() const override;
 
 private:
-    /// Passes on what the page in front tells.
+    /// Passes on the events of the page in front.
     class Relay;
     struct Tab {
         std::unique_ptr<Relay> relay;

@@ -25,7 +25,7 @@ public:
     PageMessages(const PageMessages&) = delete;
     PageMessages& operator=(const PageMessages&) = delete;
 
-    /// Replaces an earlier handler of this message.
+    /// Replaces an earlier handler of the same message.
     template <class Handler>
     void on(const Ks::HString& message, Handler handler) {
         add(message, [handler](const Ks::JSONNode& arguments, JavaScriptObject* page) {
@@ -39,11 +39,11 @@ public:
         });
     }
 
-    /// Returns false when the message is not in the table. The table may be destroyed inside the call.
+    /// Returns false when the table has no handler for the message. The handler may destroy the table.
     virtual bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                         JavaScriptObject* page);
 
-    /// The arguments as the page wrote them: plain text, or JSON text.
+    /// The arguments as the page has sent them: plain text, or JSON text.
     static Ks::HString textOf(const Ks::JSONRef& arguments) {
         return arguments.isString() ? arguments.asHString() : arguments.stringify();
     }

@@ -19,7 +19,7 @@ public:
     /// A QWebEngineView.
     QWidget* getQWidget() const override;
 
-    /// Null for pages that may not talk to the application.
+    /// Null for pages that may not send messages to the application.
     JavaScriptObject* jsObject() const;
 
 private:

@@ -15,19 +15,19 @@ class VCDRComponentInterface {
 public:
     virtual ~VCDRComponentInterface() = default;
     virtual IString pageUrl() const = 0;
-    /// Where the page lies on this machine, as an address; empty for one that is loaded from a service.
+    /// The address of the page on this machine; empty if it is loaded from a service.
     virtual IString localPath() const = 0;
 };
 
 }  // namespace VCDR
 
-/// The registry of pages that come and change without a new installation: each is a folder below
-/// `<user data>/Pages` with an `index.html`. From any thread.
+/// Pages that can be added and replaced without a new installation. Each is a folder below `<user
+/// data>/Pages` with an `index.html`. From any thread.
 class VCDRMgr {
 public:
     static VCDRMgr* get();
 
-    /// Null for a component that is not known, or not yet.
+    /// Null for a component that is unknown or not loaded yet.
     std::shared_ptr<VCDR::VCDRComponentInterface> getComponent(const IString& id) const;
     std::future<void> loadAllComponentsAsync();
 

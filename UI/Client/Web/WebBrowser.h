@@ -13,8 +13,8 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// Web pages in a widget, one at a time or in tabs. May be deleted at any moment, also inside an observer's
-/// call.
+/// Shows web pages in a widget, a single one or several in tabs. It may be deleted at any time, even by an
+/// observer.
 class WebBrowser {
 public:
     WebBrowser() = default;
@@ -22,7 +22,7 @@ public:
     WebBrowser(const WebBrowser&) = delete;
     WebBrowser& operator=(const WebBrowser&) = delete;
 
-    /// Starts loading. Answers a number for this page, which tells it from others; 0 for an empty address.
+    /// Starts loading a page. Returns a number for it, or 0 for an empty address.
     virtual std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) = 0;
     /// The page in front, or null.
     virtual SingleTabBrowser* currentTab() const = 0;
@@ -35,10 +35,11 @@ public:
     bool canGoBack() const;
     bool canGoForward() const;
     Ks::IString currentUrl() const;
-    /// Whether a page has been loaded to its end.
+    /// Whether a page was loaded completely.
     bool loaded() const;
     void injectScript(const Ks::IString& script);
-    /// The collector gets the HTML later, unless the page is gone by then. It must stay until then.
+    /// Sends the HTML to the collector later, unless the page is closed before. The collector must exist
+    /// until then.
     void toHtml(IWebBrowserDataCollector* collector);
     void showDebugWindow();
     void clearCookiesFromUrl(const Ks::IString& url);
@@ -52,11 +53,11 @@ public:
 
     void subscribe(IWebBrowserObserver* observer, std::uint64_t = 0);
     void unsubscribe(IWebBrowserObserver* observer);
-    /// Calls an operation of each observer, in order, until one answers true.
+    /// Calls a function of each observer until one returns true.
     bool ask(const std::function<bool(IWebBrowserObserver&)>& question);
     void tell(const std::function<void(IWebBrowserObserver&)>& news);
 
-    /// All browsers that exist, to match an address that came as text.
+    /// All existing browsers, to check an address that came as text.
     static const std::vector<WebBrowser*>& all();
 
 protected:

@@ -5,16 +5,16 @@
 
 namespace Ku {
 
-/// How a browser shows its pages. The identifier is that of the handlers which receive the pages' messages;
-/// without one, pages get no script object.
+/// The settings of a browser. Handlers with this identifier receive the messages of its pages. Without an
+/// identifier, pages get no script object.
 class WebBrowserSettings {
 public:
     explicit WebBrowserSettings(const Ks::UniqueString* jsObjectIdentifier = nullptr)
         : jsObjectIdentifier(jsObjectIdentifier) {}
 
-    /// Local pages may load addresses from the web.
+    /// Allows local pages to load addresses from the web.
     void enableRemoteURLFromLocalHtml(bool value) { remoteFromLocal = value; }
-    /// Pages of different users keep their data apart.
+    /// Separates the data that pages store for different users.
     void setCacheHash(const Ks::HString& hash) { cacheHash = hash; }
 
     const Ks::UniqueString* jsObjectIdentifier;
@@ -23,9 +23,9 @@ public:
     bool showScrollBars = true;
     bool transparent = false;
     bool contextMenu = false;
-    /// Nothing that pages keep outlives the browser.
+    /// Whether everything that pages store is deleted with the browser.
     bool privateCookieStorage = false;
-    /// What of the console goes into the log: 0 all, 1 warnings, 2 errors, above that nothing.
+    /// Which messages of the console are logged: 0 all, 1 warnings, 2 errors, above that none.
     int webLogConsole = 1;
 };
 

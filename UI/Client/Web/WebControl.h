@@ -13,13 +13,13 @@ class Area;
 class Layout;
 class WebControlFactory;
 
-/// A place in the layout that shows web pages.
+/// Shows web pages in an area of the layout.
 class WebControl {
 public:
-    /// With `withBrowser` the browser exists at once, else when `makeBrowser` is called.
+    /// With `withBrowser` the browser is made immediately, otherwise by `makeBrowser`.
     static WebControl* make(WebControlFactory* factory, const WebBrowserSettings* settings, QWidget* parent,
                             bool withBrowser);
-    /// Deletes the control with its browser. The factory forgets it, and the layout may ask for a new one.
+    /// Deletes the control and its browser. The layout may ask the factory for a new control.
     void destroy();
 
     SingleTabBrowser* browser() const { return browser_.get(); }
@@ -32,7 +32,7 @@ public:
     void size(const Ks::Size2& size);
     void position(const Ks::Point2& position);
     void reparent(QWidget* parent);
-    /// The area of the layout in which the control stands; set by the layout.
+    /// The area with the control. The layout sets it.
     Area* area() const { return area_; }
     Area* arrangementArea() const { return area_; }
     void arrangementArea(Area* area) { area_ = area; }
@@ -48,8 +48,8 @@ private:
     Area* area_ = nullptr;
 };
 
-/// Makes the web controls for some of the layout's areas. A layout asks all factories, and asks again for its
-/// empty areas when the event source below says so.
+/// Makes the web controls for some areas of the layout. A layout calls all factories, and calls them again
+/// for empty areas after an event of the source below.
 class WebControlFactory {
 public:
     WebControlFactory();
@@ -59,7 +59,7 @@ public:
 
     virtual bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const = 0;
     virtual WebControl* createWebControl(Area* area, QWidget* parent) = 0;
-    /// The layout no longer wants the control.
+    /// Called when the layout no longer needs the control.
     virtual void destroyWebControl(WebControl* control);
     virtual void visibilityChanged(bool) {}
 
@@ -74,7 +74,7 @@ protected:
     WebControl* webControl = nullptr;
 };
 
-/// A factory came late, or its control died, as at a sign-out.
+/// A new factory was made, or a control was destroyed, for example after signing out.
 class WebControlFactoryEvent : public Ks::Event {
 public:
     explicit WebControlFactoryEvent(WebControlFactory* factory) : factory(factory) {}

@@ -16,11 +16,11 @@ class DocumentSession;
 /// The tabs of a window: the home tab, one for each open design, and pages.
 class ApplicationBar {
 public:
-    /// Reacts to what the user does with a tab. The bar keeps copies.
+    /// Handles the user's actions on a tab. The bar stores copies.
     class TabEventHandlerBase {
     public:
         virtual ~TabEventHandlerBase() = default;
-        /// Whether both stand for the same thing, which then has one tab.
+        /// Whether both handlers are for the same thing, which has only one tab.
         virtual bool isEqual(const TabEventHandlerBase* other) const = 0;
         virtual TabEventHandlerBase* clone() const = 0;
         virtual void supportsMultiWindow(bool) {}
@@ -32,19 +32,20 @@ public:
         virtual int workspaceWndIndex() const;
         virtual bool documentIsReadOnly() const { return false; }
         virtual void onActivate() = 0;
-        /// Whether the bar removes the tab; false when somebody else will, or the user thought better of it.
+        /// Returns whether the bar removes the tab. False if it will be removed by other code, or if the user
+        /// has cancelled.
         virtual bool onCloseRequested() { return true; }
-        /// `tab` is the tab's place on the screen.
+        /// `tab` is the rectangle of the tab on the screen.
         virtual void onToolTipRequested(const QRect& tab, bool show) {}
     };
 
-    /// The bar of a window; -1 stands for the active one. Null only without a window.
+    /// The bar of a window; -1 means the active window. Null only if there is no window.
     static ApplicationBar* get(int window = -1);
 
     explicit ApplicationBar(QWidget* parent);
     ~ApplicationBar();
 
-    /// Answers the tab's index: that of an equal tab, if there is one.
+    /// Returns the index of the tab. If there is an equal tab, no new one is added.
     int addTab(Ks::ImageSetResource* icon, const Ks::IString& text, const TabEventHandlerBase* handler,
                bool closable);
     void removeTab(int index);
@@ -52,29 +53,29 @@ public:
     int count(bool all = false) const;
     int tabs() const;
     int currentIndex() const;
-    /// Shows a tab as the current one, without activating it. -1: none.
+    /// Marks a tab as the current one without activating it; -1 for none.
     void currentIndex(int index);
     TabEventHandlerBase* eventHandlerAt(int index) const;
     int indexOf(const DocumentSession* session) const;
     int indexOf(const TabEventHandlerBase* handler) const;
-    /// -1 stands for the current tab.
+    /// -1 means the current tab.
     Ks::IString tabText(int index = -1) const;
     void tabText(int index, const Ks::IString& text);
     void tabIcon(int index, Ks::ImageSetResource* icon);
-    /// Marks a design with changes that are not saved.
+    /// Marks a design that has unsaved changes.
     void tabDirty(int index, bool dirty);
     /// Pictures of the persons who have this design open.
     void setAvatarImages(int index, const std::vector<Ks::IString>& paths);
-    /// As if the user clicked them.
+    /// Same as a click by the user.
     void requestTabActivate(int index);
     void requestTabClose(int index);
-    /// Goes back from the home tab or a page to the last design.
+    /// Returns from the home tab or a page to the last design.
     void switchToCanvasTab();
-    /// 0: designs, 1: pages. The command toolbar goes with the first.
+    /// 0 for designs, 1 for pages. Only designs have the command toolbar.
     void setStyle(int style);
     int style() const { return style_; }
 
-    /// The bar as an area, to show or hide it.
+    /// The bar's area, with which it is shown or hidden.
     Area* area() const { return area_.get(); }
     ApplicationBarWidget* widget() const { return widget_; }
 

@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// The tabs themselves.
+/// The row of tabs.
 class TabStrip : public QTabBar {
     Q_OBJECT
 public:
@@ -21,7 +21,7 @@ public:
         std::vector<QImage> persons;
     };
     std::vector<Tab> tabs;
-    /// No tab is the current one, though Qt always has one.
+    /// The current tab; -1 for none, which Qt doesn't have.
     int current = -1;
     void show(int index);
     void refresh(int index);
@@ -32,11 +32,11 @@ Q_SIGNALS:
     void toolTipAsked(int index, bool show);
 
 private:
-    /// Designs of the same name are told apart.
+    /// The text of a tab. Designs with equal names have different texts.
     QString shownText(int index) const;
     QSize sizeFor(int index, int longestText) const;
     QSize tabSizeHint(int index) const override { return sizeFor(index, 180); }
-    /// The bar scrolls before names become unreadable.
+    /// The bar scrolls before names get too short to read.
     QSize minimumTabSizeHint(int index) const override { return sizeFor(index, 96); }
     void tabLayoutChange() override;
     void paintEvent(QPaintEvent*) override;
@@ -52,11 +52,11 @@ private:
     int hovered_ = -1;
     int closing_ = -1;
     int tipped_ = -1;
-    /// How far the bar was scrolled when it was last drawn.
+    /// The scroll position when the bar was last drawn.
     int scrolled_ = 0;
 };
 
-/// The top of the window: quick-access toolbars on both sides of the tabs.
+/// The top row of the window: the tabs, with quick-access toolbars on both sides.
 class ApplicationBarWidget : public QWidget {
     Q_OBJECT
 public:

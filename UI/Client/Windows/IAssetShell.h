@@ -10,35 +10,34 @@ struct NWReqInfo;
 
 namespace Ku {
 
-/// What a shell that shows designs offers: the designs of its window, one of them current, and a tab for
-/// each.
+/// A shell that shows designs: the open designs of its window, one of which is current, with a tab for each.
 class IAssetShell : public Ks::Object {
     KS_INTERFACE("Ku::IAssetShell", IAssetShell)
 public:
     const std::vector<Ks::StrongRef<AssetSession>>& assetSessions() const { return sessions_; }
-    /// Adds a design, and its tab.
+    /// Adds a design with its tab.
     virtual void add(AssetSession* session);
     virtual void remove(AssetSession* session, bool activateDefaultShell) = 0;
     bool has(const AssetSession* session) const;
-    /// Whether a design of this document is here.
+    /// Whether a design of this document is in this window.
     bool hasAssetSession(const Ks::Document* document) const;
 
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// False when the window can't change now. The flags go to the canvases.
+    /// Returns false when the window can't change now.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows a design in one of its workspaces; and goes back to the one it was entered from.
+    /// Shows a design in one of its workspaces. `seamlessReturn` returns to the former one.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;
 
-    /// What a design's tab shows and does.
+    /// Handles the actions on a design's tab.
     virtual ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) = 0;
     virtual Ks::ImageSetResource* documentIcon(const Ks::Document* document) const;
     virtual Ks::IString documentName(const Ks::Document* document) const;
     static Ks::IString documentToolTipText(const Ks::Document* document, bool readOnly);
     void removeTab(const Ks::Document* document);
-    /// Brings a design's tab in line with its name and state.
+    /// Updates a design's tab after a change of its name or state.
     void updateTab(const Ks::Document* document);
 
 protected:

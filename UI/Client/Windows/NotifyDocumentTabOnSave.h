@@ -2,8 +2,8 @@
 
 namespace Ku {
 
-/// While a save runs, tabs stay as they are; they show its outcome at the end. Otherwise one that fails would
-/// show its design as saved in between. Saves may nest.
+/// While it lives, tabs don't change, so that a save that fails isn't shown as successful in between. They
+/// are updated at the end. Saves may nest.
 class NotifyDocumentTabOnSave {
 public:
     NotifyDocumentTabOnSave();

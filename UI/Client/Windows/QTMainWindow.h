@@ -10,7 +10,7 @@ namespace Ku {
 class ApplicationBar;
 class WorkspaceWindow;
 
-/// The window's frame. Widgets that place themselves beside it follow its signals.
+/// The frame of the window. Widgets that are placed beside it use its signals.
 class QTMainWindow : public QMainWindow {
     Q_OBJECT
 public:
@@ -19,7 +19,7 @@ public:
 
     ApplicationBar* applicationBar() const { return bar_.get(); }
     QStackedWidget* pages() const { return pages_; }
-    /// What is shown while there is no arrangement: the program's name and what it is doing.
+    /// Shows the program's name and its current task while there is no arrangement.
     void showWallpaper(bool value, const QString& text = {});
     void dim(bool value);
     void refreshAll();

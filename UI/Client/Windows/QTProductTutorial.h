@@ -8,7 +8,7 @@ public:
     static void ShowLearningPanel();
     static void HideLearningPanel();
     static bool LearningPanelVisible();
-    /// True while the window shows no layout that has the palette.
+    /// True while the window shows a layout without the palette.
     static bool IsLearningPaletteCommandUnavailable();
 };
 

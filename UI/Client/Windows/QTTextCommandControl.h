@@ -5,7 +5,7 @@
 /// The text-command window.
 namespace Ku::QTTextCommandControl {
 
-/// Adds a line to its output. Lines wait for a window that was never shown.
+/// Adds a line to the output. Lines are stored until the window is shown for the first time.
 void writeOutput(const Ks::IString& line);
 
 }  // namespace Ku::QTTextCommandControl

@@ -14,28 +14,28 @@ class KeyEvent;
 class ShellMgr;
 class Workspace;
 
-/// One way in which a window is used: designs, pages, or neither. The shell of a window that is active shows
-/// its arrangement of areas.
+/// A use of the window: for designs, for pages, or for neither. The window shows the arrangement of its
+/// active shell.
 class Shell : public Ks::Object {
     KS_INTERFACE("Ku::Shell", Shell)
 public:
     explicit Shell(ShellMgr* manager) : manager_(manager) {}
     ~Shell() override;
-    /// Takes it out of its window first.
+    /// Removes the shell from its window and deletes it.
     void destroy();
 
     ShellMgr* shellManager() const { return manager_; }
     Workspace* workspace() const;
     WorkspaceWindow* workspaceWindow() const;
     Arrangement* arrangement() const { return arrangement_.get(); }
-    /// A short name, for the log.
+    /// A short name for the log.
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 
-    /// The layout that the shell has at first.
+    /// The layout for a new user.
     virtual const Ks::Resource* defaultLayout() const = 0;
-    /// The layout for its arrangement: the default one, unless the user left another. Never null; the caller
-    /// owns it.
+    /// The layout for the shell's arrangement: the one that the user has left, or else the default one. Never
+    /// null. The caller owns it.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}
     virtual void onPreActivate(Shell* previous) {}
@@ -45,7 +45,7 @@ public:
     virtual void onKeyPressed(KeyEvent&) {}
 
 protected:
-    /// Makes the shell's arrangement, and shows it.
+    /// Makes the shell's arrangement if needed, and shows it.
     void showArrangement();
     std::unique_ptr<Arrangement> arrangement_;
 

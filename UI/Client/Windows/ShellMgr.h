@@ -28,13 +28,13 @@ public:
     }
     /// Takes ownership.
     Shell* add(Shell* shell);
-    /// Gives the shell back, deactivated.
+    /// Deactivates the shell and returns it to its owner.
     Shell* remove(Shell* shell);
 
     Shell* activeShell() const { return active_; }
-    /// The new shell counts as active before the old one is told to leave.
+    /// The new shell is active before the old one is deactivated.
     void activeShell(Shell* shell);
-    /// Whoever supplies shells may have none, as without a session: the window then shows an empty page.
+    /// When there is no shell, for example because nobody is signed in, the window shows an empty page.
     void activateDefaultShell();
     Shell* defaultAssetShell();
     Shell* defaultAssetShellForAsset(Ks::Asset* asset);

@@ -9,19 +9,20 @@ class QWidget;
 
 namespace Ku {
 
-/// Runs commands by their keys in one window. Several commands may share keys: the one that can be used runs.
+/// Runs commands for the keys of one window. Several commands may have the same keys; the first that can be
+/// used runs.
 class Shortcuts : public QObject {
     Q_OBJECT
 public:
     explicit Shortcuts(QWidget* window);
-    /// The command that these keys run now, or null.
+    /// The command that runs for these keys now, or null.
     static CommandDefinition* commandFor(const Ks::HString& keys);
-    /// Whether a page has the keyboard. It passes on the keys that it has no use for.
+    /// Whether a page has the focus. It passes on keys that it doesn't use.
     static bool isPageFocused();
-    /// Whether that is a text field of the page.
+    /// Whether a text field of the page has the focus.
     static bool isTypingInPage();
-    /// Whether keys can be meant for what is selected in the design. In a page, in panels other than the
-    /// browser, and in the fields of a heads-up display, they are meant for what is there.
+    /// Whether keys apply to the selection in the design. They don't in pages, in panels other than the
+    /// browser, and in the fields of a heads-up display.
     static bool isDesignFocused();
 
 private:
@@ -38,7 +39,7 @@ public:
 
 class ShortcutEventSite : public Ks::EventSite {
 public:
-    /// The keys were pressed while none of their commands can be used. Whoever knows why may say so.
+    /// None of the commands for these keys can be used now. A site that knows the reason may show it.
     virtual void shortcutUnavailable(ShortcutEvent&) {}
 };
 

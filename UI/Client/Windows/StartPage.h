@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// The centre of a window that has neither a design nor a page to show: what one can begin with.
+/// Shown in the centre of a window without designs and pages. It offers ways to begin.
 class StartPage : public QWidget {
     Q_OBJECT
 public:

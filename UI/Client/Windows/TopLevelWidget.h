@@ -6,7 +6,7 @@
 
 namespace Ku::Utility::UI {
 
-/// The window that dialogs belong to; null before there is one.
+/// The parent window for dialogs; null before there is one.
 inline QWidget* topLevelWidget() {
     return qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
 }

@@ -2,8 +2,8 @@
 
 namespace Ku::Typing {
 
-/// Has the field with the keyboard hand over what was typed into it, as if the user had gone on to another
-/// one. Keys, tabs and toolbars leave the keyboard where it is, so whatever they start calls this first.
+/// Applies the text in the focused field, as if the user had left the field. Keys, tabs and toolbars don't
+/// take the focus, so call this before any command that they start.
 void take();
 
 }  // namespace Ku::Typing

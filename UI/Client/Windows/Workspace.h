@@ -27,28 +27,28 @@ class WorkspaceMgr {
 public:
     static WorkspaceMgr* get();
 
-    /// Makes the workspace for the next window, shows the window and activates its default shell.
+    /// Makes the workspace of the next window, shows the window and activates its default shell.
     Workspace* create();
     void close(Workspace* workspace);
-    /// Ends everything, as before the program does.
+    /// Closes all windows, before the program ends.
     void closeAll();
 
     Workspace* activeWorkspace() const;
     Workspace* primaryWorkspace() const { return findByIndex(0); }
-    /// -1 stands for the active one.
+    /// -1 means the active one.
     Workspace* findByIndex(int index) const;
     Workspace* workspace(const AssetSession* session) const;
     /// The shell that shows a design, or null.
     Shell* shell(const AssetSession* session) const;
     const std::vector<std::unique_ptr<Workspace>>& workspaces() const { return workspaces_; }
-    /// Dims a window while something modal lies over it.
+    /// Dims a window while a modal dialog is above it.
     void showOverlay(bool show, QWidget* above = nullptr, int window = -1);
 
 private:
     std::vector<std::unique_ptr<Workspace>> workspaces_;
 };
 
-/// A workspace asks for the shell that it needs, and tells what happens to it.
+/// A workspace needs a shell, or a shell was activated or removed.
 class WorkspaceShellEvent : public Ks::Event {
 public:
     explicit WorkspaceShellEvent(Workspace* workspace, Ks::Asset* asset = nullptr)

@@ -11,14 +11,14 @@ class GraphicsCanvas;
 class QTMainWindow;
 class Workspace;
 
-/// The application's window: its frame and title, the bar with tabs and quick-access toolbars, and below them
-/// the arrangement of the active shell.
+/// A window of the application: its frame and title, the bar with tabs and quick-access toolbars, and below
+/// it the arrangement of the active shell.
 class WorkspaceWindow {
 public:
     explicit WorkspaceWindow(int index = 0);
     ~WorkspaceWindow();
 
-    /// The window in which the user works. Exists before its workspace does; null only without any window.
+    /// The active window. It is made before its workspace. Null only if there is no window.
     static WorkspaceWindow* activeWorkspaceWindow();
     static Arrangement* activeArrangement();
     static void updateTitleOfAllWindows(const Ks::IString& title);
@@ -27,13 +27,13 @@ public:
     int index() const { return index_; }
     ArrangementMgr* arrangementManager() { return &arrangements_; }
     ApplicationBar* applicationBar() const;
-    /// The window itself, and the part below the tabs.
+    /// The widget of the window.
     QTMainWindow* mainWindow1() const { return frame_; }
 
-    /// The window that was made before its workspace, or a new one.
+    /// Returns the window that was made before its workspace, or makes one.
     static std::unique_ptr<WorkspaceWindow> takeOrMake(int index);
     void show();
-    /// Lies a shade over the window, while something modal is above it.
+    /// Darkens the window while a modal dialog is above it.
     void dim(bool value);
     void activateWindow();
     void raise();
@@ -41,20 +41,20 @@ public:
     bool minimized() const;
     bool fullScreen() const;
     void fullScreen(bool value);
-    /// As Qt counts window states.
+    /// The state as a number of Qt.
     int windowState() const;
     void windowState(int state);
-    /// From the start until the first shell is shown.
+    /// Whether the program is still starting, which ends when the first shell is shown.
     bool applicationStarting() const { return starting_; }
     void applicationStarting(bool value) { starting_ = value; }
 
-    /// The name of what is shown; the program's name is added.
+    /// Sets the title. The program's name is added.
     void updateTitle(const Ks::IString& title, const Ks::IString& prefix = {});
-    /// Has the canvases draw what has changed. 255: everything; 1: one more step of a ray-traced picture.
+    /// Makes the canvases draw changes. 255 means everything, 1 another step of a ray-traced picture.
     void invalidate(int mask = 255);
     void forceImmediateRepaint();
 
-    /// Told after each change of size or state.
+    /// Called after each change of size or state.
     class Observer {
     public:
         virtual ~Observer();
@@ -67,7 +67,7 @@ public:
     void subscribe(Observer* observer);
     void unsubscribe(Observer* observer);
 
-    /// While one lives, the window shows its title picture, as when a session starts.
+    /// While one lives, the window shows the program's name, for example while a session starts.
     class WorkspaceWallpaperEnabler {
     public:
         explicit WorkspaceWallpaperEnabler(WorkspaceWindow* window);
@@ -90,7 +90,7 @@ private:
     bool starting_ = true;
 };
 
-/// The window's Qt object, for callers that place their own widgets on it. Null for null.
+/// The window's Qt object, for code that places widgets on it. Null for null.
 QObject* qObject(WorkspaceWindow* window);
 
 }  // namespace Ku
