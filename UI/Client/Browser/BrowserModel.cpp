@@ -33,7 +33,7 @@ using Ks::Comp::ComponentInstance;
 using Ks::NameView::NamedView;
 using Ks::NameView::NamedViews;
 
-/// The kinds of objects that lie in folders of their own.
+/// A kind of objects that has its own folder.
 struct Kind {
     const Ks::UniqueString* type;
     const char* folder;
@@ -59,7 +59,7 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
     return found;
 }
 
-/// " (v3)", or the milestone's name, for a component that stays at one version.
+/// " (v3)" or the milestone's name, for a component whose version doesn't change.
 QString chosenVersion(Ks::Entity* object) {
     const auto* const instance = Ks::query<ComponentInstance>(object);
     const auto link = instance ? instance->linkInfo() : nullptr;
@@ -85,7 +85,7 @@ bool isCut(const ObjectPath& path) {
 struct BrowserModel::Node {
     Node* parent = nullptr;
     int row = 0;
-    /// Of the object, or of the component that a folder belongs to.
+    /// The path of the object, or of the component that a folder belongs to.
     ObjectPath path{};
     /// The folder's kind; null for objects.
     const Kind* folder = nullptr;
@@ -94,7 +94,7 @@ struct BrowserModel::Node {
     mutable bool isRead = false;
 
     DesignObject* object() const { return folder ? nullptr : Ks::query<DesignObject>(path.leaf()); }
-    /// The way to what lies in the component. Paths begin below the design's own root.
+    /// The path that objects inside the component have. Paths begin below the root of the design.
     ObjectPath inside() const {
         const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
         return instance && instance->isRootComponentInstance() && path.size() == 1 ? ObjectPath() : path;
@@ -103,7 +103,7 @@ struct BrowserModel::Node {
         const auto* instance = Ks::query<ComponentInstance>(path.leaf());
         return instance ? instance->targetComponent() : nullptr;
     }
-    /// Only the design itself lists them, not those that it refers to.
+    /// The named views, which only the design itself lists, not its components.
     NamedViews* namedViews() const {
         const bool isDesign = !folder && path.leaf() && inside().isEmpty();
         const auto* settings =
@@ -162,13 +162,13 @@ struct BrowserModel::Node {
         return std::any_of(all.begin(), all.end(),
                            [](const DesignObject* object) { return object->isVisible(); });
     }
-    /// Whether the canvas shows it: what it belongs to can be hidden too.
+    /// Whether the object is visible in the canvas. If something that contains it is hidden, it is not.
     bool isShown() const {
         const bool isHidden = !visibleObjects().empty() && !isVisible();
         return !isHidden && (!parent || parent->isShown());
     }
     const Ks::Entity* named() const { return folder ? nullptr : Ks::RenameRequest::named(path.leaf()); }
-    /// What is up with the design that the row stands for.
+    /// The state of the design that the row shows.
     Ks::DesignState state() const {
         const auto* const instance = folder ? nullptr : Ks::query<ComponentInstance>(path.leaf());
         return instance ? Ks::DesignStates::get()->of(*instance) : Ks::DesignState();
@@ -236,7 +236,7 @@ QString BrowserModel::key(const QModelIndex& index) const {
     return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");
 }
 
-/// What belongs to other designs is changed where these are open, or while one is edited in place.
+/// Objects of other designs can only be changed where these are open, or while they are edited in place.
 bool BrowserModel::canChange(const Ks::Entity& object) const {
     return object.asset() == asset_ || object.asset() == Ks::EIPMgr::get()->editingAsset(asset_->document());
 }

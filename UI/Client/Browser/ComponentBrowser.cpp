@@ -31,7 +31,7 @@ namespace Ku {
 
 namespace {
 
-/// The tree of the active design. What is selected in it is selected in the canvas, and the other way round.
+/// The tree of the active design. It has the same selection as the canvas.
 class ComponentBrowser : public QTreeView,
                          private KeyEventSite,
                          private SessionEventSite,
@@ -68,7 +68,7 @@ public:
         connect(&fitting_, &QTimer::timeout, this, &ComponentBrowser::fitIndentation);
         connect(this, &QTreeView::expanded, &fitting_, qOverload<>(&QTimer::start));
         connect(this, &QTreeView::collapsed, &fitting_, qOverload<>(&QTimer::start));
-        // What was cut looks different.
+        // Objects that were cut are drawn differently.
         connect(CommandWatch::get(), &CommandWatch::changed, viewport(), qOverload<>(&QWidget::update));
         KeyEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
@@ -82,7 +82,7 @@ public:
     void display(const AssetSession* session, const Ks::ObjectPath& path) {
         if (session != session_.get())
             return;
-        // The object may be newer than the tree.
+        // The tree may not contain a new object yet.
         if (waiting_)
             refresh();
         const QModelIndex index = model_.index(path);
@@ -102,7 +102,7 @@ public:
                 tr("This can't be renamed here. A design is renamed in its project, and what it "
                    "holds while it is open."));
         scrollTo(selected.front());
-        // The name would go to everything that is selected.
+        // Only one row may be selected, since all selected objects would get the name.
         selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
         edit(selected.front());
     }
@@ -111,9 +111,9 @@ public:
     }
 
 private:
-    /// The key reaches the window from the tree and from the canvas alike.
+    /// The window gets the key when the tree or the canvas has the focus.
     void keyPress(KeyEvent& event) override {
-        // With some habits of the mouse, the key moves the view while it is held over the canvas.
+        // In one of the mouse modes, this key moves the view while it is held over the canvas.
         const bool looksAround =
             !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
         if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && Shortcuts::isDesignFocused() &&
@@ -121,7 +121,7 @@ private:
             rename();
     }
 
-    /// The space bar stands for a click on the eye.
+    /// The space bar does the same as a click on the eye.
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Space && !event->modifiers() && currentIndex().isValid())
             model_.toggleVisible(currentIndex());
@@ -129,7 +129,7 @@ private:
             QTreeView::keyPressEvent(event);
     }
 
-    /// Whoever comes back to a design finds its branches as they were.
+    /// Shows another design, with the branches that were open before.
     void showDesign(AssetSession* session) {
         if (session_)
             openBranches_[session_.get()] = openBranches();
@@ -173,7 +173,7 @@ private:
         }
         return levels + 1;
     }
-    /// Deeply nested components are indented less, or there would be no room for their names.
+    /// Reduces the indentation of deeply nested components, so that there is room for their names.
     void fitIndentation() {
         constexpr int iconAndName = 90;
         const int room = columnWidth(BrowserModel::nameColumn) - iconAndName;
@@ -184,13 +184,13 @@ private:
         fitting_.start();
     }
 
-    /// The field for a name, while one is typed.
+    /// The field in which a name is being entered, or null.
     QLineEdit* nameField() const {
         return state() == EditingState ? qobject_cast<QLineEdit*>(indexWidget(currentIndex())) : nullptr;
     }
 
-    /// Keeps open branches open, the place in the list, where the keyboard is, and a name that is being
-    /// typed.
+    /// Reads the tree again. Open branches, the scroll position, the focus and a name that is being entered
+    /// stay.
     void refresh() {
         const QStringList open = openBranches();
         const int place = verticalScrollBar()->value();
@@ -227,7 +227,7 @@ private:
             Qt::QueuedConnection);
     }
 
-    /// Brings the selected rows in sight, but for those that were selected before.
+    /// Takes over the selection of the design, and scrolls to objects that were not selected before.
     void takeSelection(const QStringList& former = {}) {
         if (!session_ || following_)
             return;
@@ -260,7 +260,7 @@ private:
         following_ = false;
     }
 
-    /// The whole row is marked, though its eye can't be selected.
+    /// Draws the selection over the whole row, including the column with the eye.
     void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
                  const QModelIndex& index) const override {
         if (selectionModel()->isSelected(index))
@@ -269,7 +269,7 @@ private:
     }
 
     void contextMenuEvent(QContextMenuEvent* event) override {
-        QMenu menu;  // no child of the browser, which may go before the chosen command ends
+        QMenu menu;  // not a child of the browser, which the chosen command may destroy
         auto context = CommandContext::activeContext(CommandContext::contextMenu);
         context.addArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
         Menus::fillContextMenu(&menu, context);
@@ -289,14 +289,14 @@ private:
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
-    /// A component that was missing has come.
+    /// A missing component was found.
     void assetRefAdded(Ks::AssetEvent& event) override {
         if (event.asset() == model_.asset())
             refreshLater();
     }
-    /// It may be the design of a component.
+    /// The document may belong to a component.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
-    /// Only the rows in sight ask again.
+    /// Visible rows are drawn again with their new state.
     void designStatesChanged(Ks::DesignStateEvent&) override { viewport()->update(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())

@@ -36,7 +36,7 @@ struct GraphicsCanvas::Drawing {
     std::uint64_t revision = 0;
     QBasicTimer refining;
     double milliseconds = 0;
-    /// Takes the renderer's place while the view is ray traced.
+    /// Replaces the renderer while the view is ray traced.
     std::unique_ptr<Ks::Scene::LivePhoto> photo;
 };
 
@@ -62,7 +62,7 @@ std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
     return instance;
 }
 
-/// Designs stand in the colours of the theme. Drawings are ink on white paper.
+/// Designs have the colours of the theme. Drawings are dark lines on white paper.
 Ks::Scene::ViewColors colorsOf(const GraphicsView& view) {
     const auto color = [](const char* name) {
         return ToolbarFramework::Utility::toColor(Theme::get()->color(name));
@@ -77,14 +77,14 @@ Ks::Scene::ViewColors colorsOf(const GraphicsView& view) {
         colors.top = colors.bottom = {1, 1, 1};
         colors.edge = Ks::Scene::ViewColors().edge;
     }
-    // What lies under the mouse only begins to glow.
+    // The highlight is a lighter form of the selection's colour.
     const auto light = [](float part) { return part + (1 - part) * 0.45f; };
     colors.highlight = {light(colors.selection.red), light(colors.selection.green),
                         light(colors.selection.blue)};
     return isDrawing(view) ? colors : Ks::Scene::IEnvironment::surround(colors);
 }
 
-/// Drawings aren't measured, and so have no command that would hide the result.
+/// Whether the time for drawing is measured and shown. There is no command to hide the result for drawings.
 bool isMeasured(GraphicsView* view) {
     const auto* const design = Ks::query<AssetGraphicsView>(view);
     return design && design->assetSession()->isModelingAsset() &&
@@ -143,7 +143,7 @@ void GraphicsCanvas::view(GraphicsView* view) {
         view_->canvas_ = nullptr;
     view_ = view;
     if (view) {
-        // A view is shown in one place: the canvas that had it is left without.
+        // Only one canvas can show a view, so the former one no longer does.
         if (view->canvas_ && view->canvas_ != this)
             view->canvas_->view(nullptr);
         view->canvas_ = this;
@@ -224,7 +224,7 @@ void GraphicsCanvas::draw() {
     clock.start();
     drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
     drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
-    // While the view moves, the next picture comes before this one would be any better.
+    // While the view moves, there will be a new picture before this one could be refined.
     constexpr int untilAtRest = 30;
     drawing_->refining.start(untilAtRest, this);
 }
@@ -233,12 +233,12 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
     if (event->timerId() != drawing_->refining.timerId())
         return QWidget::timerEvent(event);
     if (!isVisible()) {
-        // Nobody sees it: pages get the time. It is drawn anew when it is shown.
+        // An invisible canvas leaves the time to pages. It is drawn again when it is shown.
         drawing_->revision = 0;
         drawing_->refining.stop();
         return;
     }
-    // Whoever waits for such work wants it done sooner than a smoother picture.
+    // The user waits for the long work, so it has priority over a smoother picture.
     constexpr int untilLookingAgain = 50;
     if (Ks::LongWork::isRunning())
         return drawing_->refining.start(untilLookingAgain, this);
@@ -273,7 +273,7 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
         paintPerformance(painter);
     const SplitViewMgr* views = SplitViewMgr::get();
     const bool isChosen = views && views->activeCanvas() == this && allCanvases().size() > 1;
-    // Those who go through the window with the keyboard see where they are. The mouse needs no such line.
+    // The frame shows keyboard users where the focus is. It isn't needed for the mouse.
     const bool isReached = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
     if (isChosen || isReached) {
         painter.setPen(QPen(Theme::get()->color("accent"), 2));
@@ -286,7 +286,7 @@ void GraphicsCanvas::paintPerformance(QPainter& painter) const {
     const double time = std::max(0.01, drawing_->milliseconds);
     const QString text = tr("%1 ms, %2 pictures a second").arg(time, 0, 'f', 1).arg(int(1000 / time));
     QRect place(QPoint(12, 0), fontMetrics().size(0, text) + QSize(16, 8));
-    // Banners are at the top.
+    // At the bottom, since banners are at the top.
     place.moveBottom(height() - 12);
     painter.setPen(Qt::NoPen);
     painter.setBrush(Theme::get()->color("raised"));
@@ -336,7 +336,7 @@ void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
     window()->setAttribute(Qt::WA_KeyboardFocusChange, false);
     update();
     MouseScript::activate(*this);
-    // A second button leaves the drag to the first one.
+    // While one button is pressed for a drag, others have no effect.
     if (event->buttons() == event->button()) {
         pressed_ = int(event->button());
         pressedAt_ = event->position().toPoint();
@@ -348,7 +348,7 @@ void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
-    // A dialog that opened meanwhile has taken the release.
+    // If a dialog has opened meanwhile, it has got the release event.
     if (pressed_ && !event->buttons()) {
         QMouseEvent release(QEvent::MouseButtonRelease, pressedAt_, mapToGlobal(pressedAt_),
                             Qt::MouseButton(pressed_), Qt::NoButton, event->modifiers());
@@ -395,7 +395,7 @@ void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::leaveEvent(QEvent* event) {
     QWidget::leaveEvent(event);
-    // Nothing is under the mouse any more, also when it left for a menu.
+    // There is no object under the mouse any more, even if the mouse has moved onto a menu.
     if (const AssetSession* const session = SessionMgr::get()->activeAssetSession())
         session->selectionManager()->highlightSet()->clear();
 }
@@ -411,7 +411,7 @@ void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
     const QPoint by = event->angleDelta();
     const bool upright = std::abs(by.y()) >= std::abs(by.x());
     scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
-    // Fingers that move the view go any way; to a wheel only one way counts.
+    // Fingers can move the view in both directions, but a wheel event has only one.
     if (by.x() && by.y() && UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures())
         scroll(*event, upright ? Qt::Horizontal : Qt::Vertical);
 }
@@ -436,20 +436,20 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
     if (event.gestureType() != Qt::ZoomNativeGesture)
         return;
     MouseScript::activate(*this);
-    // As large as a turn of the wheel that does the same.
+    // The value of a turn of the wheel with the same effect.
     MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
                        int(event.modifiers()), int(std::lround(event.value() * 1200)), Qt::Vertical, true);
     MouseEventSource::get()->fireMouseScroll(pinched);
 }
 
 void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
-    // The mouse asks when the button goes down, before it is known whether a drag begins.
+    // For the mouse, the menu opens at the button's release, since a drag may begin.
     if (event->reason() != QContextMenuEvent::Mouse)
         showMenu(event->globalPos());
 }
 
 void GraphicsCanvas::showMenu(QPoint at) {
-    QMenu menu;  // no child of the canvas, which may go before the chosen command ends
+    QMenu menu;  // not a child of the canvas, which the chosen command may destroy
     Menus::fillContextMenu(&menu, CommandContext::activeContext(CommandContext::contextMenu));
     if (!menu.isEmpty())
         menu.exec(at);

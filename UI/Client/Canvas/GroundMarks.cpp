@@ -20,7 +20,7 @@ constexpr double numberDistance = 56;
 constexpr int normalDistance = 32;
 constexpr double normalLength = 18;
 
-/// The ground as a canvas shows it.
+/// The ground in the projection of a canvas.
 struct Ground {
     explicit Ground(const GraphicsCanvas& canvas)
         : size{canvas.width(), canvas.height()},
@@ -91,7 +91,7 @@ void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas) {
     const Ground ground(canvas);
     const auto& grid = ground.grid;
     const DrGePoint3d& target = ground.projection.camera().target;
-    // A dense grid has numbers at every second, fourth … line, a wide one at its minor lines too.
+    // A dense grid has numbers at every second, fourth … major line, a wide one also at the minor lines.
     const double wanted = numberDistance * ground.pixelAt(target);
     double step = grid.minor >= wanted ? grid.minor : grid.major;
     while (step < wanted)
@@ -100,7 +100,7 @@ void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas) {
     painter.setPen(QColor::fromRgbF(ink.red, ink.green, ink.blue));
     std::vector<QRectF> written;
     for (const DrGeVector3d& axis : {grid.u, grid.v}) {
-        // The numbers of an axis that points at the eye would all stand in one place.
+        // If an axis points towards the eye, all its numbers would be in the same place.
         if (!ground.projection.isPerspective() &&
             std::abs(axis.dotProduct(ground.projection.direction())) > 0.99)
             continue;

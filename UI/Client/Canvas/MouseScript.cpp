@@ -12,7 +12,7 @@ namespace Ku {
 static constexpr const wchar_t* names[] = {L"down", L"move", L"up", L"doubleClick", L"wheel"};
 
 void MouseScript::play(GraphicsCanvas& canvas, Action action, QPoint at, int button, int modifiers) {
-    // The button stays pressed from one line to the next, as under a finger.
+    // Static, since a button stays pressed from one line of the script to the next.
     static Qt::MouseButtons pressed;
     const auto keys = Qt::KeyboardModifiers(modifiers);
     const QPointF global = canvas.mapToGlobal(at);
@@ -41,7 +41,7 @@ void MouseScript::activate(GraphicsCanvas& canvas) {
     views->activeCanvas(&canvas);
     const auto canvases = GraphicsCanvas::allCanvases();
     const auto own = std::ranges::find(canvases, &canvas);
-    // Recorded cameras and styles are those of the active canvas.
+    // Recorded cameras and styles belong to the active canvas.
     if (canvases.size() > 1 && own != canvases.end())
         CommandTranscript::write(L"Canvas.Activate " + std::to_wstring(own - canvases.begin() + 1));
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int side = 104;
 constexpr double halfCube = 26;
-/// Of a side, from the middle: what lies further out is its edge.
+/// The border between the inner part of a side and its edges, as a part of the distance from the middle.
 constexpr double rim = 0.62;
 constexpr QRect house(2, 2, 18, 18);
 
@@ -28,7 +28,7 @@ QColor mixed(const QColor& a, const QColor& b, double part) {
     return {mix(a.red(), b.red()), mix(a.green(), b.green()), mix(a.blue(), b.blue())};
 }
 
-/// From the top left corner clockwise.
+/// The corners of a square, clockwise from the top left.
 QPolygonF square(double half, double top) {
     return QPolygonF() << QPointF(-half, top) << QPointF(half, top) << QPointF(half, -top)
                        << QPointF(-half, -top);
@@ -54,7 +54,7 @@ OrientationCube::OrientationCube(GraphicsCanvas* canvas) : QWidget(canvas), canv
 
 void OrientationCube::place() {
     move(canvas_->width() - width() - 8, 8);
-    // It draws nothing while the canvas has no view, which comes and goes without a word.
+    // A canvas without a view doesn't draw the cube, so only drawings have to be handled here.
     const bool isPaper = canvas_->view() && isDrawing(*canvas_->view());
     setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && !isPaper && canvas_->width() > 3 * side &&
                canvas_->height() > 2 * side);
@@ -132,9 +132,9 @@ void OrientationCube::paintEvent(QPaintEvent*) {
     font.setPixelSize(26);
     font.setWeight(QFont::DemiBold);
     for (const Side& one : sides()) {
-        // Before a dark canvas the cube is lighter than other things that lie on it.
+        // On a dark canvas, the cube is lighter than other controls.
         QColor face = mixed(theme.color("raised"), theme.color("text"), theme.isDark() ? 0.24 : 0);
-        // The light comes from above, as on the design.
+        // The light comes from above, as for the design.
         const double bright = 0.5 + 0.5 * one.outwards.dotProduct(camera()->shown().upright());
         face = face.darker(int(118 - 18 * bright));
         face.setAlpha(235);
@@ -148,7 +148,7 @@ void OrientationCube::paintEvent(QPaintEvent*) {
         painter.save();
         painter.setTransform(toScreen, true);
         if (hovered_ && hovered_->dotProduct(one.outwards) > 0.5) {
-            // The part that a click stands for, which may go round an edge.
+            // Marks the part that a click would choose. It may extend round an edge.
             const double x = hovered_->dotProduct(one.right), y = -hovered_->dotProduct(one.up),
                          inner = 50 * rim;
             const auto from = [inner](double value) {
@@ -210,7 +210,7 @@ void OrientationCube::lookFrom(const DrGeVector3d& side) const {
     changeCamera(*canvas_->view(), [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
         auto next = camera.parameters();
         next.position = next.target + side.normal() * next.position.distanceTo(next.target);
-        // Straight from above or below the front is at the bottom of the picture or at its top.
+        // In a view from directly above or below, the front is at the bottom or at the top of the picture.
         next.up = height > 0.999 ? -front : height < -0.999 ? front : up;
         camera.parameters(next);
     });

@@ -24,7 +24,7 @@ Ks::ObjectPath SceneEvaluator::objectPath() const {
 namespace {
 
 struct {
-    /// Dies with the selection, so that nothing here keeps a design alive.
+    /// A passive reference, so that this doesn't keep a design in memory.
     Ks::PassiveRef<Ks::LogicalSelection> selection;
     Ks::Scene::RawHitInfo hit;
 } lastClick;

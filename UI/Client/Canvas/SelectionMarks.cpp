@@ -7,7 +7,8 @@ namespace Ku {
 
 namespace {
 
-/// Shows on the canvas what is selected and what lies under the mouse, and forgets what was deleted.
+/// Highlights the selected objects and the object under the mouse on the canvas, and deselects deleted
+/// objects.
 class SelectionMarks : public Ks::SelectionSetEventSite, public Ks::AssetEventSite {
 public:
     SelectionMarks() {

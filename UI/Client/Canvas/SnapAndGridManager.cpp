@@ -13,7 +13,7 @@ namespace {
 using Ks::Scene::GridOptionsGroup;
 
 constexpr double adaptiveAngle = 5;
-/// An adaptive increment is at least so many pixels long.
+/// The least length of an adaptive increment in pixels.
 constexpr double shortestStep = 6;
 
 const Ks::Units::Unit& lengthUnit() {
@@ -33,7 +33,7 @@ Ks::Option<double>& fixedIncrement() {
                                                        : &Options::fixedDistanceIncrementInMM);
 }
 
-/// The first of 1, 2, 5, 10 … at or above a length.
+/// The smallest number of 1, 2, 5, 10 … that is not below `length`.
 double roundStep(double length) {
     const double decade = std::pow(10, std::floor(std::log10(length))), part = length / decade;
     return decade * (part <= 1 ? 1 : part <= 2 ? 2 : part <= 5 ? 5 : 10);

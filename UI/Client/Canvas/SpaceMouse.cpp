@@ -11,7 +11,7 @@
 
 #include <sys/socket.h>
 
-// The header would bring X11's macros along.
+// Keeps the header from including X11's macros.
 #define SPNAV_CONFIG_H_
 #include <spnav.h>
 

@@ -26,7 +26,7 @@ CommonDataAssetSettings* settings() {
     return CommonDataAssetSettings::of(ActiveAssetUtils::asset());
 }
 
-/// Empty unless four viewports show a design.
+/// The views of the four viewports; empty if there are not four.
 std::vector<GraphicsView*> quadrantViews() {
     const SplitViewMgr* const views = SplitViewMgr::get();
     const auto shown = views->visibleViews();
@@ -34,7 +34,7 @@ std::vector<GraphicsView*> quadrantViews() {
     return four && settings() ? shown : std::vector<GraphicsView*>();
 }
 
-/// The divider between the rows, and those within the upper and the lower row.
+/// The divider between the rows, then those in the upper and the lower row.
 std::vector<QSplitter*> dividers() {
     const auto views = quadrantViews();
     if (views.empty())
@@ -139,7 +139,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     const auto* const own = CommonDataAssetSettings::of(session.asset());
     const Ks::IString stored = own && isDesignWorkspace(session) ? own->diplayViewPorts() : Ks::IString();
     const Ks::IString wanted = SplitViewMgr::canvasCount(stored) > 1 ? stored : Ks::IString();
-    // A design that was only out of sight still has its views.
+    // A design that was open before still has its views.
     const bool hasViews = session.viewManager()->views().size() > 1;
     const auto left = session.viewManager()->takeLeft();
     if (wanted == fourViews && !hasViews)
@@ -147,7 +147,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     if (wanted.empty() && views->arrangementFilter().empty())
         return;
     if (wanted.empty() && hasViews) {
-        // The other three come back by themselves; the user's own camera would be lost.
+        // The other three can be restored, but not the user's own camera.
         activateOwnViewPort();
         return showSingleViewPort();
     }
@@ -188,7 +188,8 @@ void SplitViewUtil::performWindowSync(Operation operation, GraphicsView* view, d
     const SplitViewMgr* views = SplitViewMgr::get();
     if (!settings() || !settings()->syncWindow() || !views || !view || !view->camera())
         return;
-    // Each canvas sees another side of the design: the step is taken on the screen, not in the world.
+    // Each canvas shows another side of the design, so the same movement on the screen is another one in the
+    // world.
     const auto& own = view->camera()->parameters();
     const double right = offset.dotProduct(own.right()), up = offset.dotProduct(own.upright());
     for (GraphicsView* other : views->visibleViews()) {

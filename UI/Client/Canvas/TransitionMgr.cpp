@@ -9,11 +9,11 @@
 namespace Ku {
 
 bool Transition::show(double part) {
-    // Slow at both ends.
+    // The movement starts and ends slowly.
     const double eased = part * part * (3 - 2 * part);
     bool moves = false;
     for (const auto& [from, to, camera] : cameras_) {
-        // Whoever moves the camera meanwhile takes over.
+        // If the camera was changed meanwhile, its transition ends.
         const bool onItsWay = part < 1 && camera->parameters() == to;
         if (onItsWay)
             camera->show(Ks::Scene::CameraParameters::between(from, to, eased));

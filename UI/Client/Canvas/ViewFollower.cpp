@@ -10,7 +10,7 @@ namespace Ku {
 
 namespace {
 
-/// Shows each design as it was left: its viewports, its kind of camera, and a grid where it is modelled.
+/// Restores the viewports, the projection and the grid of a design when it is shown.
 class ViewFollower : public SessionEventSite,
                      public Ku::EnvironmentEventSite,
                      public Ks::Scene::EnvironmentEventSite {

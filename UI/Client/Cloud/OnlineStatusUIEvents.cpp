@@ -46,7 +46,8 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
 
 namespace {
 
-/// News of the services behind the projects. It changes nothing about being online, so it is a notice.
+/// Shows notices about the services that projects depend on. They don't influence whether the program is
+/// online.
 class ServiceNotices : public OnlineStatusUIEventSite {
 public:
     ServiceNotices() { OnlineStatusUIEventSource::get()->subscribe(this); }

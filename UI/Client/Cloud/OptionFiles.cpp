@@ -20,18 +20,18 @@ namespace {
 
 constexpr int refreshInterval = 200;
 
-/// Where the service keeps it.
+/// The service's copy of a user's preferences.
 std::filesystem::path copyOf(const Ks::HString& userId) {
     return Ks::PathInfo::userDataDirectory() / "preferences" / (userId + ".json");
 }
 
-/// The preferences as they were when this computer and the service last agreed.
+/// The preferences at the last time when this computer and the service had the same ones.
 std::filesystem::path agreedFileOf(const Ks::HString& userId) {
     return Ks::PathInfo::optionsDirectory() / userId / "uploaded.json";
 }
 
-/// Brings the options that other computers have changed since then into `options`; before the first agreement
-/// that is all of them. False when there are none.
+/// Copies options that other computers have changed since then into `options`. If there was no such time,
+/// these are all options. Returns false when there are none.
 bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONRef& copy,
                               const Ks::JSONNode& options) {
     const Ks::JSONNode agreed = Ks::readJSONFile(agreedFileOf(userId));
@@ -48,7 +48,8 @@ bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONRef& copy
     return changed;
 }
 
-/// A window that has been there before still shows the panels that were wanted then.
+/// Shows the panels that the loaded options ask for, since existing windows only read the options at their
+/// start.
 void showWantedPanels() {
     for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
         for (const Shell* shell : workspace->shellManager()->shells()) {
@@ -73,7 +74,7 @@ void download(const Ks::HString& userId) {
     showWantedPanels();
 }
 
-/// What other computers have changed stays in the service's copy until it has been downloaded.
+/// Uploads the preferences. Changes of other computers stay in the service's copy until they are downloaded.
 void upload(const Ks::HString& userId, const Ks::HString& content) {
     const Ks::JSONNode merged(content), copy = Ks::readJSONFile(copyOf(userId));
     if (Ks::FileUtil::writeFile(copyOf(userId), takeChangesFromElsewhere(userId, copy, merged)
@@ -116,7 +117,7 @@ void OptionFileUtility::setUserId(const Ks::IString& id) {
     auto* const manager = Ks::OptionMgr::get();
     const Ks::HString user = Ks::ToHString(id);
     manager->userFolderId(user);
-    // A new computer has no file yet, and a damaged one has just been put aside.
+    // On a new computer there is no file yet, and a damaged one was renamed.
     if (std::error_code ignored; !user.empty() && !std::filesystem::exists(manager->file(), ignored)) {
         std::filesystem::remove(agreedFileOf(user), ignored);
         if (Ks::LocalService::get()->answersAtOnce("preferences"))
@@ -146,11 +147,12 @@ void UploadOptionsThread::forceUploadFiles() {
     if (!file)
         return;
     run_ = ++lastRun_;
-    // Nobody waits for it when the program ends.
+    // A detached thread, since the end of the program doesn't wait for it.
     std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
-        // An older upload must not end after a newer one: its preferences would pass for another computer's.
+        // Locked, so that an older upload can't end after a newer one. Its preferences would look like
+        // changes of another computer.
         static auto& mutex = *new std::mutex;
         const std::lock_guard lock(mutex);
         if (status.isOk() && run_ == run)
@@ -161,7 +163,7 @@ void UploadOptionsThread::forceUploadFiles() {
 }
 
 bool UploadOptionsThread::waitForUploadWithTimeout(int seconds) const {
-    // An option that changes meanwhile is saved the next time, and no reason to ask.
+    // An option that changes meanwhile is uploaded later. The user isn't asked about it.
     return Ks::waitFor([this] { return !isRunning(); }, seconds * 1000);
 }
 

@@ -49,7 +49,7 @@ Ks::JSONNode pageState() {
     return json;
 }
 
-/// The service hands out the page; the address opens it once.
+/// The address of the sign-in page. It can be opened once.
 Ks::IString pageAddress() {
     auto* server = Ks::ServiceServer::get();
     const Ks::HString page = server->pageAddress("sign-in/index.html");
@@ -64,7 +64,7 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setWindowTitle(Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
     setFixedSize(420, 560);
     on("getState", [this] {
-        // After a sign-out the keyboard may still be with the home tab, which is going.
+        // After signing out, the home tab may still have the focus, and it is being closed.
         browser_->setFocus();
         return pageState();
     });
@@ -100,7 +100,7 @@ Ks::HString SignInDialog::ask() {
 Ks::JSONNode SignInDialog::reply(const Ks::Status& status) {
     const Ks::JSONNode json;
     json["error"] = status.toString();
-    // The page gets its answer before its window goes.
+    // Delayed, so that the page gets its answer before the window is closed.
     if (!token_.empty())
         QMetaObject::invokeMethod(this, &QDialog::accept, Qt::QueuedConnection);
     return json;

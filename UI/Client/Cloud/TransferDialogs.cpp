@@ -17,7 +17,7 @@ namespace {
 
 constexpr int refreshInterval = 500;
 
-/// Uploads go on at the next start; everything else that runs in this program ends with it.
+/// Whether the job ends with the program. Uploads continue at the next start.
 bool endsWithTheSession(const Ks::JobManager::Job& job) {
     const int type = job.type();
     return !job.complete() && !job.runsElsewhere() && type != Ks::JobManager::Job::upload &&

@@ -30,7 +30,7 @@ protected:
             Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
         session = session ? session : assetSession();
         const Ks::IString id = commandContext().argumentAsString(environmentArgument());
-        // Whoever goes there stops a recording, and a replay elsewhere may not be offered it.
+        // The Debug workspace is used to stop recordings. It may not exist where the recording is replayed.
         if (id == L"DebugEnvironment")
             CommandTranscript::drop();
         EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::get()->find(id);
@@ -107,7 +107,7 @@ KU_CLIENT_COMMAND(ActivateEnvironmentCmdDef);
 
 namespace {
 
-/// The workspaces that come with the application.
+/// A workspace that belongs to the application itself.
 class BasicEnvironment : public EnvironmentDefinition {
 public:
     BasicEnvironment(Info* info, int order, bool forDrawings)

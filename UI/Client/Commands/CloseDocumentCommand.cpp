@@ -25,7 +25,7 @@ Ks::Document* documentOf(const CommandContext& context) {
     return context.asset() ? context.asset()->document() : nullptr;
 }
 
-/// Somebody who closes a design looks at the next one, as long as there is one.
+/// Shows the next open design, if there is one.
 void showNeighbour(Workspace* workspace) {
     auto* const shells = workspace ? workspace->shellManager() : nullptr;
     const auto* const designs = shells ? Ks::query<IAssetShell>(shells->activeShell()) : nullptr;
@@ -59,7 +59,7 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     showNeighbour(workspace);
 }
 
-/// Modules that know where designs are kept ask about unsaved changes, and save.
+/// The handlers of other modules ask about unsaved changes and save the design.
 bool CloseDocumentCmd::mayClose(Ks::Document* document) {
     using Handler = Ks::IDocMgmtHandler;
     if (Handler::notifyPreClosingDocuments({document}) == Handler::keepOpen)
@@ -99,7 +99,7 @@ KU_CLIENT_COMMAND(CloseDocumentCmdDef);
 
 namespace {
 
-/// A script has to know that the design is still there; the user, who has just said so, does.
+/// For a script, cancelling is an error, since the design is still open.
 class CloseDocumentTextCommand : public ClientCommands::TextCommand {
     using TextCommand::TextCommand;
     Ks::TextCommandResult makeResult(const Ks::Status& status) const override {

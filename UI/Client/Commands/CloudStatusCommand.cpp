@@ -36,7 +36,7 @@ void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
                                  ? L" " + ClientCommands::text("MaintenancePlanned", "Planned maintenance:") +
                                        L" " + Ks::ToIString(*maintenance)
                                  : Ks::IString();
-    // While a switch is under way, the picture still shows the state before it.
+    // During a change the icon still shows the former state.
     const bool isSwitching = event.iconStatus() == StatusIconChangeEvent::switching;
     changeAppearance(text + plan, isSwitching ? nullptr : ClientCommands::Resources::picture(picture),
                      text + plan);
@@ -49,7 +49,7 @@ void CloudStatusCmdDef::switcherStatusChanged(StatusIconChangeEvent& event) {
 void CloudStatusCmdDef::onClicked() {
     QMenu menu;
     menu.setObjectName("actionMenu");
-    // As a disabled entry it would be hard to read.
+    // A label, since a disabled menu entry would be hard to read.
     auto* const state = new QWidgetAction(&menu);
     auto* const text = new QLabel(Ks::toQString(info()->name()));
     text->setTextFormat(Qt::PlainText);
@@ -63,14 +63,14 @@ void CloudStatusCmdDef::onClicked() {
                                             : ClientCommands::text("GoOnline", "Go Online")));
     if (Menus::showBelowButton(&menu) != change)
         return;
-    // The command would otherwise toggle, and the state may have changed while the menu was open.
+    // Names the new state, since it may have changed while the menu was open.
     CommandContext context(CommandContext::menu);
     context.addArgument("goOffline", int(online));
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
 }
 
 std::unique_ptr<CommandBase> CloudStatusCmdDef::onCreateCommand(const CommandContext&) {
-    // Run by a page, the command only has the icon brought up to date.
+    // Pages run the command only to update the icon.
     invalidate();
     return nullptr;
 }

@@ -27,7 +27,7 @@ SearchItemEventSource* SearchItemEventSource::get() {
 
 namespace {
 
-/// What stands on the toolbars, and what others want to be found.
+/// The commands of the toolbars, and those that subscribers have added.
 std::vector<Info*> searchItems() {
     SearchItemEvent event;
     const auto context = CommandContext::activeContext(CommandContext::menu);
@@ -36,7 +36,7 @@ std::vector<Info*> searchItems() {
          {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
         for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
             CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            // Lists and menus have no meaning without their entries.
+            // Commands with lists and menus are left out, since they need their entries.
             const InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
             const bool isPlain =
                 toolbar->item(id)->items.empty() && control && typeid(*control) == typeid(InputControl);
@@ -48,7 +48,7 @@ std::vector<Info*> searchItems() {
     return event.commands();
 }
 
-/// A field at the mouse: a few letters and Enter run a command.
+/// A search field at the mouse. A few letters and Enter run a command.
 class CommandSearch : public QWidget {
 public:
     CommandSearch() : QWidget(QApplication::activeWindow(), Qt::Popup), items_(searchItems()) {
@@ -87,7 +87,8 @@ private:
     void run(const QListWidgetItem* item) {
         const Ks::IString id = item ? item->data(Qt::UserRole).toString().toStdWString() : Ks::IString();
         close();
-        // A command may show a dialog, and this field would be gone before the key is done with.
+        // Delayed, since the command may show a dialog, and this field would be deleted while it still
+        // handles the key.
         QTimer::singleShot(0, qApp, [id] {
             if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
                 command->onClicked();

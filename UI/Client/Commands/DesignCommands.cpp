@@ -23,7 +23,7 @@ void cancel(const CommandContext&, Ks::Status&) {
         command->endCommand(CommandBase::cancelled);
 }
 
-/// What the OK button of the running command's dialog does.
+/// Same as the OK button in the dialog of the running command.
 void commit(const CommandContext&, Ks::Status&) {
     if (auto* const command = InteractiveCommandBaseUtil::activeInteractiveCommand())
         command->commit();
@@ -58,7 +58,7 @@ bool hasUnits(const CommandContext& context) {
     return Settings::of(context.asset());
 }
 
-/// The argument "Units" names the system, such as "InchImperial".
+/// The argument "Units" is the name of the unit system, such as "InchImperial".
 void changeUnits(const CommandContext& context, Ks::Status& status) {
     const Ks::HString wanted = Ks::ToHString(context.argumentAsString("Units"));
     const auto& units = Ks::Units::Unit::all();
@@ -81,7 +81,7 @@ const Ks::Initializer makeCommands([] {
         {"EnableReadOnlyCmd", "Read-Only For Me", L"Lock", canBeMarked, mark<true>},
         {"VeltraChangeActiveUnitsInternalCommand", "Change Units", L"Commit", hasUnits, changeUnits, true},
     });
-    // A recording notes how a command has ended, whichever way the user took to end it.
+    // Recordings contain the end of a command anyway, however the user has ended it.
     for (const wchar_t* id : {L"CancelCommand", L"CommitCommand"})
         CommandDefinitionMgr::get()->findCommandDefinitionById(id)->scriptable(false);
 });

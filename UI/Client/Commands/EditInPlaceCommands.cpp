@@ -23,7 +23,7 @@ bool isEditing(const CommandContext& context) {
     return context.asset() && EIPMgr::get()->isEditInPlaceSessionActive(context.asset()->document());
 }
 
-/// Both stand in the context menu of the design browser.
+/// Two commands of the browser's context menu: one starts editing in place, the other ends it.
 class EditInPlaceCmdDef : public FunctionCommandDefinition {
 public:
     using FunctionCommandDefinition::FunctionCommandDefinition;
@@ -36,11 +36,11 @@ class EditInPlaceCommands : private SessionEventSite {
 public:
     EditInPlaceCommands() {
         SessionEventSource::get()->subscribe(this);
-        start_.readonly(false);  // commands that change the design around it end
+        start_.readonly(false);  // ends commands that change the design around it
     }
 
 private:
-    /// The home tab is no place for it.
+    /// The notice is hidden on the home tab.
     void sessionDeactivateForAsset(SessionEvent& event) override {
         EIPMgr::hideNotice(event.assetSession()->asset()->document());
     }

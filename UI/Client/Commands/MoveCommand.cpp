@@ -21,7 +21,7 @@ namespace {
 
 using Ks::Comp::ComponentInstance;
 
-/// The component that is selected alone, or that holds the selected object. It belongs to the design itself.
+/// The component that is selected alone or contains the selected object. It must belong to the design itself.
 Ks::ObjectPath selectedComponent(const CommandContext& context) {
     SelectionMgr* const selection =
         context.assetSession() ? context.assetSession()->selectionManager() : nullptr;
@@ -38,7 +38,7 @@ Ks::ObjectPath selectedComponent(const CommandContext& context) {
     return Ks::ObjectPath(std::move(way));
 }
 
-/// Puts a component into another place: by numbers, or by dragging it.
+/// Moves a component, by numbers or by dragging it.
 class MoveCommand : public InteractiveCommandBase,
                     public StepwiseChanges,
                     private MouseEventSite,
@@ -50,7 +50,8 @@ public:
           path_(component),
           component_(Ks::query<ComponentInstance>(component.leaf())) {
         commandInputSet(CommandInputSet::make(this));
-        // A design with parts farther away couldn't be saved. The component itself has a size too.
+        // A design with objects farther away could not be saved. Half of the limit leaves room for the
+        // component's size.
         constexpr double farthest = Ks::DesignLimits::farthest / 2;
         for (int axis = 0; axis < 3; ++axis) {
             inputs_[axis] = RealValueCommandInput::make(commandInputSet(), std::uint8_t(axis), &infos_[axis],
@@ -84,7 +85,7 @@ private:
         if (inputsAreValid())
             moveTo({inputs_[0]->value(), inputs_[1]->value(), inputs_[2]->value()});
     }
-    /// The place may also change by an undo.
+    /// Undo also changes the position.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (isChangedByOthers())
             endCommand(completed);
@@ -92,8 +93,8 @@ private:
             showPlace();
     }
 
-    /// The component follows the mouse in the plane that faces the eye: level, unless it is seen from the
-    /// side.
+    /// Drags the component in the plane that faces the eye most: the horizontal one, unless the design is
+    /// seen from the side.
     void mouseDragBegin(MouseEvent& event) override {
         const auto scene = SceneEvaluator::get(event.position());
         if (event.button() != Qt::LeftButton || !scene)
@@ -118,7 +119,7 @@ private:
         DrGeVector3d sight;
         const Ks::Scene::Projection view = projection(event);
         view.ray(event.logicalPosition().x(), view.size().height - event.logicalPosition().y(), eye, sight);
-        // Above the horizon, the line meets the plane behind the eye.
+        // For a point above the horizon, the intersection is behind the eye.
         if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there) ||
             (view.isPerspective() && (there - eye).dotProduct(sight) <= 0))
             return;
@@ -130,7 +131,7 @@ private:
                                 : snaps->snapDistance(start, distance, *event.sender()->view()));
         };
         const DrGePoint3d& start = grip_->start;
-        // However far it goes, a drag is one step.
+        // A drag is a single step, so the former position of the same drag is undone.
         if (grip_->step && lastStep() == grip_->step.get())
             history().undo();
         moveTo({snapped(start.x, moved.x), snapped(start.y, moved.y), snapped(start.z, moved.z)});
@@ -160,7 +161,7 @@ private:
         component_->transform(transform);
         step.commit();
     }
-    /// All steps become one, or nothing.
+    /// Combines all steps into one, or undoes them.
     void joinSteps(bool keep) {
         const bool wasSaved = !asset()->document()->isDirty();
         const DrGeMatrix3d last = component_->transform();
@@ -181,7 +182,7 @@ private:
             inputs_[axis]->value(value, false);
     }
 
-    /// The component may have been deleted meanwhile.
+    /// Through the asset, since the component may have been deleted.
     Ks::TransactionMgr& history() const { return *asset()->transactionMgr(); }
     const Ks::IString& name() const { return commandDefinition()->info()->name(); }
     const Ks::Transaction* lastStep() const {
@@ -193,7 +194,7 @@ private:
             history().sessionTransaction()->doneChanges(),
             [this](const auto& change) { return isWithinReach(*change->transaction()); }));
     }
-    /// Such a change ends the command, and its steps stay as they are.
+    /// Whether something else has changed the design. That ends the command, and its steps stay.
     bool isChangedByOthers() const {
         return ownSteps() > 0 && lastStep()->cmdKey() != commandDefinition()->id();
     }

@@ -12,14 +12,14 @@ namespace Ku::Commands {
 
 namespace {
 
-/// What was copied goes with its design.
+/// Whether there is something to paste. Copied objects are gone when their design is closed.
 bool canPaste(const CommandContext& context) {
     return context.isModelingAsset() &&
            std::ranges::any_of(SessionMgr::globalClipboard()->entries(),
                                [](const Clipboard::Entry& entry) { return entry.path.leaf(); });
 }
 
-/// The component that is selected, else the design itself.
+/// The component into which objects are pasted: the selected one, or else the root.
 Ks::Comp::Component* target(const CommandContext& context) {
     const auto selected = context.assetSession()->selectionManager()->selectionSet()->paths();
     const auto* const instance =
@@ -42,7 +42,7 @@ void paste(const CommandContext& context, Ks::Status& status) {
     auto* const request = new Ks::PasteRequest(context.asset(), target(context), std::move(sources), cut);
     request->execute(status, L"PasteCommand");
     request->destroy();
-    // What was moved is no longer where it was cut.
+    // Moved objects can't be moved a second time from their former place.
     if (cut && status.isOk())
         SessionMgr::globalClipboard()->clear();
 }

@@ -32,7 +32,7 @@
 
 #include <set>
 
-/// Designs of projects: opened, placed in others, and kept up to date there.
+/// Commands for designs in projects: opening, inserting and updating them.
 namespace Ku::Commands {
 
 namespace {
@@ -50,7 +50,7 @@ bool isModifiable(const CommandContext& context) {
     return context.isModelingAsset();
 }
 
-/// A design of a project is brought here first.
+/// The path of the design. A design in a project is downloaded first.
 Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     if (!Ks::LinkUtility::isLineageURIOrVersionURI(pathOrUrn))
         return pathOrUrn;
@@ -60,13 +60,13 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " + why);
         return Ks::IString();
     };
-    // A copy of a deleted design may still be here, but nobody else could load it.
+    // A deleted design may still be in the cache, but other people couldn't load it.
     if (const auto missing = Ks::MissingXRefUtil::whyMissing(urn);
         missing && missing->reason == Ks::LinkMgmtType::softDeleted && store && !store->isOffline())
         return refuse(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
     std::filesystem::path path;
     Ks::Status why;
-    // The user sees that it goes on, and doesn't ask for the same a second time.
+    // The progress window tells the user that the command is running, so that he doesn't start it again.
     const bool isWanted =
         Ks::LongWork::run(text("InsertDownloading", "Downloading the design"), [&](Ks::Progress&) {
             auto downloaded = CloudFileStore::cloudError;
@@ -86,7 +86,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     return path.empty() ? refuse(why.toString()) : Ks::ToIString(path);
 }
 
-/// Whether a design shows any version of another one, directly or through further ones.
+/// Whether a design contains any version of another one, at any depth.
 bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<const Ks::Document*>& seen) {
     if (design == wanted ||
         (design && !design->lineageUrl().empty() && design->lineageUrl() == wanted->lineageUrl()))
@@ -98,18 +98,19 @@ bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<cons
                        [&](const auto& link) { return shows(link.second->toDocument(), wanted, seen); });
 }
 
-/// Whether the user still has the design open after a wait. Those that show it keep it open without a tab.
+/// Whether the user still has the design open after waiting. If other designs refer to it, it may be open
+/// without a tab.
 bool hasTab(const Ks::Document* document) {
     return SessionMgr::documentSession(document);
 }
 
-/// Opens a design that `into` is going to show. In place, that is edited inside the context's design.
+/// Opens a design that will be a component of `into`. When editing in place, `into` is the edited design.
 Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pathOrUrn, Ks::Document* into,
                             Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> kept = into;
     const auto isLeft = [&] { return !into->isOpen() || !SessionMgr::assetSession(context.asset()); };
     const Ks::IString path = localPath(pathOrUrn, status);
-    // A sign-out can have closed it during the download.
+    // The user may have signed out during the download, which closes the design.
     if (path.empty() || isLeft())
         return nullptr;
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
@@ -117,13 +118,13 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
     if (isOnlyForThis)
         component->openedForReference(true);
-    // It may have been damaged here, and come anew.
+    // A damaged copy is downloaded again, which also takes time.
     if (component && isLeft()) {
         if (isOnlyForThis)
             component->close();
         return nullptr;
     }
-    // There is one link to each design, and that of derived bodies leads to no component.
+    // There is only one link to each design. If it belongs to derived bodies, it can't show a component.
     const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
     if (link && link->linkType() == Ks::LinkInfo::derived) {
         status.addError(
@@ -143,7 +144,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
 
 // ---- the commands
 
-/// A folder among the arguments is offered beside the projects.
+/// If the arguments have a folder, the dialog offers it besides the projects.
 void openDesign(const CommandContext& arguments, Ks::Status& status) {
     constexpr int open = 0, openLocal = 2;
     const Ks::IString folder = arguments.argumentAsString(CommandContext::pathArgumentName());
@@ -163,22 +164,22 @@ void openDesign(const CommandContext& arguments, Ks::Status& status) {
     }
 }
 
-/// What the user changes: the active design, or the one that is edited in place inside it.
+/// The design that the user changes: the active one, or the one that is being edited in place.
 Ks::Asset* editedAsset(const CommandContext& context) {
     Ks::Asset* const active = context.asset();
     Ks::Asset* const inPlace = active ? Ks::EIPMgr::get()->editingAsset(active->document()) : nullptr;
     return inPlace ? inPlace : active;
 }
 
-/// How much smaller or larger than the view something can be without being overlooked.
+/// An object that is this many times smaller or larger than the view can easily be overlooked.
 constexpr double findable = 200;
 
-/// Whether the picture shows a component, and not just a speck or a wall.
+/// Whether a component is visible in the view at a reasonable size.
 bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
     const Ks::Scene::CameraParameters& camera = view.camera()->parameters();
     const DrGeVector3d way = component.midPt() - camera.position;
     const double size = component.diameter(), depth = way.dotProduct(camera.direction());
-    // The extents are those of the smaller side.
+    // The extents apply to the shorter side.
     const auto extentAt = [&](double distance) {
         return camera.extentsWidth *
                (camera.projection == Ks::Scene::EProjection::perspective ? std::max(distance, 0.0) : 1);
@@ -192,8 +193,8 @@ bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
            usual < size * findable;
 }
 
-/// Shows a new component, if the view doesn't: with the whole design, or when it would vanish in that, with
-/// what is near it.
+/// Changes the camera if a new component isn't visible: it shows the whole design or, if the component would
+/// be too small then, the component with its surroundings.
 void showInserted(GraphicsView& view, const ComponentInstance& inserted, const Ks::Comp::Component& root) {
     Ks::BBox component = inserted.bounds();
     if (component.isEmpty() || isSeen(view, component))
@@ -206,17 +207,17 @@ void showInserted(GraphicsView& view, const ComponentInstance& inserted, const K
     });
 }
 
-/// Places another design in the edited one, as a component that follows its versions.
+/// Inserts another design into the edited one. The component follows its versions.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = editedAsset(context);
     Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
-    // Pages and drags start this command for whatever is open.
+    // Pages and drags start this command for any active design.
     if (!isModifiable(context))
         return status.addError(text("InsertIntoDesign", "Designs can only be inserted into other designs."));
-    // With a component a sample could no longer be saved as a copy, and the work would be lost.
+    // A sample with a component could not be saved as a copy, so the changes would be lost.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
         return status.addError(text(
             "InsertIntoSample", "The open design is read-only. Save a copy of it, then insert into that."));
@@ -242,7 +243,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
     auto* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
-    // The camera of an empty design knows nothing of the size of what comes.
+    // The camera of an empty design doesn't suit the size of the component.
     if (view && wasEmpty)
         view->navora().goHome();
     else if (view && asset == context.asset())
@@ -264,7 +265,7 @@ bool canReplace(const CommandContext& context) {
     return instance && instance->asset() == editedAsset(context);
 }
 
-/// Shows another design in place of the selected component, or of all that are like it.
+/// Replaces the selected component, or all components of the same design, by another design.
 void replaceComponent(const CommandContext& context, Ks::Status& status) {
     ComponentInstance* const instance = selectedComponent();
     Ks::Asset* const asset = editedAsset(context);
@@ -285,7 +286,7 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     }
     const auto id = instance->id();
     Ks::Document* const other = openComponent(context, design, asset->document(), status);
-    // The component can be gone by now.
+    // The component may have been deleted meanwhile.
     if (!other || !asset->entities().contains(id))
         return;
     Ks::TransactionScope step(asset->transactionMgr(), text("ReplaceComponent", "Replace Component"),
@@ -295,7 +296,7 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     const Ks::IString formerLink = instance->xAssetLinkName();
     for (const auto& [id, entity] : asset->entities()) {
         auto* const each = Ks::query<ComponentInstance>(entity.get());
-        // All designs that can't be had now have no component.
+        // All components whose designs are missing have the same null component, so the link is compared too.
         const bool isAlike =
             each && each->xAssetLinkName() == formerLink && each->targetComponent() == replaced;
         if (each != instance && !(all && isAlike))
@@ -308,7 +309,8 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     step.commit();
 }
 
-/// They may have come back since: out of the trash, or with a project that the user has joined.
+/// Downloads missing references, which may exist again: restored from the trash, or in a project that the
+/// user has joined.
 void fetchReferences(const Ks::Document& document) {
     auto* const store = CloudFileStore::get();
     if (!store || document.url().empty())
@@ -321,7 +323,7 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Looks again for the designs that weren't there when this one was opened.
+/// Searches again for references that were missing when the design was opened.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
@@ -335,8 +337,8 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
     MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
-/// Others may have saved components since they were opened here. Returns whether they have; versions that the
-/// user chose stay.
+/// Downloads the newest versions of the components, except those for which the user has chosen a version.
+/// Returns whether there were any.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
@@ -360,19 +362,19 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     }
     if (!hasTab(&document))
         return anyNews;
-    // Not before: what the user did during the downloads are steps of their own.
+    // Begun after the downloads, since the user's own changes during them are separate steps.
     Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
     for (const auto& link : newest) {
         if (document.linkMgr()->linkInfo(link->name()))
             document.linkMgr()->addLink(link);
     }
     step.commit();
-    // What the components are made of is no part of this design's history.
+    // The content of the components doesn't belong to the history of this design.
     return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
 }
 
 Ks::IString whyNothingIsNewer(const Ks::Document& document) {
-    // Without a connection nobody hears of what others have saved.
+    // Offline, changes of other people are unknown.
     const CloudFileStore* const store = CloudFileStore::get();
     if (store && store->isOffline())
         return text("ReferencesOffline", "You are working offline. Go online to look for newer versions.");
@@ -385,20 +387,19 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
                      blocked.missing;
 }
 
-/// Brings components up to date, notes the versions that they have now, and has drawing views and derived
-/// components follow their sources.
+/// Updates the components, stores their present versions, and updates drawing views and derived components.
 void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)
         return;
     const Ks::StrongRef<Ks::Document> kept = asset->document();
-    // A second click during the downloads asks for the same.
+    // A second click during the downloads has no effect.
     static std::set<const Ks::Document*> updating;
     if (!updating.insert(kept.get()).second)
         return;
     const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
     bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
-    // A design that is just being opened got the newest ones that can be had.
+    // A design that is just being opened has the newest available components already.
     if (!context.hasArgument("OpenAsLatestBUCompute"))
         anyNews |= showNewestComponents(*kept, status);
     if (!hasTab(kept.get()))
@@ -431,7 +432,7 @@ const Ks::Initializer makeCommands([] {
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
     });
-    // It only asks; the command that it runs with the answer is recorded.
+    // Only the command that runs after the question is recorded.
     CommandDefinitionMgr::get()->findCommandDefinitionById(L"OpenDesignCommand")->scriptable(false);
 });
 

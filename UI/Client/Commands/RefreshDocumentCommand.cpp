@@ -19,7 +19,7 @@ Ks::IString lineageOf(const DocumentSession* session) {
     return session ? session->document()->lineageUrl() : Ks::IString();
 }
 
-/// Brings the newest version here.
+/// Downloads the newest version of a design.
 bool download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus& outcome) {
     CloudFileStore* const store = CloudFileStore::get();
     try {
@@ -29,7 +29,8 @@ bool download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus
     }
 }
 
-/// The open command says why the design has to stay as it is. Its references can be updated all the same.
+/// Called when the newest version can't be opened; the open command has told the user why. The references can
+/// still be updated.
 void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
     const bool hasLinks = document.linkMgr()->hasLinks();
     CommandContext opening(CommandContext::programCode);
@@ -43,7 +44,7 @@ void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open
     status.reported(opened.reported());
 }
 
-/// Opens the newest version of the design in place of the one that is open.
+/// Replaces the open version of the design by the newest one.
 void openLatest(const CommandContext& context, Ks::Status& status) {
     auto* const definitions = CommandDefinitionMgr::get();
     auto* const open = definitions->findCommandDefinitionById(L"CyclonOpenAttachmentCommand");
@@ -56,7 +57,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = active->document();
     auto outcome = CloudFileStore::cloudError;
     const bool isHere = download(lineage, outcome);
-    // The user can have closed it meanwhile. For those that show it, it then stays open without a session.
+    // The user may have closed it meanwhile. If other designs refer to it, it is still open without a
+    // session.
     DocumentSession* const session = SessionMgr::documentSession(document.get());
     if (!session)
         return;
@@ -75,7 +77,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
     if (close->popCloseCancelState()) {
-        // The user chose so, or has read why it can't be saved.
+        // The user has decided so, or was told why the design can't be saved.
         status.addError(text("RefreshKept", "The design stays open, with its changes."));
         return status.reported(true);
     }

@@ -16,7 +16,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Whether a click on a part of the scene could select anything.
+/// Whether a click on this part of the scene could select something.
 bool isWanted(const Ks::Scene::ARenderNode& part) {
     for (const Ks::Scene::ARenderNode* node = &part; node; node = node->parent()) {
         const auto* object = dynamic_cast<const Ks::Entity*>(node->source());
@@ -26,14 +26,15 @@ bool isWanted(const Ks::Scene::ARenderNode& part) {
     return false;
 }
 
-/// What a user can select there: other objects are looked through, if that is wanted.
+/// The object under the mouse that the user can select. If the options say so, other objects don't hide it.
 std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event) {
     const bool closest = Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
     return SceneEvaluator::get(event.position(), closest ? Ks::Scene::Wanted() : &isWanted);
 }
 
-/// What a click selects, after the selection filter: the object itself, else the nearest component that holds
-/// it. What an inserted design is made of can't be changed here, so that stands for its component.
+/// The selection for a click, according to the selection filter: the object itself, or else the nearest
+/// component that contains it. Objects of an inserted design can't be changed here, so their component is
+/// selected.
 Ks::StrongRef<Ks::LogicalSelection> selectable(const std::optional<SceneEvaluator>& scene) {
     const Ks::ObjectPath object = scene ? scene->objectPath() : Ks::ObjectPath();
     Ks::ObjectPath found;
@@ -50,13 +51,13 @@ Ks::StrongRef<Ks::LogicalSelection> selectable(const std::optional<SceneEvaluato
     return found.isEmpty() ? nullptr : Ks::LogicalSelection::make(found);
 }
 
-/// Starts the command again whenever nothing else runs.
+/// Starts the command again when no other command is running.
 class SelectStarter : public CommandEventSite {
 public:
     SelectStarter() { CommandEventSource::get()->subscribe(this); }
     void commandManagerActivated(CommandManagerEvent&) override { start(); }
     void commandEnd(CommandEvent& event) override {
-        // A command that ends another one, to take its place, has not begun yet: later is early enough.
+        // When a command replaces another one, it has not started yet, so this waits for the next event.
         if (event.command()->assetSession())
             start();
     }

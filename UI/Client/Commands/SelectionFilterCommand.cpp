@@ -22,7 +22,7 @@ constexpr Filter filters[] = {
     {L"selectJointOrigins", "Joint Origins", &Ks::Comp::JointOrigin::interfaceId},
 };
 
-/// Kinds that the user has switched off.
+/// The kinds that the user has switched off.
 std::set<const Ks::UniqueString*>& refused() {
     static auto& kinds = *new std::set<const Ks::UniqueString*>;
     return kinds;

@@ -14,7 +14,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The history of the design, or of the one that is edited in place inside it.
+/// The history of the design, or of the design that is being edited in place inside it.
 Ks::TransactionMgr* transactions(const AssetSession* session) {
     const Ks::Asset* const asset = session ? session->asset() : nullptr;
     const Ks::Asset* const edited = asset ? Ks::EIPMgr::get()->editingAsset(asset->document()) : nullptr;
@@ -29,7 +29,7 @@ const StepwiseChanges* stepwiseChanges(const AssetSession* session) {
     return nullptr;
 }
 
-/// The components whose unsaved changes go with the design.
+/// The components with unsaved changes that are saved together with the design.
 std::vector<Ks::StrongRef<Ks::Document>> changedInside(Ks::Document& design) {
     std::vector<Ks::StrongRef<Ks::Document>> changed;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
@@ -39,7 +39,7 @@ std::vector<Ks::StrongRef<Ks::Document>> changedInside(Ks::Document& design) {
     return changed;
 }
 
-/// Those of them that the design no longer shows.
+/// Those of `changed` that the design no longer shows.
 std::vector<Ks::StrongRef<Ks::Document>> outOfSight(std::vector<Ks::StrongRef<Ks::Document>> changed,
                                                     Ks::Document& design) {
     const auto shown = Ks::Utility::getTopologicallySortedChildren(&design);
@@ -67,7 +67,7 @@ protected:
         }
         for (const int id : wanted) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
-            // The user can have taken a further step while a component was fetched.
+            // The user may have made another step while a component was fetched.
             if (steps.empty() || steps.front()->id() != id)
                 return;
             const Ks::IString command = steps.front()->cmdKey();
@@ -75,8 +75,8 @@ protected:
             auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
-            // Unless the user has taken another step while a component was fetched. What was changed and is
-            // out of sight then gets a tab.
+            // Reverses the step, unless the user has made another one meanwhile. Changed components that are
+            // no longer shown get a tab then.
             const auto takeBack = [&] {
                 std::ranges::copy(changedInside(*history->document()), std::back_inserter(changed));
                 const auto back = UndoRedoCmdDef::steps(assetSession(), !isUndo_);
@@ -87,10 +87,10 @@ protected:
                         Ks::LinkUsers::promote(*component);
                 }
             };
-            // The user can have closed the design while a component was fetched.
+            // The user may have closed the design while a component was fetched.
             if (!SessionMgr::assetSession(asset()))
                 return;
-            // A component that comes back may show the design itself by now.
+            // A restored component may contain this design itself by now.
             if (!wasCircle && Ks::Utility::containsItself(history->document())) {
                 takeBack();
                 return status.addError(
@@ -98,7 +98,7 @@ protected:
                                          "This step would bring back a component that contains the design by "
                                          "now, so each would contain the other."));
             }
-            // Nobody would save what was changed in a component that goes, or ask about it.
+            // Changes of a component that the design no longer shows would never be saved.
             if (!outOfSight(changed, *history->document()).empty()) {
                 takeBack();
                 return status.addError(
@@ -115,7 +115,7 @@ protected:
         }
     }
 
-    /// The command that makes the steps goes on.
+    /// The command whose steps are undone continues.
     ECommandType onCommandType() const override {
         return stepwiseChanges(assetSession()) ? undisturbing : ordinary;
     }
@@ -125,7 +125,7 @@ private:
     const int steps_;
 };
 
-/// The buttons are on or off after the design's history.
+/// Enables and disables the buttons according to the history of the design.
 class HistoryFollower : public Ks::AssetEventSite {
 public:
     HistoryFollower() { Ks::AssetEventSource::get()->subscribe(this); }

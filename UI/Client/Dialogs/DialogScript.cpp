@@ -39,7 +39,7 @@ void press(QWidget& widget, const QPoint& at, bool twice) {
         send(QEvent::MouseButtonRelease, Qt::NoButton);
 }
 
-/// Selects the first entry with this text, as a person would. False while there is none.
+/// Selects the first entry with this text, as a person would. Returns false when there is none.
 bool select(QAbstractItemView& view, const QString& text, bool twice) {
     const auto* model = view.model();
     for (int column = 0; model && column < model->columnCount(view.rootIndex()); ++column) {
@@ -54,7 +54,7 @@ bool select(QAbstractItemView& view, const QString& text, bool twice) {
     return false;
 }
 
-/// Why a step could not be done: a script that names no entry of a list is told which there are.
+/// The reason why a step was not possible. If a list has no such entry, the message names the existing ones.
 QString mistakeIn(const QDialog& dialog, const QString& name) {
     const auto* const widget = dialog.findChild<const QWidget*>(name);
     const auto* const box = qobject_cast<const QComboBox*>(widget);
@@ -67,7 +67,7 @@ QString mistakeIn(const QDialog& dialog, const QString& name) {
                            : ". The entries of " + name + " are " + entries.join(" | ");
 }
 
-/// Has the line fail that opened the dialog, and tells the script which widgets take an answer.
+/// Makes the line fail that has opened the dialog. The message names the widgets that can be used.
 void refuse(const QDialog& dialog, const QString& mistake) {
     QStringList names;
     for (const auto* widget : dialog.findChildren<QWidget*>()) {
@@ -121,7 +121,7 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
     const Step step{Ks::toQString(objectName), Ks::toQString(value), twice};
     if (steps_.empty()) {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            // The progress of the script itself takes no answers.
+            // The progress window of the script itself is ignored.
             if (qobject_cast<QDialog*>(window) && window->isVisible() &&
                 window->objectName() != "LongWorkProgress" && perform(*window, step))
                 return;
@@ -133,7 +133,7 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
 int DialogScript::runOverWindow(QDialog& dialog) {
     if (ScriptedAnswers::get()->automated())
         return run(dialog);
-    // Its shortcuts must not work below the dialog.
+    // The shortcuts of the window must not work while the dialog is open.
     QWidget* const window = dialog.parentWidget();
     if (window)
         window->setEnabled(false);
@@ -146,7 +146,7 @@ int DialogScript::runOverWindow(QDialog& dialog) {
     dialog.setModal(false);
     dialog.show();
     dialog.activateWindow();
-    // Its page can take it away.
+    // The page in the dialog may delete it.
     const QPointer<QDialog> alive(&dialog);
     Ks::waitUnlessClosing([&] { return !alive || !alive->isVisible(); }, std::numeric_limits<int>::max());
     return alive ? alive->result() : int(QDialog::Rejected);
@@ -173,7 +173,8 @@ int DialogScript::run(QDialog& dialog) {
             [&] {
                 if (closed() || done)
                     return true;
-                // A click may open another dialog, which goes on with the next steps.
+                // Removed first, since the click may open another dialog, which continues with the next
+                // steps.
                 steps_.pop_front();
                 done = perform(*alive, step);
                 if (!done)
@@ -182,13 +183,13 @@ int DialogScript::run(QDialog& dialog) {
             },
             patience);
         if (!done && !closed()) {
-            // The others must not answer what nobody has thought of.
+            // The remaining steps were not meant for this state of the dialog.
             steps_.clear();
             mistake = mistakeIn(*alive, step.widget);
             break;
         }
     }
-    // The last click may start work that closes the dialog only when it is done.
+    // The last click may start work that closes the dialog later.
     if (!closed() && !Ks::waitFor(closed, 2000)) {
         refuse(dialog, mistake);
         dialog.reject();

@@ -36,13 +36,13 @@ struct Question {
     Ks::IString filter, folder, title, name;
 };
 
-/// The ending that the filter "Designs (*.v3d *.zip)" gives to a name without one: "v3d".
+/// The extension that is added to a name without one: "v3d" for the filter "Designs (*.v3d *.zip)".
 QString suffixOf(const QString& filter) {
     static const QRegularExpression first(R"(\*\.(\w+))");
     return first.match(filter).captured(1);
 }
 
-/// Qt takes the "2" of "Lamp 1.2" for an ending. Nobody would find that file again when he opens a design.
+/// A file dialog that adds the extension to names such as "Lamp 1.2" too. Qt takes "2" for an extension.
 class Dialog : public QFileDialog {
 public:
     using QFileDialog::QFileDialog;
@@ -60,7 +60,7 @@ protected:
     }
 };
 
-/// The file that a script has given beforehand.
+/// The files that a script has set beforehand.
 FileDialog::Filenames scripted(const Question& question) {
     const bool saving = question.mode == QFileDialog::AnyFile;
     Ks::IString answer;
@@ -92,7 +92,7 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     const auto text = [](const Ks::IString& wide) { return Ks::toQString(wide); };
     const auto folder =
         question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
-    // A window that ends meanwhile takes the dialog in front of it along.
+    // Guarded, since a window that is closed meanwhile deletes its dialogs.
     const QPointer<Dialog> dialog(
         new Dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter)));
     const auto end = qScopeGuard([&] { delete dialog; });
@@ -108,7 +108,7 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
         return {};
     if (selectedFilter)
         *selectedFilter = dialog->selectedNameFilter().toStdWString();
-    // A path that was typed may lead to another folder than the one on show.
+    // The user may have entered a path in another folder than the visible one.
     const QFileInfo first(dialog->selectedFiles().value(0));
     FileDialogUI::get()->lastDirectory(first.absolutePath().toStdWString());
     FileDialog::Filenames paths;
@@ -129,7 +129,7 @@ bool givenPath(const CommandContext& context, Ks::IString& path) {
     const auto given = context.argumentAsString(CommandContext::pathArgumentName());
     if (given.empty())
         return false;
-    // The design keeps it, also for a run that starts elsewhere.
+    // An absolute path, since the design stores it, and later runs may have another current folder.
     path = Ks::ToIString(Ks::FileUtil::fullPath(given));
     return true;
 }
@@ -155,7 +155,7 @@ bool FileDialog::getFilenameForSave(const Ks::IString& filter, Ks::IString& path
     return askForOne({QFileDialog::AnyFile, filter, folder, title, path}, path, selectedFilter);
 }
 
-/// Keeps the user's choice for a replay, and returns whether there was one.
+/// Records the user's choice for a replay. Returns `chosen`.
 static bool recorded(bool chosen, const Ks::IString& path) {
     if (chosen)
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), path);

@@ -19,13 +19,14 @@ namespace Ku {
 
 namespace {
 
-/// In the newer vocabulary a save makes a change, and a milestone is called a version.
+/// The text in the user's vocabulary. In the newer one, a save makes a change, and a milestone is called a
+/// version.
 QString worded(const Ks::HString& key, const char* english, const char* rebranded) {
     return Ks::Utility::isVersionRebrandingEnabled() ? clientText(key + "_ccy", rebranded)
                                                      : clientText(key, english);
 }
 
-/// Enter saves, as in the other dialogs; with Shift it starts a new line.
+/// A text field in which Enter saves, as in other dialogs, and Shift+Enter starts a new line.
 class Description : public QPlainTextEdit {
 public:
     using QPlainTextEdit::QPlainTextEdit;
@@ -120,7 +121,7 @@ void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest)
     }
     documents_->setFixedHeight(96);
     column->insertWidget(row, documents_);
-    // They were made after the buttons, but stand before them.
+    // These widgets were made after the buttons, but are above them.
     QWidget* before = description_;
     for (QWidget* next : std::initializer_list<QWidget*>{milestone_, milestoneName_, documents_})
         setTabOrder(std::exchange(before, next), next);

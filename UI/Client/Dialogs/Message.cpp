@@ -28,7 +28,7 @@ void ask(Message message) {
     const int goOn = box.addButton(message.goOn, true);
     box.addButton(MessageBox::cancel);
     message.accepted = box.show() == goOn;
-    // Taken out first, since the callback may destroy its receiver.
+    // Removed first, since the callback may destroy its receiver.
     if (const auto entry = waiting().extract(message.key()))
         entry.mapped().callback(message);
 }

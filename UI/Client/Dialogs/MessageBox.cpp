@@ -36,7 +36,7 @@ Ks::IString closeText() {
     return Ks::StringTable::getLocalizedString("KuClient", "Close", "Close");
 }
 
-/// The boxes that the user does not want to see again.
+/// The message boxes that the user does not want to see again.
 class HiddenMessagesOptionGroup : public Ks::OptionGroup {
 public:
     static HiddenMessagesOptionGroup* get() {
@@ -47,7 +47,7 @@ public:
     Ks::Option<bool>& isHidden(const Ks::HString& key) {
         return option<bool>(round_() == 0 ? key : key + std::to_string(round_()), false);
     }
-    /// Keys are known only once their box has been asked for, so a new round gives them all new names.
+    /// The keys of all boxes are unknown here, so their option names change instead.
     void showAllAgain() { round_(round_() + 1); }
 
 private:
@@ -55,8 +55,8 @@ private:
     Ks::Option<int> round_{"Round", 0, this};
 };
 
-/// How the boxes of one line of a script were answered when it was recorded. An answer that the line does not
-/// ask for goes with it.
+/// The recorded answers for the message boxes of one line of a script. Unused answers are dropped with the
+/// line.
 struct RecordedAnswers {
     std::deque<Ks::IString> buttons;
     int step = 0;
@@ -69,13 +69,13 @@ const Preference showHidden{
 
 }  // namespace
 
-/// Icon and text, then the buttons: the main one at the right end, the others before it.
+/// The widgets of a message box: icon and text, then the buttons with the main one at the right.
 class MessageBox::BoxDialog : public QTFrameWindow {
 public:
     explicit BoxDialog(const MessageBox& box)
         : QTFrameWindow(QApplication::activeWindow()), box_(box), refusing_(box.refusing_) {
         setObjectName("messageBox");
-        // A title is plain text and always bold, though some come marked as such.
+        // Titles are plain text, but some callers mark them as bold.
         setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_).remove("<b>").remove("</b>"));
         auto* rows = new QVBoxLayout(this);
         rows->setContentsMargins(24, 20, 24, 20);
@@ -96,18 +96,18 @@ public:
             title->setProperty("look", "title");
             columns->addWidget(title, 0, 1);
         }
-        // Left to itself, a label shows the escaped characters of a text without tags as they stand.
+        // Always rich text. Otherwise a label would show escaped characters of a text without tags literally.
         auto* message = new QLabel(text(box.text_).replace('\n', "<br>"), this);
         message->setObjectName("message");
         message->setTextFormat(Qt::RichText);
         message->setWordWrap(true);
         message->setMinimumWidth(340);
         message->setMaximumWidth(520);
-        // The Tab key stops at a text only when that has a link.
+        // The text can only have the focus if it has a link.
         message->setTextInteractionFlags(message->text().contains("<a ") ? Qt::TextBrowserInteraction
                                                                          : Qt::TextSelectableByMouse);
         connect(message, &QLabel::linkActivated, this, [](const QString& address) {
-            // Pages of the user's team know whom they talk to.
+            // Pages of the user's team know who has opened them.
             Ks::IString own;
             const bool isSigned = Ks::BaseAuth::globalInstance()->signUrl(address.toStdWString(), own);
             Ks::OS::platformShellOpen(isSigned ? own : address.toStdWString());
@@ -134,7 +134,7 @@ public:
     bool dontShowAgain() const { return again_ && again_->isChecked(); }
     bool isChecked() const { return choice_ && choice_->isChecked(); }
 
-    /// Escape and the window's close button press the refusing button, where there is one.
+    /// Escape and the window's close button press the refusing button if there is one.
     void reject() override {
         if (refusing_ >= 0)
             answer_ = refusing_;
@@ -167,12 +167,12 @@ private:
                 accept();
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
-            // Many questions bring a text of their own for it.
+            // Many callers use their own text for this button.
             const bool cancels = button.standard == cancel || button.text == standardText(cancel) ||
                                  (button.isDefault && button.text == closeText());
             if (cancels || (harmless && refusing_ < 0))
                 refusing_ = i;
-            // Without a default button it is the last one, not the first, which is Qt's choice.
+            // Without a default button, the last one is the main one. Qt would take the first.
             if (!main && (button.isDefault || i == count - 1))
                 main = widget;
             else
@@ -182,7 +182,7 @@ private:
             main->setDefault(true);
             main->setFocus();
             row->addWidget(main);
-            // The arrow keys go through the buttons as they stand.
+            // The Tab key has to visit the buttons in their visible order.
             if (beforeMain)
                 setTabOrder(beforeMain, main);
         }
@@ -209,7 +209,7 @@ bool ScriptedAnswers::take(Ks::IString& answer) {
     return true;
 }
 
-/// A text of a message box as scripts read it, in one line.
+/// The text of a message box for scripts, in one line.
 static Ks::IString plainText(const Ks::IString& rich) {
     return QTextDocumentFragment::fromHtml(Ks::toQString(rich)).toPlainText().simplified().toStdWString();
 }
@@ -301,13 +301,13 @@ int MessageBox::show() {
                !qobject_cast<QApplication*>(QCoreApplication::instance())) {
         result = scripted();
     } else {
-        // A window that ends meanwhile takes the box in front of it along.
+        // Guarded, since a window that is closed meanwhile deletes its dialogs.
         const QPointer dialog(new BoxDialog(*this));
         dialog->exec();
         if (dialog) {
             result = dialog->answer();
             checked_ = dialog->isChecked();
-            // Whoever refuses would see the next one accepted unasked.
+            // Stored only if the user has accepted, since hidden boxes accept automatically.
             if (hidden && result == usual && dialog->dontShowAgain())
                 hidden->value(true);
             delete dialog;

@@ -26,7 +26,7 @@ struct Missing {
     Ks::DesignState state;
 
     Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
-    /// Links keep the name that their design had at first.
+    /// The present name of the design. Links still have its first name.
     Ks::IString name() const {
         const Ks::IString name =
             state.name.empty() ? link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute) : state.name;
@@ -50,7 +50,7 @@ std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     return lineages;
 }
 
-/// The user may have turned to another design since the notice came.
+/// Updates the references of the design, which may no longer be the active one.
 void findReferences(const Ks::Document* document) {
     DocumentSession* const session = document ? SessionMgr::documentSession(document) : nullptr;
     if (!session)
@@ -87,7 +87,7 @@ void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& 
         "Find References");
 }
 
-/// What lies in the trash is missing for everybody, until somebody brings it back.
+/// Offers to restore components from the trash.
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
     Ks::IString names;
     for (const Missing& each : missing) {

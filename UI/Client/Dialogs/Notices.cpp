@@ -23,7 +23,7 @@ namespace Ku {
 
 namespace {
 
-/// One notice: its picture, what it says, and its links.
+/// A notice with its picture, texts and links.
 class Notice : public QFrame {
 public:
     explicit Notice(const Ks::NotificationInfo& info, QWidget* parent)
@@ -42,7 +42,7 @@ public:
         const auto addText = [&](const Ks::IString& text, const char* look) {
             if (text.empty())
                 return;
-            // Several reasons come in a line each.
+            // Each reason has its own line.
             auto* label = new QLabel(Ks::toQString(text).replace('\n', "<br>"), this);
             label->setWordWrap(true);
             label->setTextFormat(Qt::RichText);
@@ -87,14 +87,14 @@ bool openLink(const Ks::IString& url) {
         return Ks::OS::platformShellOpen(url);
     auto* const command =
         CommandDefinitionMgr::get()->findCommandDefinitionById(url.substr(commandStart.size()));
-    // The command may take away the notice whose button is being clicked.
+    // Delayed, since the command may remove the notice whose button is being clicked.
     if (command)
         Ks::Application::get()->tasks()->add(
             [command] { command->executeCommand(CommandContext::activeContext(CommandContext::menu)); });
     return command != nullptr;
 }
 
-/// The newest notices, at the lower right of the canvas: at the right of the window they would cover the
+/// Shows the newest notices at the lower right of the canvas. At the right of the window they would hide the
 /// buttons of a command's dialog.
 class NoticeStack : public QObject, public Ks::NotificationsEventSite {
 public:
@@ -105,7 +105,7 @@ public:
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
     void onEditNotification(Ks::NotificationEvent& event) override {
-        // What is only kept in the list was shown before.
+        // Notices that are only kept in the list were shown before.
         if (event.info.presentation == Ks::NotificationInfo::flyout)
             return;
         remove(event.info.id);
@@ -122,13 +122,13 @@ private:
         QTMainWindow* const frame = window->mainWindow1();
         auto* notice = new Notice(info, frame);
         notices_.emplace_back(notice);
-        // Several can come before the first of them has gone. One that the user cannot close stays until
-        // its cause has ended.
+        // Removes older notices if there are too many. A notice that the user can't close stays until its
+        // reason has ended.
         for (std::size_t i = 0; i + most < notices_.size(); ++i) {
             if (notices_[i] && notices_[i]->closable)
                 notices_[i]->deleteLater();
         }
-        // Later, when nothing is left of it, and not at all when the window goes with it.
+        // Queued, so that the notice no longer exists. If the window is destroyed too, nothing happens.
         QObject::connect(
             notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
         QObject::connect(
@@ -149,14 +149,14 @@ private:
         }
     }
 
-    /// The canvas moves without a change of its size when panels on both sides change.
+    /// Also handles movements, since the canvas keeps its size when the panels on both sides change.
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::Resize || event->type() == QEvent::Move)
             arrange();
         return false;
     }
 
-    /// The whole page, where there is no canvas.
+    /// The rectangle of the canvas, or of the whole page if there is no canvas.
     QRect canvasIn(const QTMainWindow& frame) {
         static const auto* const name = Ks::UniqueString::find("GraphicsCanvases", true);
         std::vector<Area*> areas;
@@ -164,13 +164,13 @@ private:
         QWidget* canvas = areas.empty() ? nullptr : areas.front()->widget();
         if (!canvas || !frame.pages()->currentWidget()->isAncestorOf(canvas))
             canvas = frame.pages();
-        // It moves with everything around it.
+        // The canvas moves with all widgets that contain it.
         for (QWidget* each = canvas; each && each != &frame; each = each->parentWidget())
             each->installEventFilter(this);
         return {canvas->mapTo(&frame, QPoint()), canvas->size()};
     }
 
-    /// Older notices wait until there is room for them on the canvas.
+    /// Places the notices. Older ones are hidden until there is enough room.
     void arrange() {
         std::erase_if(notices_, [](const auto& notice) { return !notice; });
         constexpr int gap = 8, width = 340, leastWidth = 240;

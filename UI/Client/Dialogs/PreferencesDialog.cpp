@@ -142,7 +142,8 @@ QWidget* PreferencesDialog::makePage(Preference::Page page) {
         applies_.push_back(std::move(apply));
         rows.emplace_back(preference, widget);
     }
-    // Check boxes follow the fields, whichever feature came first. The Tab key goes by the order of adding.
+    // Check boxes are below the other fields, whatever the order of the features. The Tab key follows the
+    // order of adding.
     std::ranges::stable_partition(rows,
                                   [](const auto& row) { return !qobject_cast<QCheckBox*>(row.second); });
     for (const auto& [preference, widget] : rows) {

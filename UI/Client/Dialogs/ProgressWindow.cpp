@@ -11,8 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// Shows how far long work has come. It stays until the work has ended, also after Cancel, so that nobody
-/// changes a design under it.
+/// Shows the progress of long work. After Cancel it stays until the work has ended, so that the user can't
+/// change a design meanwhile.
 class ProgressWindow : public QTFrameWindow {
 public:
     ProgressWindow(const Ks::IString& title, Ks::Progress& progress) : progress_(progress) {

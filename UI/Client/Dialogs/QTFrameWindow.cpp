@@ -17,8 +17,9 @@ namespace Ku {
 
 QTFrameWindow::QTFrameWindow(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::FramelessWindowHint) {
     setMouseTracking(true);
-    // While it is shown, some window managers tell its window, but not the widget, that it is in the corner.
-    // Menus and further dialogs would open there, and it would jump there when its size changes.
+    // Some window managers tell the dialog's window, but not the widget, that it is in the corner of the
+    // screen. Menus and further dialogs would open there, and the dialog would jump there when its size
+    // changes.
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* window) {
         if (window && window == windowHandle())
             window->setPosition(geometry().topLeft());
@@ -57,7 +58,7 @@ void QTFrameWindow::place() {
     if (std::exchange(placed_, true) || aligment_ == free)
         return;
     const QWidget* over = parentWidget() ? parentWidget()->window() : QApplication::activeWindow();
-    // Right after another dialog, no window is active yet.
+    // Directly after another dialog, no window is active yet.
     for (const QWidget* window : over ? QWidgetList() : QApplication::topLevelWidgets()) {
         if (window->isVisible() && qobject_cast<const QMainWindow*>(window))
             over = window;
@@ -75,13 +76,13 @@ void QTFrameWindow::place() {
     QTimer::singleShot(1000, this, [this] { isSettled_ = true; });
 }
 
-/// Some window managers first tell of a place at the edge of the screen, and are silent when the dialog has
-/// moved to the right one. Asked again, they tell.
+/// Some window managers first report a position at the edge of the screen, and don't report when the dialog
+/// is moved to the right one. Setting the position again makes them report it.
 void QTFrameWindow::moveEvent(QMoveEvent* event) {
     QDialog::moveEvent(event);
     if (!isVisible() || !place_ || event->pos() == *place_)
         return;
-    // The corner can be told late and more than once; believed, the dialog jumps there when its size changes.
+    // The corner may be reported late and several times. The dialog would jump there when its size changes.
     const QPoint wanted = *place_;
     const bool isCorner = event->pos().isNull();
     if (!isCorner || --corrections_ == 0)
@@ -123,7 +124,7 @@ Qt::Edges QTFrameWindow::edgesAt(const QPoint& position) const {
     return edges;
 }
 
-/// Return presses the button that has the focus, not the default one beside it.
+/// Return presses the focused button instead of the default one.
 void QTFrameWindow::keyPressEvent(QKeyEvent* event) {
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     auto* const button = isReturn ? qobject_cast<QPushButton*>(focusWidget()) : nullptr;
@@ -145,7 +146,8 @@ void QTFrameWindow::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void QTFrameWindow::mouseMoveEvent(QMouseEvent* event) {
-    // Only a drag goes to the window manager: after a mere click it would wait for a release that is over.
+    // Only a drag is passed to the window manager. After a click it would wait for the release, which is
+    // already over.
     const auto distance = pressed_ ? (event->position().toPoint() - *pressed_).manhattanLength() : 0;
     if (distance >= QApplication::startDragDistance() && event->buttons() & Qt::LeftButton) {
         const Qt::Edges dragged = edgesAt(*std::exchange(pressed_, std::nullopt));

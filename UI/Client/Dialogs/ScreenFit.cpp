@@ -13,7 +13,7 @@ namespace Ku {
 
 namespace {
 
-/// What a dialog can cover of its screen.
+/// The part of the screen that a dialog can use.
 QRect roomFor(const QDialog& dialog) {
     const QRect room = dialog.screen()->availableGeometry();
     if (dialog.windowFlags() & Qt::FramelessWindowHint)
@@ -38,7 +38,7 @@ int leastHeight(QLayout& layout, int width) {
                     layout.hasHeightForWidth() ? layout.totalMinimumHeightForWidth(width) : 0);
 }
 
-/// Puts all rows above the last one with buttons into an area that scrolls.
+/// Moves all rows above the last one with buttons into a scroll area.
 void scrollAboveButtons(QLayout* layout) {
     while (layout->count() == 1 && layout->itemAt(0)->widget() && layout->itemAt(0)->widget()->layout())
         layout = layout->itemAt(0)->widget()->layout();
@@ -79,7 +79,7 @@ void scrollAboveButtons(QLayout* layout) {
     column->insertWidget(0, area, 1);
 }
 
-/// A button beyond the edge could only be pressed by luck.
+/// Logs buttons that are outside the dialog, where the user can't press them.
 void checkButtons(const QDialog& dialog) {
     for (const QAbstractButton* button : dialog.findChildren<QAbstractButton*>()) {
         if (button->window() != &dialog)
@@ -94,7 +94,7 @@ void checkButtons(const QDialog& dialog) {
     }
 }
 
-/// Keeps each dialog on its screen with its buttons in sight, however small the screen is.
+/// Keeps each dialog on its screen with all buttons visible, even on a small screen.
 class ScreenFit : public QObject {
 public:
     using QObject::QObject;
@@ -106,7 +106,7 @@ private:
             dialog && dialog->isWindow() && dialog->windowType() != Qt::SplashScreen && !isFitting_) {
             isFitting_ = true;
             fit(*dialog);
-            // The window manager finds a place for a new dialog without one.
+            // The window manager places a new dialog that has no position.
             if (dialog->isVisible() && (event->type() != QEvent::Show || dialog->testAttribute(Qt::WA_Moved)))
                 keepInRoom(*dialog);
             isFitting_ = false;

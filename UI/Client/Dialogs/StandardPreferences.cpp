@@ -6,7 +6,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
 
-// The rows for the platform's own options. Features add theirs beside their code.
+// The preferences for the platform's own options. Features add theirs beside their code.
 
 namespace Ku {
 
@@ -25,7 +25,7 @@ Ks::AutoSaveOptionsGroup& autoSave() {
     return *Ks::AutoSaveOptionsGroup::get();
 }
 
-/// The modes, and below them what the chosen one means.
+/// The mouse modes, with a description of the chosen one below.
 P::Editor mouseEditor() {
     std::vector<const char*> names;
     for (const MousePreset& preset : mousePresets)
@@ -50,19 +50,19 @@ P::Editor mouseEditor() {
     return editor;
 }
 
-/// Of the dialog that is being made. The effects' rows come after it.
+/// The presets of the dialog that is being made. The rows of the effects, which are made later, use them.
 QComboBox* presets = nullptr;
 
 P::Editor presetEditor() {
-    // The positions are the presets' numbers.
+    // The positions are the numbers of the presets.
     P::Editor editor = P::choice({"Performance", "Quality", "Custom"}, graphics().graphicsPresetOption(),
                                  [](int preset) { graphics().applyGraphicsPreset(preset); });
     presets = static_cast<QComboBox*>(editor.widget);
     return editor;
 }
 
-/// A chosen preset shows its effects. The two fixed ones can't be changed: another effect makes the custom
-/// one.
+/// A chosen preset shows its effects. The two fixed presets can't be changed, so changing an effect selects
+/// the custom one.
 template <class Widget, class Changed, class Show>
 void followPresets(Widget* effect, Changed changed, Show show) {
     QObject::connect(presets, &QComboBox::activated, effect, show);

@@ -13,7 +13,8 @@ namespace Ku {
 
 namespace {
 
-/// Goes by itself once the pointer has left what it explains: a button that was pressed tells nobody.
+/// A tooltip that hides itself when the pointer has left its object, since a pressed button doesn't report
+/// that.
 class TipLabel : public QLabel {
 public:
     TipLabel() : QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint) {}
@@ -37,14 +38,14 @@ TipLabel* label() {
     if (!shown) {
         shown = new TipLabel;
         shown->setObjectName("toolTip");
-        // Left to itself, a label shows the escaped characters of a name without tags as they stand.
+        // Always rich text. Otherwise a label would show escaped characters of a name without tags literally.
         shown->setTextFormat(Qt::RichText);
         shown->setAttribute(Qt::WA_ShowWithoutActivating);
         QObject::connect(shown, &QLabel::linkActivated, [](const QString& address) {
             shown->hide();
             Ks::OS::platformShellOpen(address.toStdWString());
         });
-        // Widgets must not outlive the application.
+        // Deleted with the application, which no widget may outlive.
         qAddPostRoutine([] { delete shown; });
     }
     return shown;
@@ -102,14 +103,14 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
         const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
         tip->setWordWrap(false);
         tip->setText(Ks::toQString(text).replace('\n', "<br>"));
-        // A long name takes several lines.
+        // A long text is shown in several lines.
         tip->setWordWrap(tip->sizeHint().width() > room.width() / 2);
         tip->adjustSize();
         QRect frame(corner(place, tip->size(), side), tip->size());
         frame.moveRight(std::min(frame.right(), room.right()));
         frame.moveBottom(std::min(frame.bottom(), room.bottom()));
         tip->move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
-        // A modal dialog lets only its own windows have the mouse.
+        // A modal dialog only lets its own windows use the mouse.
         const QWidget* const dialog = QApplication::activeModalWidget();
         if (tip->winId())
             tip->windowHandle()->setTransientParent(dialog ? dialog->windowHandle() : nullptr);
@@ -125,7 +126,7 @@ void ToolTip::hide() {
         return;
     if (!shown->isVisible() || !shown->text().contains("<a href"))
         return shown->hide();
-    // A link needs time to be reached, and stays while the mouse is on its tooltip.
+    // A tooltip with a link stays while the mouse is on it, so that the user can click the link.
     pending_ = [this] {
         if (shown && shown->geometry().contains(QCursor::pos()))
             hide();

@@ -22,7 +22,7 @@ CommandDefinition::~CommandDefinition() {
                   [this](const auto& entry) { return entry.second == this; });
 }
 
-/// Whether another design is being changed inside the one that the command is for.
+/// Whether another design is being edited in place inside the context's design.
 static bool isEditingInPlace(const CommandContext* context) {
     const Ks::Asset* const asset =
         context ? context->asset() : CommandContext::activeContext(CommandContext::menu).asset();
@@ -30,7 +30,7 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
-    // Whoever is signed out can't go online, and must still be able to sign in.
+    // When the user is signed out, the program can't go online, but signing in must be possible.
     if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline() &&
         Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return false;

@@ -31,7 +31,7 @@ namespace Ku {
 
 namespace {
 
-/// A new widget whose inputs stand below each other.
+/// Makes a widget with a column for inputs.
 QVBoxLayout* newColumn(QMargins margins = {}) {
     auto* column = new QVBoxLayout(new QWidget);
     column->setContentsMargins(margins);
@@ -43,7 +43,8 @@ QString nameOf(const CommandInputBase* input) {
     return Ks::toQString(input->info()->name());
 }
 
-/// Check boxes show their names themselves, and so do buttons that have no other text.
+/// Whether the input needs a label. Check boxes show their names themselves, and so do buttons without
+/// another text.
 bool hasLabel(const CommandInputBase* input) {
     const CommandInputUI& ui = input->ui();
     if (ui.spanNameValue || ui.presentationStyle & CommandInputUI::fullWidth)
@@ -112,11 +113,11 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
 CommandDialog::~CommandDialog() {
     if (command_ && command_->commandInputSet())
         command_->commandInputSet()->removeListener(this);
-    // The fields go first: one that loses the focus hands its text to its input.
+    // The fields are deleted first, since a field that loses the focus sends its text to its input.
     delete column_->parentWidget();
 }
 
-/// Only a dialog with a window of its own can be closed.
+/// Only a dialog in its own window can be closed.
 void CommandDialog::closeEvent(QCloseEvent*) {
     if (command_)
         command_->cancelAndEndCommand();
@@ -124,7 +125,7 @@ void CommandDialog::closeEvent(QCloseEvent*) {
 
 void CommandDialog::keyPressEvent(QKeyEvent* event) {
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    // Return presses the button that has the focus. A check box has no use for it.
+    // Return presses the focused button. Check boxes don't use the key.
     auto* const button = qobject_cast<QAbstractButton*>(QApplication::focusWidget());
     if (event->key() == Qt::Key_Escape && command_)
         command_->cancelAndEndCommand();
@@ -137,12 +138,12 @@ void CommandDialog::keyPressEvent(QKeyEvent* event) {
 bool CommandDialog::accept() {
     if (!ok_)
         return false;
-    // The command may take its time, and the dialog go meanwhile.
+    // Clicked as the last action, since the command may take long and the dialog may be deleted meanwhile.
     ok_->click();
     return true;
 }
 
-/// Rows were added or removed: build anew, but not inside the click that did it.
+/// Builds the rows again after the current event, since a click on a row may have caused it.
 void CommandDialog::later() {
     if (std::exchange(waiting_, true))
         return;
@@ -156,7 +157,7 @@ void CommandDialog::later() {
 }
 
 namespace {
-/// What the dialog is made of, without the values.
+/// A value that changes with the structure of the dialog, but not with the values of its inputs.
 std::size_t shapeOf(const CommandInputSet& set) {
     std::size_t shape = 17;
     const auto mix = [&shape](std::size_t part) { shape = shape * 1000003 ^ part; };
@@ -192,7 +193,7 @@ void CommandDialog::build() {
         return;
     const CommandInputSet& set = *command_->commandInputSet();
     const CommandInputBase* const focused = focusedInput();
-    // The inputs of the old fields live until these are gone.
+    // The old inputs are kept alive until their fields are deleted.
     const auto oldRows = std::exchange(rows_, {});
     if (focused)
         setFocus();
@@ -203,12 +204,12 @@ void CommandDialog::build() {
     shape_ = shapeOf(set);
     for (CommandInputBase* input : set.inputs())
         add(input, column_);
-    // The room that is left goes to the inputs that grow, if there are any.
+    // Inputs that can grow share the remaining room.
     bool anyGrows = false;
     for (int i = 0; i < column_->count(); ++i)
         anyGrows |= column_->stretch(i) > 0;
     column_->addStretch(anyGrows ? 0 : 1);
-    // The Tab key comes to new widgets last, and should come to the buttons after them.
+    // New widgets come last in the tab order, so the buttons are moved behind them.
     QWidget* last = window()->previousInFocusChain();
     while (last->focusPolicy() == Qt::NoFocus)
         last = last->previousInFocusChain();
@@ -268,7 +269,7 @@ void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
         row->addWidget(label, 0, isHigh ? Qt::AlignTop : Qt::AlignVCenter);
     }
     row->addWidget(field.widget, 1);
-    // Other fields have a height of their own.
+    // Other fields have a fixed height.
     const bool grows =
         input->ui().resizable && field.widget->sizePolicy().verticalPolicy() != QSizePolicy::Fixed;
     column->addWidget(whole, grows ? 1 : 0);
@@ -321,7 +322,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
     bar->setElideMode(Qt::ElideRight);
     place->addWidget(bar);
     place->parentWidget()->setFocusProxy(bar);
-    // Many tabs have no room for their names.
+    // If there are many tabs, they only show their icons.
     const bool iconsSuffice = tabs->groupItems().size() > 4;
     bar->setProperty("commandIcons", iconsSuffice);
     std::vector<QWidget*> pages;
@@ -353,7 +354,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
 
 namespace {
 
-/// Shows the dialogs of interactive commands in the window's panel for them.
+/// Shows the dialogs of interactive commands in their panel of the window.
 class CommandDialogs : public QObject, public CommandEventSite, public KeyEventSite {
 public:
     static CommandDialogs* get() {
@@ -380,8 +381,8 @@ private:
         return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
     }
 
-    /// Return accepts the dialog from the canvas too, as Escape cancels it. Fields, lists and buttons pass
-    /// the key on although it did something there.
+    /// Return in the canvas accepts the dialog, and Escape cancels it. Fields, lists and buttons also pass on
+    /// this key after they have used it.
     void keyPress(KeyEvent& event) override {
         const bool isReturn = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
         const QWidget* const focus = QApplication::focusWidget();
@@ -391,9 +392,9 @@ private:
             event.handled = dialog_->accept();
     }
 
-    /// Another design is shown, with a running command of its own or none.
+    /// Another design was activated, which may have its own running command.
     void commandManagerActivated(CommandManagerEvent&) override { showActive(); }
-    /// The layout has a new panel for the dialogs.
+    /// The window has a new panel for the dialogs.
     void commandResetToDefaultLayout(CommandManagerEvent&) override {
         delete dialog_;
         showActive();
@@ -415,7 +416,7 @@ private:
         }
     }
 
-    /// The topmost command with a dialog has it shown; one that only turns the view leaves it there.
+    /// Shows the dialog of the topmost command that has one. Commands that only turn the view don't hide it.
     void showActive() {
         InteractiveCommandBase* command = nullptr;
         for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
@@ -426,7 +427,7 @@ private:
         if (dialog_ && (!wanted || command != dialog_->command()))
             leaveDialog();
         if (dialog_ && command != dialog_->command()) {
-            // Its own button may have ended the command.
+            // Deleted later, since its own button may have ended the command.
             dialog_->hide();
             dialog_->deleteLater();
             dialog_ = nullptr;

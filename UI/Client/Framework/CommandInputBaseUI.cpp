@@ -52,7 +52,8 @@ QBoxLayout* bareLayout(QBoxLayout::Direction direction, int spacing) {
     return layout;
 }
 
-/// The wheel scrolls the dialog, and never changes a value that happens to lie under the mouse.
+/// Passes wheel events on to the dialog, which scrolls. Otherwise the wheel would change the value under the
+/// mouse.
 class WheelPasser : public QObject {
 public:
     template <class Widget>
@@ -79,8 +80,8 @@ bool isReadable(const QLineEdit* edit, const RealValueCommandInput* input) {
            input->parse(edit->text().toStdWString(), value);
 }
 
-/// Takes what was typed. A text that can't be read is put back, so that the field never shows something else
-/// than the input holds. One that wasn't touched is left alone: it may show the value rounded.
+/// Applies the entered text. A text that is no number is replaced by the present value. A text that the user
+/// hasn't changed is ignored, since it may be rounded.
 void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
     double value = 0;
     if (edit->text() != Ks::toQString(input->displayText()) &&
@@ -90,13 +91,13 @@ void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
     input->readable(true);
 }
 
-/// Shows the input's value, but not over what is being typed.
+/// Shows the value, unless the user is entering one.
 void showNumber(QLineEdit* edit, const RealValueCommandInput* input) {
     if (!edit->isModified())
         edit->setText(Ks::toQString(input->displayText()));
 }
 
-/// The field for a number, with arrows where it has steps and a list where it remembers values.
+/// A field for a number, with arrows if the input has steps, and a list if it remembers values.
 class NumberEdit : public QLineEdit {
 public:
     explicit NumberEdit(RealValueCommandInput* input) : input_(input) {
@@ -112,7 +113,7 @@ public:
     }
 
 private:
-    /// The keys of Undo and Redo are the design's, unless there is typing to take back.
+    /// The keys for undo and redo apply to the text that is being entered, or else to the design.
     bool event(QEvent* event) override {
         const auto* const key =
             event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event) : nullptr;
@@ -140,13 +141,14 @@ private:
         action->setText(text);
         connect(action, &QAction::triggered, this, handler);
     }
-    /// Return would accept the dialog without the number that the user meant.
+    /// Restores the text of an invalid number. Return would otherwise accept the dialog without the intended
+    /// number.
     void putBack() {
         input_->readable(true);
         setText(Ks::toQString(input_->displayText()));
         selectAll();
     }
-    /// The newest first; kept from one run of a command to the next.
+    /// The last values, the newest first. They are kept for further runs of the command.
     QList<double>& recentValues() const {
         static auto& values = *new std::map<Ks::IString, QList<double>>;
         return values[input_->info()->key()];
@@ -328,7 +330,7 @@ Field field(FutureCommandInput* input) {
     row->addWidget(remove);
     row->parentWidget()->setFocusProxy(button);
     QObject::connect(button, &QPushButton::clicked, button, [input] {
-        // It may ask the user, and the dialog may be closed meanwhile.
+        // The input is kept alive, since its handler may ask the user, who may close the dialog.
         Ks::StrongRef(input)->onValueChanged();
     });
     QObject::connect(remove, &QToolButton::clicked, remove, [input] { input->onExtraButtonClicked(); });
@@ -344,7 +346,7 @@ Field field(BoolValueCommandInput* input) {
     auto* button = hasStyle(input, CommandInputUI::radioLook)
                        ? static_cast<QAbstractButton*>(new QRadioButton)
                        : new QCheckBox;
-    // Which of several belong together is the command's affair.
+    // The command decides which of several buttons exclude each other.
     button->setAutoExclusive(false);
     QObject::connect(button, &QAbstractButton::clicked, button, [button, input](bool on) {
         input->change(on, byUser);
@@ -394,18 +396,18 @@ Field field(RadioButtonGroupCommandInput* input) {
                 for (std::size_t i = 0; i < buttons.size(); ++i) {
                     const bool isChecked = int(i) == input->radioButtonChecked();
                     buttons[i]->setChecked(isChecked);
-                    // The tab key enters the group here; from here the arrow keys choose.
+                    // The Tab key goes to the checked button, and the arrow keys choose another one.
                     buttons[i]->setFocusPolicy(isChecked ? Qt::StrongFocus : Qt::ClickFocus);
                 }
             }};
 }
 
-/// Entries are dragged, or moved with Ctrl and an arrow key.
+/// A list whose entries can be moved by dragging, or with Ctrl and an arrow key.
 class ReorderList : public QListWidget {
 public:
     explicit ReorderList(SelectionReorderCommandInput* input) : input_(input) {
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-        // Names often differ only at their ends.
+        // Names often differ only at the end.
         setTextElideMode(Qt::ElideMiddle);
     }
     void showItems() {
@@ -470,7 +472,7 @@ Field field(SelectionCommandInput* input) {
             }};
 }
 
-/// Holds the widget of a widget input, and tells its maker how much room there is.
+/// Contains the widget of a widget input, and fires events about the available size.
 class WidgetHost : public QWidget {
 public:
     WidgetHost(WidgetCommandInput* input, QWidget* widget) : input_(input), widget_(widget) {
@@ -518,7 +520,7 @@ Field field(SeparatorCommandInput*) {
     return {line};
 }
 
-/// The field of the first of these kinds that the input is.
+/// Makes the field for the first of these kinds that matches the input.
 template <class Kind, class... Others>
 Field firstField(CommandInputBase* input) {
     if (auto* const typed = dynamic_cast<Kind*>(input))
@@ -541,7 +543,7 @@ CommandInputBaseUI* companionOf(const CommandInputBase* input) {
 }  // namespace
 
 void InputField::follow() const {
-    // A widget without a parent would become a window.
+    // Making a widget without a parent visible would open a window.
     if (!input->visible() || widget->parentWidget())
         widget->setVisible(input->visible());
     widget->setEnabled(input->enabled());

@@ -38,7 +38,7 @@ void CommandInputBase::fireChanged(int changeKind) {
 }
 
 void CommandInputBase::fire(CommandInputEvent& event) {
-    // A field that loses the focus as its dialog closes may still report.
+    // A field may still send a change when it loses the focus because its dialog is closed.
     if (!set_ || set_->command()->isEnded())
         return;
     const Ks::StrongRef<CommandInputBase> alive(this);
@@ -63,8 +63,8 @@ Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals) 
     return (unit ? text + ' ' + Ks::toQString(unit->abbreviation()) : text).toStdWString();
 }
 
-// "1,5" is one and a half in every language, but "1,000" is a thousand where the comma isn't the decimal
-// point.
+// Removes separators of thousands. "1,5" is one and a half in every language, but "1,000" is a thousand
+// unless the comma is the decimal point.
 static QString withoutGroupMarks(QString digits) {
     static const QRegularExpression groups(R"(^[-+]?[1-9]\d{0,2}(,\d{3})+(?![\d,]))");
     const QLocale language(Ks::toQString(Ks::BootstrapOptionGroup::get()->userLanguage()));

@@ -46,7 +46,7 @@ Ks::Status CommandMgr::executeCommand(std::wstring_view id, const CommandContext
 
 Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const CommandContext& context) {
     if (context.postponeToDeferQueue()) {
-        // By id, since the definition's module may be unloaded before the queue comes to it.
+        // By its id, since the module of the definition may be unloaded before the task runs.
         CommandContext later = context;
         later.postponeToDeferQueue(false);
         Ks::Application::get()->tasks()->add(
@@ -64,7 +64,7 @@ Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const Comma
 }
 
 Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& context) {
-    // The command may close the design whose manager this is.
+    // Keeps the session alive, since the command may close the design of this manager.
     const Ks::StrongRef<AssetSession> alive(session_);
     Ks::Status status;
     definition->clearCachedInfo();
@@ -150,7 +150,7 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     if (std::exchange(command.ended_, true))
         return;
     const Ks::StrongRef<CommandBase> alive(&command);
-    // The command may ask something at its end, and the design be closed meanwhile.
+    // The command may ask the user at its end, who may close the design meanwhile.
     const Ks::StrongRef<AssetSession> open(session_ ? SessionMgr::assetSession(session_->asset()) : nullptr);
     activate(command, false);
     command.onEnd(reason);
@@ -163,7 +163,7 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     CommandEvent event(command.commandDefinition(), &command, reason);
     CommandEventSource::get()->firePostEnd(event);
     CommandEventSource::get()->fireEnd(event);
-    // A handler of the command may be running: the object goes when the event loop has come round.
+    // Destroyed later, since one of its handlers may be running.
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
     if (CommandBase* next = activeCommand(); next && !next->isEnded() && !resting_)
         activate(*next, true);
@@ -230,7 +230,7 @@ void CommandMgr::finishSteps() {
 
 void CommandMgr::cancelAll(bool keepsSteps) {
     for (;;) {
-        // One that is ending already stays in the list while it asks something.
+        // A command that is ending stays in the list while it asks the user.
         const auto next = std::find_if(stack_.rbegin(), stack_.rend(),
                                        [](const auto& command) { return !command->isEnded(); });
         if (next == stack_.rend())

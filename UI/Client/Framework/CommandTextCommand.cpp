@@ -6,7 +6,8 @@
 
 namespace Ku {
 
-/// An item of a project by its path, or an open design. Left out, a command would take the active one.
+/// Adds an argument that names an item of a project by its path, or an open design. An unknown name is an
+/// error, since the command would use the active design instead.
 static Ks::Status addNamed(ArgumentName name, const Ks::IString& type, const Ks::IString& value,
                            CommandContext& context) {
     if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type))) {

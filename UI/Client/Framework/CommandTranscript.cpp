@@ -21,10 +21,10 @@ namespace {
 
 using Ks::Strings::quote;
 
-/// The buttons that the user pressed in message boxes.
+/// The buttons that the user has pressed in message boxes.
 using BoxAnswers = std::vector<Ks::IString>;
 
-/// They stand before the line that shows the boxes.
+/// Writes the answers. They are recorded before the line whose command shows the boxes.
 void writeAnswers(const BoxAnswers& answers) {
     for (const Ks::IString& button : answers)
         Ks::TranscriptMgr::get()->write(L"Transcripting.Answer " + quote(button));
@@ -50,22 +50,22 @@ Ks::IString lineOf(const CommandInputBase& input) {
     return L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText());
 }
 
-/// While there is a list, the lines of commands go into it with their answers.
+/// Between `hold` and `release`: the lines of commands with their answers.
 std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 
-/// The run of a command as a line that runs it again.
+/// Records the run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
 public:
     explicit CommandTrigger(const CommandBase& command) : command(command) {
-        // Whatever is done while a dialog stays open is a step of its own.
+        // Commands that the user runs while a dialog is open are recorded separately.
         setIgnoreNestedTrigger(!command.isInteractive());
-        // The command may close or rename what its arguments name.
+        // Stored now, since the command may close or rename the objects in its arguments.
         for (const auto& [name, value] : command.commandContext().argumentMap())
             atBegin_[name] = {value, CommandTranscript::typed(value)};
     }
 
     const CommandBase& command;
-    /// What was dragged in the canvas: only where it ended is written down.
+    /// Inputs that were changed by dragging in the canvas. Only their final values are recorded.
     std::vector<Ks::StrongRef<const CommandInputBase>> draggedInputs;
     CommandContext::ArgumentMap answers;
     BoxAnswers boxAnswers;
@@ -94,7 +94,7 @@ private:
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 
-/// Writes down the commands that run while a recording does, and the selections that they work on.
+/// Records commands, and the selections that they use.
 class CommandRecorder : public CommandEventSite,
                         public Ks::SelectionSetEventSite,
                         public MessageBoxEventSite {
@@ -123,7 +123,7 @@ private:
 
     void commandBegin(CommandEvent& event) override {
         const bool dialog = hasDialog(event.command());
-        // The automatic recording begins while a command opens a design, which is its first step.
+        // The automatic recording begins with a command that opens a design.
         const bool mayBegin = !dialog && Ks::GeneralOptionGroup::get()->autoRecordScript();
         if (!event.commandDefinition()->scriptable() || !(Ks::TranscriptMgr::get()->recording() || mayBegin))
             return;
@@ -138,7 +138,7 @@ private:
         const bool completed = event.reason() == CommandBase::completed;
         for (const auto& input : (*found)->draggedInputs)
             if (completed && input->enabled() && !Ks::TranscriptMgr::get()->replaying())
-                // Also when another command ends this one, whose line is yet to come.
+                // Written before the end of the command, also when another command ends it.
                 Ks::TranscriptMgr::get()->write(lineOf(*input));
         if (hasDialog(event.command()))
             Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
@@ -155,7 +155,7 @@ private:
     void messageBoxShown(MessageBoxEvent& event) override {
         if (running_.empty() || event.timing() != Ks::Event::after || event.result == MessageBox::dismissed)
             return;
-        // A command that runs within another has no line of its own.
+        // A command that was started by another one is not recorded.
         const auto outer = std::ranges::find_if(
             running_, [](const auto& trigger) { return !trigger->command.isInteractive(); });
         auto& trigger = outer != running_.end() ? *outer : running_.back();
@@ -175,7 +175,7 @@ const Ks::TextCommandFunction setSelection{
         return {};
     }};
 
-/// That of the topmost dialog; a command that only turns the view may lie above it.
+/// Finds an input of the topmost dialog. A command that only turns the view may be above it.
 CommandInputBase* findInput(const Ks::IString& key) {
     CommandInputBase* input = nullptr;
     for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
@@ -236,7 +236,7 @@ Ks::IString CommandTranscript::workflow(const Ks::HString& name, const Ks::JSONR
 
 Ks::IString CommandTranscript::typed(const CommandContext::Argument& value) {
     if (const auto* const text = std::get_if<Ks::IString>(&value)) {
-        // Ids differ wherever a recording is replayed; names stay.
+        // In a replay, projects have other ids, so the path is recorded.
         const Ks::IString place = Ks::CloudBrowser::Transcript::Object::toPath(*text);
         return place.empty() ? L"string::" + *text : L"item::" + place;
     }
@@ -255,7 +255,7 @@ Ks::IString CommandTranscript::typed(const CommandContext::Argument& value) {
 }
 
 void CommandTranscript::noteNewPlace(const Ks::IString& path) {
-    // Before the line of the command whose dialog this is.
+    // Written before the line of the command whose dialog has created the folder.
     if (!path.empty() && !Ks::TranscriptMgr::get()->replaying())
         Ks::TranscriptMgr::get()->write(L"Transcripting.CreateFolder " + quote(path));
 }

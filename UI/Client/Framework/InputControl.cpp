@@ -3,13 +3,15 @@
 namespace Ku {
 
 namespace {
-/// Controls by definition: those registered by their owner, and plain buttons made here.
+/// The controls of all definitions: those that their owners have registered, and ordinary buttons that were
+/// made here.
 std::map<CommandDefinition*, InputControl*>& registered() {
     static auto* controls = new std::map<CommandDefinition*, InputControl*>;
     return *controls;
 }
 
-/// While a definition is asked for its control, it may fill it: that is no change that toolbars must follow.
+/// Above 0 while definitions are asked for their controls. They may fill them then, which is no change for
+/// toolbars.
 int asking = 0;
 
 class PlainControls : public CommandDefinitionEventSite {
@@ -73,7 +75,7 @@ void ListControl::selectedItem(Info* item) {
 void ListControl::choose(Info* item) {
     aborted_ = false;
     handler_->onListSelectionChanged(item);
-    // The handler may have replaced the list.
+    // The handler may have replaced the entries.
     const bool stillListed = std::find(items_.begin(), items_.end(), item) != items_.end();
     if (!aborted_ && stillListed && item != info())
         selectedItem(item);

@@ -13,14 +13,14 @@ namespace Ku {
 
 namespace {
 
-/// Above and below each row, where the colour of the current one shows.
+/// The margin above and below each row, in which the colour of the current row is visible.
 constexpr int rowMargin = 2;
 
 bool isPlain(const TableCommandInput* table) {
     return table->ui().presentationStyle == CommandInputUI::plain;
 }
 
-/// The cells of a table. A click into one, or a key pressed there, makes its row the current one.
+/// The cells of a table. A click or a key in a cell makes its row the current one.
 class CellGrid : public QWidget {
 public:
     CellGrid(TableCommandInput* table, std::vector<InputField>& fields)
@@ -43,7 +43,7 @@ public:
         }
     }
 
-    /// The height that shows this many rows.
+    /// The height for this number of rows.
     int heightOf(int rows) const {
         int height = 0;
         for (int row = 0; row < rows; ++row) {
@@ -64,7 +64,7 @@ public:
 
 private:
     void add(const TableCommandInput::Cell& cell, QWidget* widget) {
-        // The ratio decides about the widths, not what the cells would like.
+        // The widths depend on the ratio of the columns, not on the contents of the cells.
         widget->setSizePolicy(QSizePolicy::Ignored, widget->sizePolicy().verticalPolicy());
         widget->setMinimumWidth(std::max(widget->minimumWidth(), 64));
         grid_->addWidget(widget, cell.row, cell.column, cell.rowSpan, cell.columnSpan);
@@ -152,7 +152,7 @@ std::vector<InputField> makeTableFields(TableCommandInput* table) {
                           const int rows = std::max(ui.minimumVisibleRows, table->lastRow() + 1);
                           scroll->setFixedHeight(cells->heightOf(std::min(rows, ui.maximumVisibleRows)) + 6);
                           cells->update();
-                          // Once the rows have their places.
+                          // Delayed until the rows have their positions.
                           QTimer::singleShot(0, cells, [scroll, cells, row = table->currentRow()] {
                               if (const QRect place = row < 0 ? QRect() : cells->rectOf(row); place.isValid())
                                   scroll->ensureVisible(0, place.center().y(), 0, place.height() / 2);

@@ -9,7 +9,7 @@ namespace Ku {
 
 namespace {
 constexpr int handleRadius = 7;
-/// Around the track, so that a handle and its focus ring fit at both ends.
+/// The space around the track for a handle with its focus ring.
 constexpr int margin = handleRadius + 3;
 }  // namespace
 
@@ -140,7 +140,7 @@ void Slider::mousePressEvent(QMouseEvent* event) {
     const double middle = (range_.handles.front() + range_.handles.back()) / 2;
     active_ = range_.handles.size() > 1 && valueAt(event->pos().x()) > middle;
     update();
-    // Taking hold of a handle doesn't move it yet.
+    // Pressing the mouse button on a handle doesn't move it.
     if (std::abs(positionOf(range_.handles[std::size_t(active_)]).x() - event->pos().x()) > handleRadius)
         mouseMoveEvent(event);
 }
@@ -149,7 +149,7 @@ void Slider::mouseMoveEvent(QMouseEvent* event) {
     if (!(event->buttons() & Qt::LeftButton))
         return;
     const double wanted = valueAt(event->pos().x());
-    // Of two handles that lie on each other, it is the one that can go there.
+    // If both handles are in the same place, the one that can move in this direction is moved.
     if (const auto& handles = range_.handles; !hasMoved_ && handles.front() == handles.back())
         active_ = handles.size() > 1 && wanted > handles.front();
     moveTo(wanted);
@@ -173,7 +173,7 @@ void Slider::focusInEvent(QFocusEvent* event) {
     QWidget::focusInEvent(event);
 }
 
-/// The tab key visits each handle.
+/// The Tab key goes to each handle.
 bool Slider::focusNextPrevChild(bool next) {
     const int wanted = active_ + (next ? 1 : -1);
     if (wanted < 0 || wanted >= int(range_.handles.size()))

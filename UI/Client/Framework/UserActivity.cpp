@@ -9,7 +9,7 @@ namespace Ku {
 
 namespace {
 
-/// Tells the application when the user has left keyboard and mouse alone for a while, and when he is back.
+/// Fires events when the user hasn't used keyboard and mouse for a while, and when he uses them again.
 class UserActivity : public QObject {
 public:
     static UserActivity* get() {

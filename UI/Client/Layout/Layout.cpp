@@ -17,7 +17,7 @@ constexpr std::pair<const char*, Area::EPlacement> placements[] = {
     {"top", Area::top},       {"bottom", Area::bottom}, {"floating", Area::floatingPlacement},
 };
 
-/// Attributes with a meaning of their own; all others are parameters.
+/// Attributes of areas. All others are parameters.
 constexpr std::string_view known[] = {"name",      "contents", "placement", "visible",
                                       "collapsed", "width",    "height"};
 
@@ -40,7 +40,8 @@ std::unique_ptr<Area> read(const Ks::XMLNode& node) {
     return area;
 }
 
-/// `window` shows the layout, if anything does. What it did for want of room is none of the layout's matter.
+/// Writes an area. `window` is the window that shows the layout, or null. The window's temporary changes for
+/// lack of room are not stored.
 void write(const Area& area, const LayoutWindow* window, const Ks::XMLDocument& document,
            const Ks::XMLNode& parent) {
     const Ks::XMLNode node = parent.pushBack(document.createNode("Area"));
@@ -52,7 +53,7 @@ void write(const Area& area, const LayoutWindow* window, const Ks::XMLDocument& 
         node["visible"] = false;
     if (area.collapsed() && !(window && window->isFoldedForRoom(&area)))
         node["collapsed"] = true;
-    // Most panels say only how wide they are.
+    // Most panels only have a width.
     if (const QSize size = window ? window->ownSize(&area) : area.size(); size.isValid() && !size.isNull()) {
         node["width"] = size.width();
         node["height"] = size.height();
@@ -63,7 +64,7 @@ void write(const Area& area, const LayoutWindow* window, const Ks::XMLDocument& 
         write(*child, window, document, node);
 }
 
-/// The panels that a person switches on and off.
+/// The panels that the user can show and hide, with their options.
 struct Wish {
     const char* area;
     Ks::Option<bool>* option;

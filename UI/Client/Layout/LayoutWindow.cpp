@@ -53,13 +53,13 @@ QToolButton* titleButton(const char* icon, const QString& text, QWidget* parent)
     return button;
 }
 
-/// Titles stand in the layout files in English, which is also their key.
+/// The translated title. Layout files have the English one, which is also the key.
 QString titleOf(const Area* area) {
     const Ks::HString title = Ks::ToHString(area->parameter(L"Title"));
     return Ks::toQString(Ks::StringTable::getLocalizedString("KuCommands", title, title));
 }
 
-/// A folded panel's name along the edge of the window. A click opens the panel.
+/// The name of a folded panel at the edge of the window. A click opens the panel.
 class PanelStrip : public QAbstractButton {
 public:
     static constexpr int width = 28;
@@ -94,9 +94,9 @@ private:
     }
 };
 
-/// What a panel needs at least, and what the centre keeps.
+/// The least sizes of panels and of the centre.
 constexpr int leastPanelWidth = 160, leastPanelHeight = 200, leastCentreWidth = 480;
-/// A panel gives away so much of its width before another one is folded.
+/// How far the width of a panel is reduced before another panel is folded.
 constexpr double narrowest = 0.8;
 constexpr Qt::DockWidgetArea sides[] = {Qt::LeftDockWidgetArea, Qt::RightDockWidgetArea};
 
@@ -104,8 +104,8 @@ bool isUpright(Qt::DockWidgetArea side) {
     return side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;
 }
 
-/// Sizes are those in a window of 1440 x 900. Panels have their share of the height, and grow wider in a
-/// wider window.
+/// The factors for sizes, which are meant for a window of 1440 x 900. Heights are a share of the window.
+/// Widths only grow in wider windows.
 QSizeF scaleOf(const QWidget* window) {
     return {std::max(1.0, window->width() / 1440.0), window->height() / 900.0};
 }
@@ -156,14 +156,14 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         });
     }
     setTitleBarWidget(title_);
-    // How large it can be is decided in fold. Qt would keep a folded panel as narrow as its title.
+    // `fold` decides about the largest size. Qt would keep a folded panel as narrow as its title.
     layout()->setSizeConstraint(QLayout::SetMinimumSize);
     contents_->setObjectName("panelContents");
     (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);
     setWidget(contents_);
 }
 
-/// False also after another window has taken them, as with pages that there is only one of.
+/// Also false when another window has taken the contents, as for pages of which there is only one.
 bool PanelWindow::hasContents() const {
     return contents_->layout()->count() > 0;
 }
@@ -178,7 +178,7 @@ void PanelWindow::makeContents() {
     }
 }
 
-/// The Tab key comes to new widgets last. These follow the buttons of their panel.
+/// Moves the new contents behind the panel's buttons in the tab order. Qt puts new widgets last.
 void PanelWindow::takeTabOrder() {
     QWidget* last = title_->findChildren<QToolButton*>().last();
     for (QWidget* next : contents_->findChildren<QWidget*>()) {
@@ -192,14 +192,14 @@ void PanelWindow::takeTabOrder() {
 void PanelWindow::follow() {
     const QString title = titleOf(area_);
     setWindowTitle(title);
-    // A dot tells that there is something new in a folded panel.
+    // A dot shows that a folded panel has news.
     const bool hasNews = area_->collapsed() && area_->parameter(L"Badge") == L"true";
     text_->setText(hasNews ? title + " \u25CF" : title);
     strip_->setText(text_->text());
-    // Contents are made when somebody wants to see them.
+    // The contents are made when the panel is shown for the first time.
     if (area_->visible() && !hasContents())
         makeContents();
-    // A panel without contents, as of a feature that is not there, would be an empty box.
+    // A panel without contents stays hidden, for example if its feature isn't installed.
     setVisible(area_->visible() && hasContents() && (!isFloating() || parentWidget()->isVisible()));
 }
 
@@ -222,7 +222,7 @@ void PanelWindow::showEvent(QShowEvent* event) {
 bool PanelWindow::event(QEvent* event) {
     const auto* const key =
         event->type() == QEvent::ShortcutOverride ? static_cast<const QKeyEvent*>(event) : nullptr;
-    // Letters choose from lists here. In the design they run commands.
+    // Letters select entries of lists in the panel. In the design they would run commands.
     if (!key || key->text().isEmpty() || !key->text()[0].isPrint() ||
         key->modifiers() & ~(Qt::ShiftModifier | Qt::KeypadModifier) || Shortcuts::isDesignFocused())
         return QDockWidget::event(event);
@@ -249,18 +249,19 @@ void PanelWindow::fold(bool isSideFolded) {
         setTitleBarWidget(bar);
         bar->show();
     }
-    // Hidden contents would be 0 wide at most, and squeeze all panels at their side to the width of a title.
+    // Hidden contents would have a largest width of 0, and make all panels at their side as narrow as a
+    // title.
     const auto policy = folded ? QSizePolicy::Ignored : QSizePolicy::Preferred;
     QSizePolicy contentsPolicy(policy, policy);
     contentsPolicy.setRetainSizeWhenHidden(folded);
     contents_->setSizePolicy(contentsPolicy);
-    // Buttons show which panels are open.
+    // Toolbar buttons show which panels are open.
     if (contents_->isHidden() != folded)
         CommandWatch::get()->touch();
     contents_->setVisible(!folded);
     const int height = titleHeight();
     const bool asTitle = folded && !asStrip;
-    // Without contents, Qt may give a panel no height at all.
+    // Without contents, Qt may give a panel no height.
     setMinimumSize(asStrip ? strip_->sizeHint() : QSize(leastPanelWidth, asTitle ? height : 0));
     setMaximumSize(asStrip ? PanelStrip::width : QWIDGETSIZE_MAX, asTitle ? height : QWIDGETSIZE_MAX);
 }
@@ -269,7 +270,7 @@ LayoutWindow::LayoutWindow(Layout* layout) : QMainWindow(nullptr, Qt::Widget), l
     setObjectName("layoutWindow");
     setDockOptions(AnimatedDocks | AllowNestedDocks | AllowTabbedDocks);
     setTabPosition(Qt::AllDockWidgetAreas, QTabWidget::North);
-    // The window's own menu would open panels that have nothing to show.
+    // Qt's menu would offer panels without contents.
     setContextMenuPolicy(Qt::NoContextMenu);
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
@@ -283,7 +284,7 @@ void LayoutWindow::build() {
     centre_->setContentsMargins(0, 0, 0, 0);
     centre_->setSpacing(0);
     setCentralWidget(middle);
-    // Left to Qt, it would be shown after the panels, which would take all room.
+    // Shown first. Qt would show it after the panels, which would take all the room.
     middle->show();
     for (Area* area : layout_->children())
         place(area);
@@ -370,7 +371,7 @@ std::vector<PanelWindow*> LayoutWindow::panelsOn(Qt::DockWidgetArea side) const 
 std::vector<PanelWindow*> LayoutWindow::openPanelsOn(Qt::DockWidgetArea side) const {
     std::vector<PanelWindow*> panels = panelsOn(side);
     std::erase_if(panels, [](const PanelWindow* panel) {
-        // Qt keeps what stands behind another panel beyond the edge.
+        // Qt moves a tabbed panel that isn't in front outside the window.
         return panel->area()->collapsed() || panel->geometry().right() < 0;
     });
     return panels;
@@ -416,7 +417,8 @@ void LayoutWindow::arrange() {
     std::vector<PanelWindow*> panels;
     for (const Qt::DockWidgetArea side : sides)
         std::ranges::copy(panelsOn(side), std::back_inserter(panels));
-    // What somebody has asked for last comes first. Layout files say who gives way among the others.
+    // Panels that were requested last have priority. For the others, layout files say in which order they are
+    // folded.
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
         return std::pair(place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
@@ -433,7 +435,7 @@ void LayoutWindow::arrange() {
             panel->area()->collapsed(true);
         for (const PanelWindow* panel : panels) {
             panel->area()->collapsed(false);
-            // What gives way doesn't take the place of something that had to.
+            // A panel with "GivesWay" doesn't open in place of another one that was folded before.
             const bool isLast = panel->area()->hasParameter(L"GivesWay") && !foldedForRoom_.empty() &&
                                 std::ranges::find(opened_, panel->area()) == opened_.end();
             if (panel == panels.front() || !(isLast || isCrowded()))
@@ -449,7 +451,7 @@ void LayoutWindow::arrange() {
         if (!panel->isOpen())
             panel->area()->setSize(sizes_[panel->area()].toSize());
     }
-    // The window has a place for panels that have opened only after the next layout.
+    // The panels have their places only after the next layout.
     if (isVisible())
         QTimer::singleShot(0, this, &LayoutWindow::sizePanels);
 }
@@ -467,7 +469,7 @@ void LayoutWindow::sizePanels() {
             heights << int(std::lround(height));
         resizeDocks({open.begin(), open.end()}, heights, Qt::Vertical);
     }
-    // Panels at the foot stand side by side, and Qt would leave the last one hardly any width.
+    // Panels at the bottom are side by side, and Qt would make the last one very narrow.
     for (PanelWindow* panel : openPanelsOn(Qt::BottomDockWidgetArea)) {
         resizeDocks({panel}, {width()}, Qt::Horizontal);
         resizeDocks({panel}, {int(heightsOf({panel}).front())}, Qt::Vertical);
@@ -529,7 +531,7 @@ void LayoutWindow::takeSizes() {
     const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
     for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
         const auto open = openPanelsOn(side);
-        // A panel that fills its side doesn't choose its height.
+        // If a panel fills its side, the user can't have chosen its height.
         const bool isHeightNew =
             (open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height));
         const int widest = widthOf(side);
@@ -537,7 +539,8 @@ void LayoutWindow::takeSizes() {
             QSizeF& own = sizes_[panel->area()];
             if (isHeightNew)
                 own.setHeight(panel->height() / scale.height());
-            // In a crowded window the other side is narrower than it would be, and has to stay so.
+            // In a crowded window, panels at the other side may be narrower than their own size, which must
+            // not be stored.
             const double width = panel->width() / scale.width();
             if (isWidthNew && isUpright(side))
                 own.setWidth(own.width() * scale.width() > widest - 1 ? width : std::min(own.width(), width));
@@ -546,7 +549,7 @@ void LayoutWindow::takeSizes() {
 }
 
 bool LayoutWindow::event(QEvent* event) {
-    // The window itself gets the mouse only between its panels, where it changes their sizes.
+    // The window itself only gets mouse events between its panels, where the user changes their sizes.
     if (event->type() == QEvent::MouseButtonPress) {
         for (const PanelWindow* panel : findChildren<PanelWindow*>())
             grabbed_[panel] = panel->size();
@@ -580,7 +583,7 @@ void LayoutWindow::showFloatingPanels(bool shown) {
     for (PanelWindow* panel : findChildren<PanelWindow*>()) {
         if (!panel->isFloating() || !panel->area()->visible() || !panel->hasContents())
             continue;
-        // One that was there before this window stands behind it.
+        // Hidden and shown again, since a panel that is older than this window would be behind it.
         panel->hide();
         panel->setVisible(shown);
     }

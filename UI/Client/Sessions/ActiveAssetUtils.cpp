@@ -35,7 +35,7 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
 bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
     const Ks::Entity* object = path.leaf();
     const Ks::Document* const document = getActiveDocument();
-    // A design that can't be saved can still be changed: Save As keeps the changes.
+    // A read-only design can be changed, since Save As keeps the changes.
     if (!object || !document)
         return true;
     return object->asset()->document() != document &&
@@ -67,7 +67,7 @@ ViewMgr* ActiveAssetUtilsUI::viewManager(AssetSession* session) {
 }
 
 GraphicsView* ActiveAssetUtilsUI::graphicsView(AssetSession* session) {
-    // Of several canvases that show the design the one that the user works in.
+    // If several canvases show the design, the active one is used.
     AssetGraphicsView* const active = session ? SceneUtilities::getActiveAssetGraphicView() : nullptr;
     if (active && active->assetSession() == session)
         return active;

@@ -52,7 +52,8 @@ bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
         EnvironmentEvent left(previous, Ks::Event::after);
         EnvironmentEventSource::get()->fireDeactivated(left);
     }
-    // A command or handler may have asked the user, who closed the design or went elsewhere meanwhile.
+    // A command or handler may have asked the user, who may have closed the design or chosen another
+    // workspace.
     if (isClosing() || environment_ != previous)
         return definition == activeEnvironment();
     environment_ = environmentState(definition);

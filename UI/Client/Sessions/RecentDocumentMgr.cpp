@@ -70,7 +70,7 @@ void RecentDocumentMgr::save() const {
 void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path,
                             const Ks::IString& displayName, bool isCloud) {
     followUser();
-    // A file that was moved is listed once, a copy beside its original.
+    // A file that was moved is listed only once, but a copy and its original are both listed.
     std::erase_if(documents_, [&](const RecentDocument& document) {
         std::error_code ignored;
         return document.path_ == path || (!identifier.empty() && document.identifier == identifier &&

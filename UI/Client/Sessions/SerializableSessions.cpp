@@ -29,7 +29,7 @@ Ks::Document* documentAt(const Ks::HString& path) {
     return shown != open.end() ? *shown : nullptr;
 }
 
-/// By its number, as people write it, or by what `nameOf` has written into a recording.
+/// Finds a document by its number, or by a name that `nameOf` has written into a recording.
 Ks::Document* findDocument(const QString& text) {
     bool ok = false;
     const auto number = text.toUInt(&ok);
@@ -43,8 +43,8 @@ Ks::Document* findDocument(const QString& text) {
     return recorded.is_nil() ? nullptr : Ks::DocumentMgr::get()->document(now.is_nil() ? recorded : now);
 }
 
-/// A replay knows the identifiers of the designs that it makes itself. Others it finds by their place in a
-/// project, or because they are shown.
+/// The name of a document for recordings. A replay knows the identifiers of designs that it has made. Other
+/// designs are named by their path in a project, or as the active one.
 Ks::IString nameOf(const Ks::Document* document) {
     if (const auto recorded = Helper::findOldUuid(document->identifier()); !recorded.is_nil())
         return Ks::ToIString(to_string(recorded));
@@ -57,7 +57,7 @@ Ks::IString nameOf(const Ks::Document* document) {
     return Ks::ToIString(to_string(document->identifier()));
 }
 
-/// Scripts name an open document: "12".
+/// Scripts refer to an open document by its number: "12".
 class DocumentSessionFactory : public Ks::SerializableObjectFactory {
 public:
     DocumentSessionFactory() : SerializableObjectFactory("DocumentSession") {}
@@ -71,7 +71,7 @@ public:
     }
 };
 
-/// And a design in it by its place: "12:0".
+/// Scripts refer to a design by its document and position: "12:0".
 class AssetSessionFactory : public Ks::SerializableObjectFactory {
 public:
     AssetSessionFactory() : SerializableObjectFactory("AssetSession") {}

@@ -67,7 +67,7 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
         active_ = {};
         SessionEventSource::get()->fireDeactivateForAsset(left);
     }
-    // A handler may have asked the user, who closed the design or chose another one meanwhile.
+    // A handler may have asked the user, who may have closed the design or chosen another one.
     if (!session || session->isClosing() || active_)
         return;
     active_ = session;
@@ -93,7 +93,7 @@ DocumentSession* SessionMgr::activeDocumentSession() const {
 bool SessionMgr::currentAssetSession(AssetSession* session) {
     if (session == current_.get())
         return true;
-    // A design that is closed goes out of sight all the same.
+    // A blocked window can still stop showing a design, since it may be closed.
     if (blocked_ && session)
         return false;
     current_ = session;
@@ -116,7 +116,7 @@ void SessionMgr::preActivate() {
     if (!session)
         return;
     for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {
-        // A handler may have chosen another one.
+        // A handler may have chosen another workspace.
         if (!session->activeEnvironment())
             session->activateEnvironment(environment);
     }
@@ -226,7 +226,7 @@ void SessionMgr::close(Ks::Document* document) {
 
 namespace {
 
-/// Documents that the user sees have sessions and a tab, from their opening to their closing.
+/// Makes a session and a tab for each document that the user opens, and removes them when it is closed.
 class DocumentWatch : public Ks::DocumentEventSite {
 public:
     DocumentWatch() {

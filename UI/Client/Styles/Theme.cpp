@@ -75,7 +75,7 @@ void Theme::load() {
     values_.reset(content(dark_ ? "dark.json" : "light.json").toStdString());
     if (theme != L"loomis-dark-blue")
         return;
-    // Only what differs from the dark theme.
+    // Contains only the differences to the dark theme.
     const Ks::JSONNode blue(content("dark-blue.json").toStdString());
     for (const auto& value : blue.children())
         values_[value.name()] = value.asHString();

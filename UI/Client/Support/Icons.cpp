@@ -12,8 +12,8 @@ namespace Ku::Icons {
 
 namespace {
 
-/// Draws a vector picture whose ink is black or the dark grey of the icon theme, with the theme's text colour
-/// for ink. Keeps what it drew until the theme changes.
+/// Draws a vector picture in which black, or the dark grey of the icon theme, is replaced by the theme's text
+/// colour. The result is cached until the theme changes.
 class InkEngine : public QIconEngine {
 public:
     explicit InkEngine(QByteArray svg) : svg_(std::move(svg)) {}
@@ -66,8 +66,8 @@ private:
     Look normal_, disabled_;
 };
 
-/// The program's own pictures never change, so each is read once for a theme. Missing ones are looked for
-/// again.
+/// The program's own pictures never change, so each is read once for each theme. Missing files are searched
+/// for again.
 QIcon once(const std::filesystem::path& path, const std::function<QIcon()>& read) {
     static auto& icons = *new std::map<std::pair<std::filesystem::path, bool>, QIcon>;
     QIcon& icon = icons[{path, Theme::get()->isDark()}];

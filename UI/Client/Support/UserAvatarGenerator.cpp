@@ -49,7 +49,7 @@ QByteArray draw(const Avatar& avatar) {
     return png.data();
 }
 
-/// People are shown again and again, so each picture is drawn once in each theme.
+/// The picture of a person. It is drawn once for each theme.
 QByteArray pictureOf(const Avatar& avatar) {
     static QHash<QString, QByteArray> pictures;
     QByteArray& picture = pictures[QString("%1 %2 %3 %4 %5")
@@ -62,7 +62,8 @@ QByteArray pictureOf(const Avatar& avatar) {
     return picture;
 }
 
-/// Named after its content, so that each picture is written once, and again when its file is damaged.
+/// Stores a picture and returns its path. The file name is the hash of the content, so it is written only
+/// once, or again when it is damaged.
 Ks::HString asFile(const QByteArray& png) {
     const QByteArray name = QCryptographicHash::hash(png, QCryptographicHash::Sha1).toHex() + ".png";
     const auto file = Ks::PathInfo::cloudCacheDirectory() / "Avatars" / name.toStdString();

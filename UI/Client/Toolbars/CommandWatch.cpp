@@ -13,7 +13,7 @@ namespace Ku {
 
 namespace {
 
-/// Everything after which a command may have another state.
+/// Listens to all events after which commands may have another state.
 class Listener : public CommandDefinitionEventSite,
                  public CommandEventSite,
                  public SessionEventSite,
@@ -39,13 +39,13 @@ private:
     void commandEnd(CommandEvent&) override { watch_->touch(); }
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
-    // The end of an upload can do so, without any command.
+    // The end of an upload, for example, changes the state without a command.
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (event.selectionSet ==
-            SelectionMgr::activeSessionSelectionSet())  // not what the mouse passes over
+            SelectionMgr::activeSessionSelectionSet())  // not for the object under the mouse
             watch_->touch();
     }
     CommandWatch* watch_;

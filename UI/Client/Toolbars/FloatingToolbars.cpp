@@ -11,7 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// Takes the size of its items. Whoever placed it hears of that, to place it anew.
+/// A frame that has the size of its items. It emits a signal when the size changes, so that it can be placed
+/// again.
 class FloatingFrame : public QFrame {
 public:
     using QFrame::QFrame;
@@ -20,7 +21,7 @@ private:
     void resizeEvent(QResizeEvent*) override { CommandWatch::get()->touch(); }
 };
 
-/// Toolbars that lie over a window, by id.
+/// The toolbars that float over a window, by their ids.
 std::map<Ks::HString, QPointer<QWidget>>& floating() {
     static auto& instance = *new std::map<Ks::HString, QPointer<QWidget>>;
     return instance;
@@ -43,7 +44,7 @@ void show(Toolbar* toolbar, QPoint position, int window) {
         frame->setParent(main);
     frame->adjustSize();
     frame->move(frame->parentWidget()->mapFromGlobal(position));
-    // Later it stays below what has come over the window, such as its shade.
+    // Only raised when it appears. Later it may have to stay below a modal dialog's shade.
     if (!frame->isVisible())
         frame->raise();
     frame->show();

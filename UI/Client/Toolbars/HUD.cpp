@@ -17,12 +17,12 @@ namespace {
 
 class HUDFrame : public QFrame, private SessionEventSite {
 public:
-    /// With a design, the frame is hidden while another one is shown.
+    /// A display for a design is hidden while another design is shown.
     HUDFrame(QWidget* window, const AssetSession* design) : QFrame(window), design_(design) {
         window->installEventFilter(this);
         SessionEventSource::get()->subscribe(this);
     }
-    /// The fields go first: one that loses the focus hands its text to its input.
+    /// The fields are deleted first, since a field that loses the focus sends its text to its input.
     ~HUDFrame() override { qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly)); }
 
     void moveInsideWindow(QPoint place) {
@@ -30,7 +30,7 @@ public:
         move(std::clamp(place.x(), 0, room.width()), std::clamp(place.y(), 0, room.height()));
     }
 
-    /// One of its own buttons may have brought us here.
+    /// Deletes the frame later, since one of its own buttons may have called this.
     void retire() {
         SessionEventSource::get()->unsubscribe(this);
         hide();

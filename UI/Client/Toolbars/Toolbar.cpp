@@ -181,7 +181,7 @@ Toolbar* ToolbarManager::add(const Ks::HString& id) {
 
 namespace {
 
-/// Texts in the files are the English ones, and their own keys.
+/// The translated text. Files have the English one, which is also the key.
 Ks::IString localized(const Ks::HString& text) {
     return Ks::StringTable::getLocalizedString("KuCommands", text, text);
 }
@@ -194,7 +194,8 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
     for (const Ks::XMLNode& child : node.getChildren()) {
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
-        // Files that are loaded again add nothing. A menu may well repeat what stands beside it.
+        // Loading a file again doesn't add its items twice. Inside menus, an item may be the same as one
+        // outside.
         const bool known = !command.empty() && std::any_of(items.begin(), items.end(), [&](const auto& item) {
             return item->commandId() == command;
         });
@@ -223,7 +224,7 @@ Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
     for (const Ks::XMLNode& include : root.getChildren("Include"))
         status += loadToolbars(folder + Ks::ToIString(include["file"].value()));
-    // A file holds one toolbar, or a list of them.
+    // A file has one toolbar or a list of them.
     for (const Ks::XMLNode& node : root["id"].exists() ? std::vector{root} : root.getChildren("Toolbar")) {
         Toolbar* const toolbar = ToolbarManager::get()->add(node["id"].value());
         if (node["title"].exists())

@@ -13,7 +13,7 @@ namespace Ku {
 
 namespace {
 
-/// The toolbar of the workspace in which the active design is.
+/// The toolbar for the workspace of the active design.
 class CommandToolbarArea : public QScrollArea {
 public:
     explicit CommandToolbarArea(QWidget* parent) : QScrollArea(parent) {
@@ -30,7 +30,7 @@ public:
     }
 
 private:
-    /// A click ends the typing in a field, and leaves the keyboard to the design.
+    /// A click on the toolbar ends the input in a field and moves the focus to the design.
     void focusInEvent(QFocusEvent*) override {
         if (GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas())
             canvas->setFocus();
@@ -45,7 +45,7 @@ private:
     ToolbarWidget* toolbar_;
 };
 
-/// A toolbar in the middle of its strip.
+/// Makes a toolbar that is centred in its area.
 QWidget* makeToolbar(Area* area, QWidget* parent) {
     auto* strip = new QWidget(parent);
     strip->setObjectName("toolbarStrip");

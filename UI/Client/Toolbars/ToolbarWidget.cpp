@@ -30,7 +30,7 @@ std::vector<ToolbarWidget*>& shownToolbars() {
     return instance;
 }
 
-/// Lasts as long as what a click on a button or in a menu has started.
+/// Exists as long as the actions that a click on a button or in a menu has started.
 struct Click {
     Click() { ++running; }
     ~Click() { --running; }
@@ -40,8 +40,8 @@ struct Click {
     inline static int running = 0;
 };
 
-/// Tells context help which command is under the pointer; none with an empty id. Returns whether that command
-/// has a help page.
+/// Tells context help which command is under the pointer; an empty id means none. Returns whether that
+/// command has a help page.
 bool pointAt(const QString& commandId) {
     const CommandDefinition* help =
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
@@ -50,12 +50,12 @@ bool pointAt(const QString& commandId) {
     return help && help->isApplicable(&context);
 }
 
-/// In menus and on buttons, a single ampersand would vanish and underline what follows.
+/// Doubles ampersands. In menus and on buttons, a single one would disappear and underline the next letter.
 QString withAmpersands(const Ks::IString& text) {
     return Ks::toQString(text).replace('&', "&&");
 }
 
-/// A button with a dot for news.
+/// A button that can show a dot for news.
 class ItemButton : public QToolButton {
 public:
     using QToolButton::QToolButton;
@@ -88,7 +88,7 @@ private:
     bool badge_ = false;
 };
 
-/// A picture, if the item has one, and its text, cut short where the item's width asks for it.
+/// Makes a label with the item's picture and text, which is shortened if the item has a fixed width.
 QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
     auto* whole = new QWidget(parent);
     whole->setObjectName("toolbarLabel");
@@ -120,7 +120,7 @@ bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const Co
     });
 }
 
-/// Whether the command waits for what the user does next, in the canvas or in its dialog.
+/// Whether the command is interactive and running.
 bool isRunning(const CommandDefinition& definition) {
     const auto running = CommandMgr::getActiveCommandManager(-1)->interactiveCommands();
     return std::ranges::any_of(
@@ -149,24 +149,25 @@ void ToolbarWidget::toolbar(Toolbar* toolbar) {
 }
 
 void ToolbarWidget::refresh() {
-    // Commands may come and go with their modules, without a change of the toolbar.
+    // Commands may be added and removed with their modules, without a change of the toolbar.
     const auto isStale = [](const Entry& entry) {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
     const QWidget* const focus = QApplication::focusWidget();
     const QString focused = focus && isAncestorOf(focus) ? focus->objectName() : QString();
-    // After a change of the toolbar its former items may be gone.
+    // After a change of the toolbar, its former items may be destroyed.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
-    // While a dialog is open or a command waits, the command may have been chosen in the menu of one of them.
+    // Former widgets are only deleted when no dialog or menu is open, since the running command may have been
+    // chosen in one of them.
     if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
     }
     for (Entry& entry : entries_)
         follow(entry);
-    // A line stands between two things that are shown, not beside nothing.
+    // Separators are only shown between visible items.
     Entry* line = nullptr;
     bool begun = false;
     for (Entry& entry : entries_) {
@@ -180,7 +181,7 @@ void ToolbarWidget::refresh() {
         }
     }
     shrinkToFit();
-    // The new button takes over the keyboard from the one in whose place it stands.
+    // The new button gets the focus that the former one had.
     for (QToolButton* button :
          focused.isEmpty() ? QList<QToolButton*>() : findChildren<QToolButton*>(focused)) {
         if (button->isVisible())
@@ -198,12 +199,12 @@ QSize ToolbarWidget::minimumSizeHint() const {
     return {more_ ? more_->sizeHint().width() + 8 : 0, whole_.height()};
 }
 
-/// Buttons that find no room give way. They stand in the menu of their group, or of the button for more.
+/// Hides buttons for which there is no room. They are in the menu of their group, or of the button for more.
 void ToolbarWidget::shrinkToFit() {
-    // Toolbars are refreshed all the time, and measuring them takes long.
+    // Toolbars are refreshed very often and measuring them takes long, so this only happens after a change.
     Fitted now{isVisible() ? width() : -1, {}};
     for (const Entry& entry : entries_) {
-        // Not its item, which may be gone when the toolbar is shown before it is refreshed.
+        // Doesn't use the item, which may be destroyed if the toolbar is shown before it is refreshed.
         const bool counts = entry.isWanted && !entry.isGroup;
         now.sizes.emplace_back(
             entry.isWanted,
@@ -220,7 +221,7 @@ void ToolbarWidget::shrinkToFit() {
         return layout()->sizeHint();
     };
     QSize whole = measure();
-    // Hidden for a moment, it would lose the keyboard.
+    // Not hidden even for a moment, since it would lose the focus.
     if (more_ && !more_->isHidden())
         whole.rwidth() -= more_->sizeHint().width() + layout()->spacing();
     if (std::exchange(whole_, whole) != whole)
@@ -236,7 +237,7 @@ void ToolbarWidget::shrinkToFit() {
     }
 }
 
-/// The last one of the widest group, or of all small ones.
+/// The next button to hide: the last one of the widest group, or of all small buttons.
 QWidget* ToolbarWidget::nextToGiveWay() const {
     std::map<QWidget*, std::vector<QWidget*>> groups;
     for (const Entry& entry : entries_) {
@@ -255,7 +256,7 @@ QWidget* ToolbarWidget::nextToGiveWay() const {
     return last;
 }
 
-/// Where the screen has no room for it below its button, it stands beside it, and never upon it.
+/// A menu that opens beside its button if there is no room below it, but never over it.
 class ButtonMenu : public QMenu {
 public:
     using QMenu::QMenu;
@@ -273,7 +274,7 @@ private:
 static QMenu* addMenu(QToolButton* button) {
     auto* const menu = new ButtonMenu(button);
     button->setMenu(menu);
-    // Qt doesn't tell the button that the mouse left it while the menu was open.
+    // Qt doesn't tell the button that the mouse has left it while the menu was open.
     QObject::connect(menu, &QMenu::aboutToHide, button, [button] {
         button->setAttribute(Qt::WA_UnderMouse, false);
         button->update();
@@ -387,7 +388,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             else
                 Menus::fill(menu, item.items);
         });
-        // Whoever opens it with the keyboard goes on from its first entry.
+        // When it is opened with the keyboard, the first entry is selected.
         const auto open = [button, menu] {
             QTimer::singleShot(0, menu, [menu] { menu->setActiveAction(menu->actions().value(0)); });
             button->showMenu();
@@ -444,7 +445,7 @@ void ToolbarWidget::follow(Entry& entry) const {
     if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->handler())
         if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
             tip += '\n' + Ks::toQString(more);
-    // A person's name is no markup, even if it looks like it.
+    // The name of a person may look like markup, but is plain text.
     if (Qt::mightBeRichText(tip))
         tip = Qt::convertFromPlainText(tip);
     if (button->toolTip() != tip)
@@ -457,7 +458,7 @@ void ToolbarWidget::follow(Entry& entry) const {
     const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
     const bool pressed = item.selected() || (entry.control && entry.control->active()) ||
                          (box && box->value()) || (command && isRunning(*command));
-    // Only a change of a checkable button repaints it.
+    // Only checkable buttons are repainted for this.
     button->setCheckable(true);
     button->setChecked(pressed);
     button->setCheckable(pressed);
@@ -523,13 +524,13 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     QAction* action = menu->addAction(picture, name);
     action->setObjectName(Ks::toQString(info->key()));
     action->setEnabled(applicable);
-    // Written beside the name only: the window itself reacts to the keys.
+    // Only shown beside the name. The window handles the keys.
     if (!info->shortcut().empty())
         action->setText(name + '\t' + QKeySequence(QString::fromStdString(info->shortcut())).toString());
     if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
         action->setCheckable(true);
         action->setChecked(box->value());
-        // It would take the place of the check mark.
+        // An icon would hide the check mark.
         if (box->value())
             action->setIcon({});
         QObject::connect(action, &QAction::triggered, [box] {
@@ -556,7 +557,7 @@ void Menus::add(QMenu* menu, ToolbarItem& item) {
             fill(menu->addMenu(Icons::named(Ks::ToHString(item.icon)), Ks::toQString(item.text())),
                  item.items);
     } else {
-        // A command may bring its name up to date when it is asked.
+        // Some commands update their name in this call.
         if (const CommandDefinition* command = item.definition())
             command->isApplicable(&context);
         add(menu, item.definition(), item.text(), item.icon);
@@ -570,8 +571,8 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
-/// The place of a command in context menus: its section, and its place there. What acts on the selection in
-/// its own way comes first.
+/// The position of a command in context menus: its section, and the place in it. Commands that act on the
+/// selection come first.
 static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) {
     static const std::vector<std::vector<std::wstring_view>> sections{
         {L"CutCommand", L"PasteCommand", L"RenameCommand", L"UpdateNamedViewNameCommand", L"DeleteCommand",
@@ -588,8 +589,7 @@ static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) 
 
 namespace {
 
-/// What stands in a menu is about the design over which it was opened. Another one may come to the front
-/// meanwhile, and would be closed or changed in its place.
+/// Closes a menu when another design is activated. Its entries would otherwise apply to that design.
 struct MenuCloser : SessionEventSite {
     MenuCloser() { SessionEventSource::get()->subscribe(this); }
     void sessionDeactivateForAsset(SessionEvent&) override {
@@ -635,7 +635,7 @@ void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     }
 }
 
-/// Has an action choose the entry that it shows. The list may be made anew while the menu is open, and the
+/// Chooses an entry when its action is triggered. The list may be replaced while the menu is open, and the
 /// former entries deleted.
 template <class Control, class Entry>
 static void chooseWhenTriggered(QAction* action, Control* control, const Entry* entry) {
@@ -647,7 +647,7 @@ static void chooseWhenTriggered(QAction* action, Control* control, const Entry* 
                          const auto isSame = [&](const Entry* item) {
                              return item->key() == key && item->name() == name;
                          };
-                         // Steps to undo can look alike.
+                         // Steps to undo may have equal texts, so the position is tried first.
                          const auto found = place < items.size() && isSame(items[place])
                                                 ? items.begin() + std::ptrdiff_t(place)
                                                 : std::ranges::find_if(items, isSame);
@@ -672,7 +672,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
             const QString text = withAmpersands(item->name());
-            // An icon would take the place of the check mark.
+            // An icon would hide the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
             QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());

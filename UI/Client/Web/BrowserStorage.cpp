@@ -29,7 +29,7 @@ Ks::HString folderName(const Ks::HString& hash) {
 
 /// A profile begins in the application's standard folder, by its name, before it can be given another one.
 std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QString& folder) {
-    // The engine starts with the first one, and gives the application's true name to its processes.
+    // The first profile starts the web engine, which then tells the application's real name to its processes.
     [[maybe_unused]] static const bool hasStarted = (QWebEngineProfile(), true);
     const QDir standard(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
     const QString application = QCoreApplication::applicationName();
@@ -62,7 +62,7 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
     }
     restrictPages(*profile);
     if (profiles().size() == 1) {
-        // Profiles must go while the web engine still runs: it ends after what was added later than itself.
+        // Deleted by a post routine, since profiles must be destroyed before the web engine ends.
         qAddPostRoutine([] { profiles().clear(); });
     }
     return profile.get();

@@ -20,7 +20,7 @@ bool isBelow(const QUrl& url, const QUrl& place) {
     if (url.scheme() != place.scheme() || url.host() != place.host() || url.port() != place.port())
         return false;
     if (url.isLocalFile()) {
-        // Links and ".." must not lead out of the folder.
+        // Resolves links and "..", which must not lead out of the folder.
         const QString folder = realFolder(place.toLocalFile());
         return !folder.isEmpty() && QFileInfo(url.toLocalFile()).canonicalFilePath().startsWith(folder);
     }

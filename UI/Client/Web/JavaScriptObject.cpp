@@ -38,7 +38,8 @@ void JavaScriptObject::send(Message message) {
         if (port_->connected_)
             Q_EMIT port_->sent(message.number, message.name, message.payload, bool(message.callback));
         unconfirmed_.push_back(std::move(message));
-        // Nobody may ever open the page. When it starts, it asks for the present state itself.
+        // Limits the messages for a page that may never be opened. At its start it reads the present state
+        // anyway.
         constexpr std::size_t most = 1000;
         constexpr qsizetype longest = 2'000'000;
         std::size_t count = unconfirmed_.size();
@@ -71,7 +72,7 @@ void JavaScriptObject::ExecuteJavaScript(const Ks::IString& script) {
 void PagePort::start() {
     connected_ = true;
     owner_->asked_.clear();
-    // A page that was left before it confirmed a message has not dealt with it.
+    // Messages that the former page has not confirmed are sent again.
     const auto waiting = owner_->unconfirmed_;
     for (const auto& message : waiting)
         Q_EMIT sent(message.number, message.name, message.payload, bool(message.callback));
@@ -89,7 +90,7 @@ void PagePort::received(int number) {
 }
 
 void PagePort::call(int number, const QString& message, const QString& arguments) {
-    // The handler may close the page, which must not happen inside the page's own call.
+    // Delayed, since the handler may close the page, which is not allowed during a call of the page.
     Ks::Application::get()->tasks(0)->add(
         [port = QPointer(this), number, message, arguments] {
             if (!port)

@@ -17,7 +17,7 @@ using Request = QWebEngineUrlRequestInfo;
 
 bool isCachedPicture(const QUrl& url) {
     static const QStringList pictures{"png", "jpg", "jpeg", "svg"};
-    // Links and ".." must not lead out of the folders.
+    // Resolves links and "..", which must not lead out of the folders.
     const QFileInfo file(QFileInfo(url.toLocalFile()).canonicalFilePath());
     const auto isIn = [&file](const QDir& folder) {
         return folder.exists() && file.filePath().startsWith(folder.canonicalPath() + '/');
@@ -31,7 +31,7 @@ bool mayRead(const Request& request) {
     const QUrl url = request.requestUrl();
     const bool loadedByProgram = request.resourceType() == Request::ResourceTypeMainFrame &&
                                  request.navigationType() == Request::NavigationTypeTyped;
-    // Other people's files lie in the cache: they may be shown, but never run as a script or a page.
+    // The cache contains files of other people. Pages may show them as pictures, but not run them.
     return loadedByProgram || FrameworkJavaScriptHandler::get()->isAllowed(url) ||
            (request.resourceType() == Request::ResourceTypeImage && isCachedPicture(url));
 }
@@ -48,7 +48,7 @@ public:
     }
 };
 
-/// Browsers send a host's cookies to all its ports, and any user of this machine can listen on one.
+/// Browsers send the cookies of a host to all its ports, and any user of this machine can open one.
 bool mayUseCookies(const QWebEngineCookieStore::FilterRequest& request) {
     return request.origin.host() != "127.0.0.1" ||
            !Ks::ServiceServer::get()->authorization(request.origin.toEncoded().toStdString()).empty();

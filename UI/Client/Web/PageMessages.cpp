@@ -23,7 +23,7 @@ bool PageMessages::handle(const Ks::HString& message, const Ks::HString& argumen
     const auto found = table_.find(message);
     if (found == table_.end())
         return false;
-    // A copy, because the handler may destroy its controller.
+    // A copy, since the handler may destroy its controller.
     const Entry handler = found->second;
     Answer given = handler(parse(arguments), page);
     if (given)

@@ -10,7 +10,7 @@ namespace Ku {
 
 namespace {
 
-/// Changes that recordings keep. Their arguments say everything.
+/// Changes that are recorded. A replay needs nothing but their arguments.
 constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
                                            "create_milestone", "delete_items",  "restore_items"};
 
@@ -19,18 +19,18 @@ Ks::IString lineOf(const Ks::JSONNode& request) {
     if (!Ks::TranscriptMgr::get()->recording() || std::ranges::count(recordedTickets, name) == 0)
         return {};
     const Ks::JSONNode arguments(request["arguments"]);
-    // A replay has nobody to ask.
+    // A replay can't ask the user.
     arguments["confirmed"] = true;
     return CommandTranscript::workflow(name, arguments);
 }
 
-/// Whether the user has let it happen.
+/// Returns false when the user has cancelled.
 bool isDone(const Ks::JSONNode& answer) {
     return !answer.exists("canceled") && !answer.exists("using");
 }
 
-/// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the
-/// id.
+/// Handles a ticket such as {"id": …, "name": "get_recent_items", "arguments": {…}}. The page gets the
+/// answers as events with the id as their name.
 bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
     const auto answer = [page = QPointer(page), id = request["id"].asHString(), line = lineOf(request)](
                             const Ks::HString&, const Ks::HString& data, bool complete, bool flag,

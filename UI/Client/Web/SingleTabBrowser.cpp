@@ -40,7 +40,7 @@ QString channelScript() {
     return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
 }
 
-/// Gives pages the theme's values before they are painted, and again when the theme changes.
+/// A script that gives pages the theme's values before they are painted, and again when the theme changes.
 QString themeScript() {
     return QStringLiteral(
                "(() => { const css = %1; const known = window.applicationTheme;"
@@ -51,8 +51,8 @@ QString themeScript() {
              "[0]");
 }
 
-/// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the
-/// keyboard: Delete and Undo must not reach the design behind it.
+/// While a page has the focus, keeps the keys for lists and text fields from the window's shortcuts. Delete
+/// and Undo must not change the design.
 class PageKeys : public QObject {
 public:
     explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }
@@ -112,7 +112,7 @@ public:
         connect(profile, &QWebEngineProfile::downloadRequested, this, &Page::onDownload);
     }
 
-    /// Takes the place of a page whose process has ended.
+    /// Replaces a page whose process has ended.
     explicit Page(Page& ended) : Page(*ended.browser_, ended.profile(), ended.parent()) {
         nextRevival_.setRemainingTime(std::chrono::seconds(10));
         scripts().clear();
@@ -126,7 +126,7 @@ public:
 
     ~Page() override { setWebChannel(nullptr); }
 
-    /// The page has no browser any more: it is about to be deleted.
+    /// Called before the page is deleted.
     void release() {
         browser_ = nullptr;
         setWebChannel(nullptr);
@@ -145,13 +145,13 @@ public:
             adopt(new JavaScriptObject(identifier));
     }
 
-    /// Only pages of ours can talk to the application.
+    /// Only our own pages get a channel to the application.
     void openChannel(const QUrl& url) {
         setWebChannel(object && FrameworkJavaScriptHandler::get()->isAllowed(url) ? &channel : nullptr);
     }
 
     QPointer<JavaScriptObject> object;
-    /// Known as one that the object may talk to, since looking at its path again for each event takes long.
+    /// The last address that was found to be allowed, since checking its path for each event takes long.
     QUrl allowedUrl;
     QPointer<PagePort> port;
     QWebChannel channel;
@@ -213,14 +213,15 @@ private:
             browser_->tell(news);
     }
 
-    /// True: somebody took care of the link. `elsewhere`: the page wants it in a window of its own.
+    /// Returns true when an observer has handled the link. `elsewhere` means that the page wants it in a new
+    /// window.
     bool followLink(const QUrl& url, bool elsewhere) {
         const auto address = url.toString(QUrl::FullyEncoded).toStdWString();
         return ask([&](auto& observer) { return observer.linkClicked(address); }) ||
                (elsewhere && Ks::OS::platformShellOpen(address));
     }
 
-    /// A page whose process has ended comes back. One that keeps ending does so only now and then.
+    /// Loads a page again whose process has ended. If that happens repeatedly, it waits in between.
     void revive(RenderProcessTerminationStatus status) {
         if (!browser_ || status == NormalTerminationStatus)
             return;
@@ -234,12 +235,12 @@ private:
                 replace();
         });
     }
-    /// The web engine often forgets the scripts of a page whose process has ended, however often it loads
-    /// again. So a new one takes its place.
+    /// Replaces the page by a new one. The web engine often loses the scripts of a page whose process has
+    /// ended, even if it is loaded again.
     void replace() {
         SingleTabBrowser& browser = *browser_;
         browser.page_ = new Page(*this);
-        // The view would delete this one at once.
+        // Otherwise the view would delete this page immediately.
         setParent(nullptr);
         browser.view_->setPage(browser.page_);
         browser.apply(browser.settings_);
@@ -257,7 +258,8 @@ private:
         scripts().insert(earlyScript("theme", themeScript()));
     }
 
-    /// A page can only download to where an observer wants it. A failure is told as a file without a name.
+    /// Pages can only download files to paths that an observer has chosen. A failed download is reported as a
+    /// file without a name.
     void onDownload(QWebEngineDownloadRequest* request) {
         if (request->page() != this)
             return;
@@ -316,7 +318,7 @@ SingleTabBrowser::~SingleTabBrowser() {
         page_->release();
     if (!view_)
         return;
-    // The view may be in the middle of telling something.
+    // Deleted later, since the view may be emitting a signal.
     view_->hide();
     view_->setParent(nullptr);
     view_->deleteLater();
@@ -344,7 +346,7 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
         url.setPath(QDir::cleanPath(url.path()));
     if (address.empty() || !url.isValid() || !view_)
         return 0;
-    // The process of the new page may be there before acceptNavigationRequest opens the channel.
+    // The new page's process may exist before acceptNavigationRequest opens the channel.
     if (!page_->url().isEmpty() && !page_->webChannel())
         page_->openChannel(url);
     view_->load(url);

@@ -33,7 +33,7 @@ WebControl::~WebControl() {
     browser_.reset();
     if (widget_) {
         widget_->hide();
-        // Its place is free for the next control at once.
+        // Removed from the layout now, so that the next control can use its place.
         if (const QWidget* parent = widget_->parentWidget(); parent && parent->layout())
             parent->layout()->removeWidget(widget_);
         widget_->deleteLater();
@@ -93,7 +93,7 @@ void WebControl::reparent(QWidget* parent) {
 
 WebControlFactory::WebControlFactory() {
     factories().push_back(this);
-    // Layouts can ask it only when it is complete.
+    // Delayed until the factory is complete, since layouts will call it.
     Ks::Application::get()->tasks(0)->add(
         [this] {
             if (!lives(this))
@@ -138,7 +138,7 @@ const AreaContents webContents{"Web", [](Area* area, QWidget* parent) -> QWidget
                                    return control->getQWidget();
                                }};
 
-/// Fills the areas that stood empty when a factory comes, or a control has gone.
+/// Fills empty areas when a factory is added or a control was destroyed.
 class LayoutFiller : public WebControlFactoryEventSite {
 public:
     void webControlFactoryAdded(WebControlFactoryEvent&) override { fillLater(); }

@@ -15,7 +15,7 @@ namespace Ku {
 
 namespace {
 
-/// Shows web pages where the computer has no browser for them.
+/// A window for web pages, for computers without a web browser.
 class WebWindow : public QDialog, private IWebBrowserObserver {
 public:
     static void showPage(const QUrl& address) {

@@ -36,7 +36,7 @@ void TabStrip::show(int index) {
 }
 
 void TabStrip::refresh(int index) {
-    // Sizes are kept until a text changes.
+    // Qt only computes the sizes again when a text changes.
     setTabText(index, tabText(index));
     update();
 }
@@ -70,8 +70,8 @@ QRect TabStrip::closeRect(int index) const {
                                              : QRect();
 }
 
-/// Qt has just scrolled back to the first tab, and would go on to the current one: a tab would leave its
-/// place when it is clicked. A touchpad scrolls by pixels.
+/// Restores the scroll position. Qt has just scrolled to the first tab and would then go to the current one,
+/// so a clicked tab would move away. Touchpads scroll by pixels.
 void TabStrip::tabLayoutChange() {
     const int delta = -tabRect(0).left() - scrolled_;
     if (delta == 0)
@@ -190,20 +190,20 @@ void TabStrip::keyPressEvent(QKeyEvent* event) {
         event->ignore();
 }
 
-/// The menu's commands are about the design that is shown, so the tab is chosen first.
+/// Activates the tab first, since the commands of the menu apply to the active design.
 void TabStrip::contextMenuEvent(QContextMenuEvent* event) {
     const int index = event->reason() == QContextMenuEvent::Mouse ? tabAt(event->pos()) : current;
     if (index < 0 || !tabs[std::size_t(index)].handler->isDocument())
         return;
     Q_EMIT tabChosen(index);
-    QMenu menu;  // no child of the bar, which may go before the chosen command ends
+    QMenu menu;  // not a child of the bar, which the chosen command may destroy
     Menus::fill(&menu, ToolbarManager::get()->add("DocumentTabMenu")->items());
     if (current == index && !menu.isEmpty())
         menu.exec(event->globalPos());
 }
 
 bool TabStrip::event(QEvent* event) {
-    // The key closes the tab here, and must not delete what is selected in the design.
+    // Delete closes the tab here. It must not also delete the selected objects of the design.
     if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete)
         event->accept();
     if (event->type() != QEvent::ToolTip)
@@ -221,7 +221,7 @@ ApplicationBarWidget::ApplicationBarWidget(QWidget* parent) : QWidget(parent), s
     row->setContentsMargins(4, 0, 4, 0);
     row->setSpacing(4);
     row->addWidget(new ToolbarWidget(ToolbarManager::get()->add("QAT"), ToolbarWidget::smallIcons, this));
-    // The tabs give way before the buttons do, but stay readable.
+    // The tabs shrink before the buttons do, but stay readable.
     strip->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     strip->setMinimumWidth(180);
     row->addWidget(strip, 1, Qt::AlignBottom);
@@ -267,7 +267,7 @@ int ApplicationBar::addTab(Ks::ImageSetResource* icon, const Ks::IString& text,
         return existing;
     }
     TabStrip* const strip = widget_->strip;
-    // Qt asks for the size of the new tab at once.
+    // Added before the tab, since Qt asks for the tab's size immediately.
     strip->tabs.push_back(
         {std::shared_ptr<TabEventHandlerBase>(handler->clone()), icon, closable, false, {}});
     return strip->addTab(Ks::toQString(text));
@@ -277,7 +277,7 @@ void ApplicationBar::removeTab(int index) {
     TabStrip* const strip = widget_->strip;
     if (index < 0 || index >= strip->count())
         return;
-    // The handler may be the one that is asking for this.
+    // A copy, since this may be called by the handler itself.
     const auto handler = strip->tabs[std::size_t(index)].handler;
     const int current = strip->current;
     strip->tabs.erase(strip->tabs.begin() + index);
@@ -358,7 +358,7 @@ void ApplicationBar::setAvatarImages(int index, const std::vector<Ks::IString>& 
 void ApplicationBar::requestTabActivate(int index) {
     if (!eventHandlerAt(index))
         return;
-    // It lives through its own call, whatever that closes.
+    // A copy, since the call may close the tab.
     const auto handler = widget_->strip->tabs[std::size_t(index)].handler;
     handler->onActivate();
 }

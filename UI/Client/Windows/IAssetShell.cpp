@@ -68,7 +68,7 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(
         docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
-    // A design that was saved under another name has a new one.
+    // Save As may have given the design another identifier.
     tabs->eventHandlerAt(tab)->updateDocIdentifier();
     Ks::IString mark = Ks::ToIString(Ks::DesignStates::get()->of(*document).icon());
     if (mark.empty() && handler->documentIsReadOnly())
@@ -89,7 +89,7 @@ void IAssetShell::removeTab(const Ks::Document* document) {
 
 namespace {
 
-/// Tabs follow the names of designs, whether they are saved and can be, and which one is shown.
+/// Updates the tabs when the name or state of a design changes, or another design is shown.
 class TabWatch : public Ks::DocumentEventSite, public Ks::DesignStateEventSite, public SessionEventSite {
 public:
     TabWatch() {
@@ -156,7 +156,7 @@ private:
         event.document()->openedForReference() ? updateAll() : update(event.document());
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
-    /// Designs have the changes that were made inside them for their own.
+    /// Updates all tabs, since a design also counts as changed if one of its components is.
     void updateAll() {
         for (const auto& session : SessionMgr::documentSessions()) {
             if (Ks::Document* const open = session->document())

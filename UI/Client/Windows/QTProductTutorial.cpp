@@ -135,7 +135,8 @@ private:
 };
 
 const AreaContents quickSetup{"QuickSetup", [](Area*, QWidget* parent) {
-                                  // It may share its side of the window with other panels.
+                                  // The palette scrolls, since other panels may be at the same side of the
+                                  // window.
                                   auto* const scrolled = new QScrollArea(parent);
                                   scrolled->setFrameShape(QFrame::NoFrame);
                                   scrolled->setWidgetResizable(true);

@@ -11,8 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// Keeps the second click of a double click from a window that came up, or came to light, after the first. It
-/// would press a button there, or open a design that lay below a dialog. So would a second Enter in haste.
+/// Ignores the second click of a double click if another window has appeared after the first one. The click
+/// would press a button there, or open a design below a closed dialog. The same applies to a second Enter.
 class SecondClick : public QObject, private ApplicationEventSite {
 public:
     SecondClick() { ApplicationEventSource::get()->subscribe(this); }
@@ -33,13 +33,13 @@ private:
             return std::exchange(isStray_, false);
         if (type == QEvent::MouseButtonDblClick)
             return isStray_ = first_ != window;
-        // The press that makes a double click comes before the event for that.
+        // The second press of a double click is delivered before the double-click event.
         if (!static_cast<QMouseEvent*>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick))
             first_ = window;
         return false;
     }
 
-    /// Until another key is pressed, since that is for the present window.
+    /// Whether a second Enter was meant for another window. Pressing any other key ends this.
     bool isStray(const QKeyEvent& key, QWindow* window) {
         if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) {
             sinceEnter_.invalidate();
@@ -50,7 +50,7 @@ private:
             (key.isAutoRepeat() || !sinceEnter_.hasExpired(QApplication::doubleClickInterval()));
         if (isHasty && entered_ != window)
             return true;
-        // A list that drops down belongs to its dialog.
+        // A drop-down list belongs to its dialog.
         entered_ = window->type() == Qt::Popup ? window->transientParent() : window;
         sinceEnter_.start();
         return false;

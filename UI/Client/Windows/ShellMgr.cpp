@@ -55,7 +55,7 @@ void ShellMgr::activeShell(Shell* shell) {
         ShellEvent left(previous, Ks::Event::after);
         ShellEventSource::get()->fireDeactivated(left);
     }
-    // A handler may have chosen another shell meanwhile.
+    // A handler may have activated another shell.
     if (!shell || shell != active_)
         return;
     shell->onPostActivate();

@@ -15,7 +15,7 @@ ShortcutEventSource* ShortcutEventSource::get() {
     return instance;
 }
 
-/// What has the keyboard may have another use for the keys that change the design.
+/// Whether the keys change the design. The focused widget may use them in another way.
 static bool isForDesign(const Ks::HString& keys) {
     if (keys == "Ctrl+Z" || keys == "Ctrl+Y")
         return !Shortcuts::isTypingInPage();

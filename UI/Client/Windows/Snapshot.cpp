@@ -17,7 +17,7 @@ bool isUnfinished(const QWebEngineView* view) {
     return view->isVisible() && (view->url().isEmpty() || view->page()->isLoading());
 }
 
-/// Pages are loaded and drawn by other processes, which need their time.
+/// Waits until pages are loaded and drawn, which other processes do.
 void waitForPages(const QWidget* window) {
     constexpr int longest = 8000, drawing = 500;
     QElapsedTimer clock;

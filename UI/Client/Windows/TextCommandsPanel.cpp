@@ -12,12 +12,11 @@ namespace Ku {
 
 namespace {
 
-/// The output of the newest panel, and what was written before there was one.
+/// The output of the newest panel, and the lines that were written before there was one.
 QPointer<QPlainTextEdit> shownOutput;
 QStringList waitingLines;
 
-/// Runs text commands by hand: a line to type, with the earlier ones on the arrow keys, and what came out of
-/// it.
+/// A panel for text commands: a line with a history for the arrow keys, and the output.
 class TextCommandsPanel : public QWidget {
 public:
     explicit TextCommandsPanel(QWidget* parent)
@@ -36,7 +35,7 @@ public:
         setFocusProxy(line_);
         column->addWidget(output_, 1);
         column->addWidget(line_);
-        // A command may take the panel away, and the line must have finished its key by then.
+        // Queued, since the command may destroy the panel, and the line must have handled its key before.
         connect(line_, &QLineEdit::returnPressed, this, &TextCommandsPanel::run, Qt::QueuedConnection);
     }
 
@@ -50,7 +49,7 @@ private:
         if (history_.isEmpty() || history_.last() != kept)
             history_ << kept;
         shown_ = int(history_.size());
-        // New lines are followed only from the end, which a smaller panel may have hidden.
+        // The output only scrolls to new lines if the cursor is at its end.
         output_->moveCursor(QTextCursor::End);
         output_->appendPlainText("> " + kept);
         const QPointer<QWidget> alive(this);

@@ -17,14 +17,14 @@ void Typing::take() {
         return;
     const QPointer<QWidget> around = field->parentWidget();
     field->clearFocus();
-    // The field for a name in a tree closes with its typing.
+    // The field for a name in a tree is closed now, so the focus goes to the widget around it.
     if (QWidget* const next = field && field->isVisible() ? field : around)
         next->setFocus();
 }
 
 namespace {
 
-/// Ends the typing when the user turns to a toolbar or a menu, and before designs are closed.
+/// Ends the input in a field when the user clicks a toolbar or a menu, and before designs are closed.
 class EndOfTyping : public QObject, private ApplicationEventSite, private Ks::IDocMgmtHandler {
 public:
     EndOfTyping() { ApplicationEventSource::get()->subscribe(this); }
@@ -34,7 +34,7 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::MouseButtonPress)
             return false;
-        // Others take the keyboard themselves, and a field has buttons of its own.
+        // Only for buttons that don't take the focus themselves and don't belong to the field.
         const auto* const button = qobject_cast<QAbstractButton*>(watched);
         const QWidget* const field = QApplication::focusWidget();
         if (button && !(button->focusPolicy() & Qt::ClickFocus) && field && !field->isAncestorOf(button))

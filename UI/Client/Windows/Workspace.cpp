@@ -45,7 +45,7 @@ void WorkspaceMgr::close(Workspace* workspace) {
     const auto found = find();
     if (found == workspaces_.end())
         return;
-    // The window goes last: shells still take their panels out of it.
+    // Destroyed last, since shells remove their panels from the window.
     const std::unique_ptr<Workspace> gone = std::move(*found);
     workspaces_.erase(found);
 }

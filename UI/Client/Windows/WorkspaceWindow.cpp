@@ -39,18 +39,19 @@ std::vector<WorkspaceWindow*>& windows() {
     return instance;
 }
 
-/// Made before the first workspace, for whoever needs a window then.
+/// A window that was made before the first workspace, because it was needed.
 std::unique_ptr<WorkspaceWindow>& early() {
     static auto& instance = *new std::unique_ptr<WorkspaceWindow>;
     return instance;
 }
 
-/// The window appears before anybody has signed in, so its place is kept with what the start needs.
+/// The window's position. It is stored with the options for the start, since the window appears before the
+/// user signs in.
 Ks::Option<Ks::HString>& windowPlace() {
     return Ks::BootstrapOptionGroup::get()->option<Ks::HString>("WindowPlace", {});
 }
 
-/// Something modal lies above the window.
+/// Darkens the window while a modal dialog is above it.
 class Shade : public QWidget {
 public:
     using QWidget::QWidget;
@@ -90,8 +91,8 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
     middle->addStretch(3);
     pages_->addWidget(wallpaper_);
 
-    // Pages are drawn by the graphics interface. A window that learns this only later is taken down and made
-    // anew.
+    // Makes the window use the graphics interface from the start, which pages need. Otherwise the first page
+    // would close the window and open it again.
     (new QQuickWidget(this))->hide();
     new Shortcuts(this);
     restorePlace();
@@ -116,7 +117,7 @@ void QTMainWindow::dim(bool value) {
     shade_->raise();
 }
 
-/// Below each modal dialog the window is dimmed, so that it doesn't seem to wait for clicks.
+/// Darkens the window during each modal dialog, so that it doesn't seem to wait for clicks.
 bool QTMainWindow::event(QEvent* event) {
     if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
         dim(event->type() == QEvent::WindowBlocked);
@@ -133,7 +134,7 @@ void QTMainWindow::restorePlace() {
     const Ks::HString place = windowPlace()();
     const bool isKnown =
         !place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
-    // Without the frame and the hint, nobody would know how to leave the full screen.
+    // Without the frame and the hint, the user wouldn't know how to leave the full screen.
     setWindowState(windowState() & ~Qt::WindowFullScreen);
     const QScreen* const known = isKnown ? QGuiApplication::screenAt(geometry().topLeft()) : nullptr;
     const QRect room = (known ? known : QGuiApplication::primaryScreen())->availableGeometry();
@@ -141,7 +142,7 @@ void QTMainWindow::restorePlace() {
     setMinimumSize(minimumSize().boundedTo(room.size() - frame));
     const QSize wanted = isKnown ? size() : QSize(1440, 900),
                 possible = wanted.boundedTo(room.size() - frame);
-    // Qt brings the window back to a screen that is there, but with a size that it may not have room for.
+    // Qt moves the window to an existing screen, but doesn't reduce its size.
     if (isKnown && (possible == wanted || isMaximized()))
         return;
     resize(possible);
@@ -168,7 +169,7 @@ void QTMainWindow::resizeEvent(QResizeEvent* event) {
 
 void QTMainWindow::changeEvent(QEvent* event) {
     QMainWindow::changeEvent(event);
-    // The place is kept now and then, since a program that is killed closes no window.
+    // The position is stored at each activation, since a program that is killed can't store it at its end.
     if (event->type() == QEvent::ActivationChange)
         isActiveWindow() ? SessionMgr::activate(owner_->index()) : rememberPlace();
     if (event->type() == QEvent::WindowStateChange)
@@ -181,7 +182,7 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
     if (!exit || owner_->index() != 0 || Ks::Application::get()->isExiting())
         return QMainWindow::closeEvent(event);
-    // The exit command asks about unsaved work, and ends the program itself.
+    // The exit command asks about unsaved work and ends the program.
     event->ignore();
     Typing::take();
     CommandContext context = CommandContext::activeContext(CommandContext::click);
@@ -190,8 +191,8 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
 }
 
 void QTMainWindow::keyPressEvent(QKeyEvent* event) {
-    // Return presses the button that has the focus, as in dialogs and on pages. Check boxes and radio buttons
-    // change with the space bar alone.
+    // Return presses the focused button, as in dialogs and on pages. Check boxes and radio buttons only react
+    // to the space bar.
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     auto* const button = isReturn ? qobject_cast<QAbstractButton*>(QApplication::focusWidget()) : nullptr;
     if (button && !qobject_cast<QCheckBox*>(button) && !qobject_cast<QRadioButton*>(button))
@@ -213,7 +214,7 @@ void QTMainWindow::keyReleaseEvent(QKeyEvent* event) {
     KeyEventSource::get()->fireKeyRelease(released);
 }
 
-/// The design gets the keyboard when a panel that had it closes, not some button beside the panel.
+/// When a panel that has the focus is closed, the design gets the focus instead of a button beside the panel.
 bool QTMainWindow::focusNextPrevChild(bool next) {
     const QWidget* const focus = QApplication::focusWidget();
     GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
@@ -224,7 +225,7 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {
-    // The bar's commands ask for the window while it is being made.
+    // Set before the bar is made, since its commands need the window.
     frame_ = nullptr;
     windows().push_back(this);
     frame_ = new QTMainWindow(this);
