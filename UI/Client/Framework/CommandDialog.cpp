@@ -432,7 +432,7 @@ private:
             dialog_->deleteLater();
             dialog_ = nullptr;
         }
-        // A dialog that was hidden for one command is there for the next, and can be hidden again.
+        // The panel may have been opened only for the last command. Then it can be closed again.
         if (command) {
             UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
             UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);
@@ -451,23 +451,24 @@ private:
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
             LayoutWindow::open(areas.front()->parent());
-            // The layout would show it only later.
+            // Shown now, since the layout would do it later.
             dialog_->show();
-            // Who moves something wants to say how far, and a page would keep Escape and Return to itself.
+            // If the dialog has fields, the user probably wants to enter numbers. A focused page would not
+            // pass on Escape and Return.
             if (Shortcuts::isPageFocused() || dialog_->findChild<QLineEdit*>())
                 enterDialog();
-            // Canvases come and go while the dialog is open.
+            // A filter for the application, since canvases are made and destroyed while the dialog is open.
             qApp->installEventFilter(this);
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
-        // A window without a place for it.
+        // In a window without a panel for dialogs.
         dialog_->setParent(Utility::UI::topLevelWidget(), Qt::Dialog);
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);
     }
 
-    /// Gives the keyboard back to the design, if the dialog has it.
+    /// If the dialog has the focus, moves it to the design.
     void leaveDialog() {
         QWidget* const focus = QApplication::focusWidget();
         GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
@@ -475,15 +476,15 @@ private:
             canvas->setFocus();
     }
 
-    /// The window itself gets the mouse only between its panels, where it changes their sizes.
+    /// The window itself only gets mouse events between its panels, where the user changes their sizes.
     bool eventFilter(QObject* watched, QEvent* event) override {
-        // This sees every event of the program, also those of a panel that is being destroyed.
+        // This gets all events of the program, even those of a panel that is being destroyed.
         const bool released = event->type() == QEvent::MouseButtonRelease;
         if ((!released && event->type() != QEvent::KeyPress) || !dialog_ || !dock_)
             return false;
         if (released && watched == dock_->parentWidget())
             heights_[dialog_->command()->commandDefinition()->id()] = dock_->height();
-        // From the design, the Tab key leads into the dialog.
+        // The Tab key moves the focus from the design into the dialog.
         if (!released && qobject_cast<GraphicsCanvas*>(watched)) {
             const auto* const key = static_cast<QKeyEvent*>(event);
             return key->key() == Qt::Key_Tab && !key->modifiers() && enterDialog();
@@ -491,7 +492,7 @@ private:
         return false;
     }
 
-    /// Gives the focus to the first field. Returns whether there is one.
+    /// Moves the focus to the first field. Returns false when there is none.
     bool enterDialog() {
         const auto canEnter = [this](const QWidget* widget) {
             return dialog_->isAncestorOf(widget) && widget->isVisible() && widget->isEnabled() &&
@@ -502,27 +503,28 @@ private:
             field = field->nextInFocusChain();
         if (field == dialog_)
             return false;
-        // Without fields, the main button is the first choice, not the one before it.
+        // Without fields, the main button gets the focus.
         if (auto* const main = dialog_->findChild<QPushButton*>("OK");
             main && field->objectName() == "Cancel" && canEnter(main))
             field = main;
-        // The panel may have a window of its own.
+        // The panel may float in its own window.
         field->activateWindow();
         field->setFocus(Qt::TabFocusReason);
         return true;
     }
 
-    /// A dialog is as high as its fields, and leaves the rest to the panels below. The user may change that.
+    /// Makes the panel as high as the fields of the dialog, so that the panels below get the rest. The user
+    /// may change that.
     void fitPanel(const Area& panel, const CommandUIData& looks) {
         auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
         if (!dock)
             return;
         dock_ = dock;
         fitWidth(dock, looks);
-        // Fields may still appear in a small dialog.
+        // A small dialog gets some room for fields that appear later.
         constexpr int usual = 280;
         const int least = looks.category() ? looks.size().height : usual;
-        // Once the panel is shown, and no longer held open by the dialog before.
+        // Delayed until the panel is visible and the former dialog no longer influences its size.
         QTimer::singleShot(0, dock, [this, dock, least] {
             auto* const window = qobject_cast<LayoutWindow*>(dock->parentWidget());
             if (!window || !dialog_)
@@ -533,7 +535,8 @@ private:
         });
     }
 
-    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    /// All dialogs of a category have the same width: at first their own one, later the width that the user
+    /// has given to the panel.
     void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
         const bool hadDialog = std::exchange(hasShownDialog_, true);
         if (looks.category() == category_)
@@ -550,7 +553,7 @@ private:
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, int> widths_;
     bool hasShownDialog_ = false;
-    /// By the command's id.
+    /// The heights that the user has chosen, by the ids of the commands.
     std::map<Ks::IString, int> heights_;
     QPointer<PanelWindow> dock_;
     QPointer<QWidget> host_;
