@@ -26,8 +26,8 @@ namespace Commands {
 
 namespace {
 
-/// The order in which the members are built. Menus list the commands of a group in this order, and members
-/// are taken down the other way round. A new member needs nothing here but its name, once.
+/// The order in which the members are made, and in which menus list the commands of a group. They are
+/// destroyed in the opposite order. A new member only needs its name here.
 constexpr std::string_view order[] = {
     "CloudBrowserQuestions",
     "DefaultShellFactory",
@@ -357,7 +357,7 @@ const KuCommandsStyleCollector styleCollector;
 void CommandsAddIn::onPostLoad() {
     ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands")
         .load();
-    // Without them the commands still work by shortcut, page and script.
+    // If this fails, the commands can still be used by shortcuts, pages and scripts.
     Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
     status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));
     if (status.isError())
@@ -371,7 +371,7 @@ void CommandsAddIn::onUnload(bool final) {
 }
 
 void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
-    // From the first design on that can be seen, the mouse looks around.
+    // Navigating with the mouse starts when the first visible design is opened.
     const AssetSession* const session = event.commandManager()->assetSession();
     if (!session || !Ks::Scene::SceneAssetAdapter::of(session->asset()))
         return;

@@ -4,12 +4,12 @@
 
 namespace Ku {
 
-/// The name by which other modules know this one.
+/// The name of this module for other modules.
 Ks::HString CommandsAddInIdentifier();
 
 namespace Commands {
 
-/// Builds all commands of this module. The program gets its one object through GetIAddIn.
+/// Makes all commands of this module. GetIAddIn returns the single object to the program.
 std::unique_ptr<Ks::IUIAddIn> makeCommandsAddIn();
 
 }  // namespace Commands

@@ -32,7 +32,7 @@ bool asFlag(const CDEComponentDef::Value& value) {
     return text == "true" || text == "1";
 }
 
-/// Reads the number at the start of the text. One that is none sets 1, and answers false.
+/// Reads a number at the beginning of the text. Without one, sets 1 and returns false.
 bool readNumber(const CDEComponentDef::Value& value, unsigned& number) {
     const Ks::HString text = std::holds_alternative<bool>(value) ? "" : std::get<Ks::HString>(value);
     const auto start = std::min(text.find_first_not_of(" \t"), text.size());
@@ -43,7 +43,7 @@ bool readNumber(const CDEComponentDef::Value& value, unsigned& number) {
     return done;
 }
 
-/// Files that people edited hold numbers as numbers, those that the program wrote as text.
+/// Files edited by people contain numbers, those that the program has written contain texts.
 unsigned readNumber(const Ks::JSONRef& json) {
     unsigned number = 1;
     readNumber(CDEComponentDef::Value(json.isString() ? json.asHString() : json.stringify()), number);

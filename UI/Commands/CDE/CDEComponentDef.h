@@ -9,8 +9,8 @@ namespace Ku {
 
 enum class CDEMode { normal = 0, unitTest = 1, e2eTest = 2 };
 
-/// A page that the application shows: where it comes from, how its browser is treated, and the configuration
-/// that the page gets. Whoever shows a page derives from it and keeps one instance, usually a static one.
+/// The description of a page: its address, its browser settings, and the configuration that it gets. Each
+/// page has a derived class with one instance, usually a static one.
 class CDEComponentDef {
 public:
     using Value = std::variant<Ks::HString, bool>;
@@ -23,7 +23,7 @@ public:
 
     const Ks::IString& cdeId() const { return cdeId_; }
     const Ks::IString& pageBaseUrl() const { return pageBaseUrl_; }
-    /// With `force` also a page from the registry is loaded from there.
+    /// With `force`, a page from the registry is loaded from this address too.
     void pageBaseUrl(const Ks::IString& url, bool force);
     bool isCacheBrowser() const { return cacheBrowser_; }
     bool isReuseBrowser() const { return reuseBrowser_; }
@@ -37,19 +37,19 @@ public:
     const Config& featureConfig() const { return featureConfig_; }
     void setCommonConfig(const Ks::HString& key, const Ks::HString& value) { commonConfig_[key] = value; }
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
-    /// Changes a value that is there already, or one of the settings by the names that `toJson` writes.
-    /// False: there is no such thing, or the value does not fit.
+    /// Changes an existing value, or a setting by the name that `toJson` writes. Returns false when there is
+    /// none, or the value has the wrong type.
     bool setConfig(const Ks::HString& key, const Value& value);
 
-    /// Reads everything for the first time; further calls do nothing.
+    /// Reads all values. Only the first call has an effect.
     void initConfig();
-    /// Brings the values up to date, as before each use.
+    /// Updates the values. Called before each use.
     void updateConfig();
     void resetConfig();
-    /// Fills in the addresses of services and the page's own address.
+    /// Sets the addresses of services and of the page itself.
     void readConfig();
 
-    /// What the page asks for at its start.
+    /// The configuration that the page requests at its start.
     void getConfigs(const Ks::JSONNode& json, bool withOptions);
     void toJson(const Ks::JSONNode& json, bool withOptions);
     void fromJson(const Ks::JSONRef& json);
@@ -60,7 +60,7 @@ public:
 protected:
     virtual void onInitConfig() {}
     virtual void onUpdateConfig() {}
-    /// Whether the page comes from the registry of components, and not from the folder of installed pages.
+    /// Whether the page comes from the registry of components instead of the folder of installed pages.
     virtual bool shouldBeLoadedFromVcdr() const { return false; }
 
 private:

@@ -13,13 +13,13 @@ namespace Ku {
 
 class CDEWebController;
 
-/// What tests want to know of pages: whether one has loaded its data, what it shows, what its own tests
-/// found. Waiting keeps the window alive, so everything may happen meanwhile.
+/// Collects information about pages for tests: whether a page has loaded its data, what it shows, and the
+/// results of its own tests. Waiting for it keeps the window alive.
 class CDEDataCollector : public IWebBrowserDataCollector {
 public:
     static CDEDataCollector* get();
 
-    /// Tells which component answers under the name of a script object.
+    /// Stores which component has this script object.
     void registerCDEInfo(const Ks::IString& cdeId, const Ks::HString& jsObject) {
         components_[jsObject] = cdeId;
     }
@@ -29,8 +29,8 @@ public:
 
     void setLoadedHtmlContents(const Ks::IString& cdeId, const Ks::IString& html);
     Ks::IString getLoadedHtmlContents(const Ks::IString& cdeId) const;
-    /// The second group of each match that has exactly three; without a pattern, the texts of the plain div
-    /// elements.
+    /// The second group of each match with exactly three groups. Without a pattern, the texts of the plain
+    /// div elements.
     std::vector<Ks::IString> getParsedLoadedHtmlContents(const Ks::IString& cdeId,
                                                          const QRegularExpression* pattern = nullptr) const;
     void setInterfaceTestResult(const Ks::IString& cdeId, const Ks::HString& result);
@@ -43,11 +43,12 @@ public:
     Ks::IString waitForLoadedContent(const Ks::IString& cdeId) const;
 
     // Questions to the pages of the home tab.
-    /// `activate` brings the page to the front and returns its controller; null when the page is not in use.
+    /// `activate` shows the page and returns its controller, or null when the page is not in use.
     void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
         pages_[target] = std::move(activate);
     }
-    /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty: no answer.
+    /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty when there is no
+    /// answer.
     Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
                                              const Ks::HString& json);
 

@@ -26,7 +26,7 @@ int levelOf(const Ks::HString& name) {
     return found == std::end(levels) ? information : int(found - std::begin(levels));
 }
 
-/// A credential ends at the quote around it, also where that quote is escaped.
+/// Removes credentials from a message. A credential ends at a quote, even an escaped one.
 Ks::HString withoutCredentials(const Ks::HString& message) {
     static const QRegularExpression bearer(R"(\bbearer\s+[^"\\]+)",
                                            QRegularExpression::CaseInsensitiveOption);
@@ -51,7 +51,7 @@ Ks::HString CDELogger::logLevel() const {
 void CDELogger::log(const Ks::HString& message, unsigned) const {
     const Ks::HString masked = withoutCredentials(message);
     const Ks::JSONNode line(masked);
-    // A line in no known form stands out by appearing twice.
+    // A line in an unknown format is logged twice, so that developers notice it.
     if (!line.isObject())
         Ks::appLog(Ks::LogType::information, "CDE Log: " + masked);
     const int level = levelOf(line["level"].asHString());

@@ -4,15 +4,15 @@
 
 namespace Ku {
 
-/// Writes what pages log into the application's log, and knows from which level on they should.
+/// Writes the log messages of pages into the application's log, and sets their log level.
 class CDELogger {
 public:
     static CDELogger& get();
 
-    /// "ERROR" until someone changes it. Unknown names stand for "INFO".
+    /// "ERROR" by default. Unknown names mean "INFO".
     void logLevel(const Ks::HString& name);
     Ks::HString logLevel() const;
-    /// `message` is normally a JSON object with a "level". Credentials in it are not written.
+    /// `message` is normally a JSON object with a "level". Credentials are removed.
     void log(const Ks::HString& message, unsigned loggerTarget) const;
 
 private:

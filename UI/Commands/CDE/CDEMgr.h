@@ -10,8 +10,8 @@ namespace Ku {
 
 class CDEComponentDef;
 
-/// All pages that the application can show. Developers and tests change their addresses and settings in a
-/// file, which an ordinary installation never reads.
+/// All pages of the application. Developers and tests can change their addresses and settings in a file,
+/// which ordinary installations ignore.
 class CDEMgr : public ApplicationEventSite {
 public:
     static CDEMgr& get();
@@ -21,7 +21,7 @@ public:
     /// Null for an unknown id.
     CDEComponentDef* getCDEComp(const Ks::IString& cdeId) const;
 
-    /// Pages then stay open when the user clicks elsewhere, and each showing makes a new one.
+    /// In this mode pages stay open when the user clicks elsewhere, and are made anew each time.
     bool debuggingMode() const { return debuggingMode_; }
     void debuggingMode(bool value) { debuggingMode_ = value; }
     bool concurrentPropertiesPanelOverride() const { return concurrentPropertiesPanelOverride_; }
@@ -30,11 +30,11 @@ public:
     Ks::IString getLocalCacheFile() const;
     void loadFromLocalCache();
     Ks::Status saveToLocalCache() const;
-    /// The file's content, for the components whose id contains the filter in whatever case.
+    /// The settings of all components whose id contains the filter. Case doesn't matter.
     Ks::IString toJsonString(const Ks::IString& filter) const;
     void resetConfig();
 
-    /// The page that was installed with the application; empty without one.
+    /// The address of an installed page; empty if there is none.
     Ks::IString getPageUrlFromThirdParty(const Ks::IString& cdeId) const;
 
 protected:

@@ -10,7 +10,7 @@ namespace {
 void showWarning(const Ks::JSONNode& json) {
     if (!json.isObject() || json["unittest"].asHString() == "true")
         return;
-    // The page gets its answer before the box opens.
+    // Delayed, so that the page gets its answer before the message box opens.
     Ks::Application::get()->tasks(0)->add(
         [json] {
             MessageBox box;

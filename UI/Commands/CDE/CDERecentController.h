@@ -5,10 +5,10 @@
 
 namespace Ku::Commands {
 
-/// The messages of a page that lists recent documents. Whoever hosts the page derives from it.
+/// Handles the messages of pages that list recent documents. A base class for their controllers.
 class CDERecentController {
 public:
-    /// Adds "getRecentFiles" and "showWarning" to the page's table.
+    /// Adds the handlers for "getRecentFiles" and "showWarning".
     explicit CDERecentController(PageMessages& messages);
     virtual ~CDERecentController() = default;
 
@@ -16,9 +16,9 @@ public:
 
 protected:
     virtual bool workingOnline() const = 0;
-    /// Calls `requestRecentFiles`, and sends its answers to the page as this event.
+    /// Has to call `requestRecentFiles` and send the answers to the page as this event.
     virtual void handleGetRecentFiles(const Ks::HString& event) = 0;
-    /// The files come with their milestones. Pages ask for the pictures of the rows that they show.
+    /// The files include their milestones. Pages request pictures only for visible rows.
     void requestRecentFiles(const Ks::HString& origin,
                             const Ks::CloudBrowser::Aggregator::Callback& callback) const;
 };

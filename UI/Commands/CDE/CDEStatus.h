@@ -6,7 +6,7 @@ namespace Ku {
 
 enum class CDEStatusType { success = 0, warning = 1, error = 2 };
 
-/// What a page gets as the answer when its message could not be served.
+/// The answer to a page whose message could not be handled.
 class CDEStatus {
 public:
     explicit CDEStatus(const Ks::Status& status);

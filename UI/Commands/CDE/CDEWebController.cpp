@@ -90,7 +90,7 @@ bool CDEWebController::showDialog(bool show) {
         KS_BUG("The page has no browser");
         return false;
     }
-    // A main window takes its dialogs with it.
+    // Destroying a main window destroys its dialogs too.
     QObject::connect(viewer_.get(), &QObject::destroyed,
                      [this, alive = std::weak_ptr(alive_), viewer = viewer_.get()] {
                          if (!alive.expired() && viewer_.get() == viewer)
@@ -204,7 +204,7 @@ void CDEWebController::addCommonMessages() {
         definition_->getConfigs(json, true);
         return json;
     });
-    // Pages bring their own texts.
+    // Pages have their own texts.
     on("getLocalizeStrings", [] {});
     on("closeCDEUI", [this] { setWebBrowserVisible(false); });
     on("CDEDataLoadFinished", [this] {

@@ -16,9 +16,8 @@ class WebBrowser;
 
 enum class JSAutomationStatus { idle = 0, started = 1, finished = 2, failed = 3 };
 
-/// Shows one page of the application: loads it, answers what it says, and sends it news. It answers the
-/// messages that all pages share; derived controllers add their own with `on`, and say how the page's window
-/// looks.
+/// Shows a page of the application, answers its messages and sends it events. It handles the messages that
+/// all pages share. Derived controllers add their own with `on`, and make the window of the page.
 class CDEWebController : public IWebBrowserObserver,
                          public IJavaScriptHandler,
                          public Ks::CloudBrowser::AggregatorEventSite,
@@ -28,40 +27,40 @@ public:
     CDEWebController(CDEComponentDef* definition, const Ks::UniqueString* jsObjectIdentifier);
     ~CDEWebController() override;
 
-    /// The definition, brought up to date.
+    /// The page's definition with updated values.
     CDEComponentDef* cdeDef() const;
     void cdeDef(CDEComponentDef* definition);
     const Ks::UniqueString* jsObjectIdentifier() const { return jsObjectIdentifier_; }
 
-    /// JSON for the page, which derived controllers hand to it.
+    /// JSON for the page, which derived controllers send to it.
     virtual void setInput(const Ks::HString& json) { input_ = json; }
     virtual Ks::HString getInput() const { return input_; }
 
-    /// Opens the page, or brings up the one that is there. True: the page is being loaded.
+    /// Opens the page, or brings it to the front. Returns true when the page is being loaded.
     virtual bool showDialog(bool show);
     bool hideDialog();
     bool isDialogVisible() const;
     virtual void setWebBrowserVisible(bool visible);
-    /// The browser that the page lives in, or null.
+    /// The browser with the page, or null.
     virtual WebBrowser* webBrowser() const;
 
-    /// Answers the browser's number for the page; 0 when nothing is loaded.
+    /// Returns the browser's number for the page, or 0 when nothing is loaded.
     std::uint64_t loadUrl(const Ks::IString& url);
     std::uint64_t loadUrl(const std::function<void()>& onFailure = {});
 
-    /// Sends the page an event. From any thread; one that comes from a worker is dropped when the hub changes
-    /// or the user signs out before it could be delivered.
+    /// Sends an event to the page. From any thread. An event from a worker thread is dropped if the hub
+    /// changes or the user signs out before it was delivered.
     void sendEventToCDEApp(const Ks::HString& event, const Ks::HString& json);
     void updateData(const Ks::HString& json) { sendEventToCDEApp("CDERefresh", json); }
     void updateUiTheme(const Ks::IString& theme);
     void updateUiUnitDisplaySettings();
     static void getUiUnitDisplaySettings(const Ks::JSONRef& json);
 
-    /// Runs a script in the page and waits for what it reports on the console.
+    /// Runs a script in the page and waits for its result on the console.
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 
-    // What the browser tells.
+    // Events of the browser.
     void loadStarted() override;
     void loadFinished(bool) override;
     void urlChanged(const Ks::IString& url) override;
@@ -73,9 +72,9 @@ public:
     void optionValueChanged(Ks::OptionEvent& event) override;
 
 protected:
-    /// Fills in what the page should know at its start.
+    /// Adds the data that the page needs at its start.
     virtual void onGetInputData(const Ks::JSONNode& json) = 0;
-    /// A new window for the page; null for pages that live in a panel.
+    /// Makes a window for the page; null for pages in a panel.
     virtual QTCDEWebViewer* createWebViewer() { return nullptr; }
     virtual void preShowExistingWebViewer() {}
     virtual void onSendAnalyticsReport(const Ks::JSONNode& json);
@@ -98,7 +97,7 @@ private:
     const std::shared_ptr<const CDEWebController*> alive_ = std::make_shared<const CDEWebController*>(this);
 };
 
-/// Opens a controller's page in another mode while it lives, as page tests do.
+/// While it lives, the controller's page opens in another mode. Used for tests of pages.
 class CDEModeGuard {
 public:
     CDEModeGuard(CDEWebController* controller, CDEMode mode);

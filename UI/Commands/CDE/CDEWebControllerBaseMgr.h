@@ -9,16 +9,16 @@
 
 namespace Ku {
 
-/// Base of the singletons that own the controller of a page in a window, as long as the application runs. The
-/// window goes out of the way when the user starts another command.
+/// The base class of singletons that own the controller of a page in a window. The window is closed when the
+/// user starts another command.
 class CDEWebControllerBaseMgr : public CommandEventSite, private ApplicationEventSite {
 public:
     ~CDEWebControllerBaseMgr() override;
 
     CDEWebController* getCDEWebController() const { return controller_.get(); }
-    /// Opens the page with this input. False when it only comes to the front again.
+    /// Opens the page with this input. Returns false when it is open already and only comes to the front.
     virtual bool showDialog(const Ks::HString& inputJson);
-    /// Makes the window ahead of time, so that it opens quickly.
+    /// Makes the window in advance, so that it opens quickly.
     virtual void cacheDialog() {}
 
     void commandPreBegin(CommandEvent& event) override;
@@ -35,7 +35,7 @@ private:
     std::set<Ks::IString> commandsThatSkipHiding_;
 };
 
-/// Has a manager make its window when the application is idle.
+/// Makes the window of a manager when the application is idle.
 class CDECacheWebViewerTask : public Ks::Task {
     KS_INTERFACE("Ku::CDECacheWebViewerTask", CDECacheWebViewerTask, Ks::Task)
 public:

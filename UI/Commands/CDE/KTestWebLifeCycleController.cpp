@@ -35,13 +35,13 @@ struct KTestWebLifeCycleController::Exchange {
     enum State { inProgress, pulseReceived, done };
 
     QPointer<JavaScriptObject> page;
-    /// Lets the page tell a repeated request from a new one, and us a late answer from the one we wait for.
+    /// The number of the request. With it the page recognises repeated requests, and this class late answers.
     int request = 0;
     State state = inProgress;
     Ks::HString answer;
-    /// A last click may close the page before it can say that it has passed.
+    /// The answer if the page is closed, since the last click may close it before it can answer.
     Ks::HString answerIfClosed;
-    /// Pulses can't keep it going for ever.
+    /// A limit for pages that send pulses forever.
     QDeadlineTimer end{std::chrono::minutes(10)};
 };
 

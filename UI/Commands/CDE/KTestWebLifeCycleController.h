@@ -9,20 +9,21 @@ namespace Ku {
 class JavaScriptObject;
 class SingleTabBrowser;
 
-/// Sends the requests of automated tests to pages, where Pages/common/automation.js carries them out, and
-/// waits for the answers. The window stays alive meanwhile, so one exchange may begin inside another.
+/// Sends requests of automated tests to pages, where Pages/common/automation.js handles them, and waits for
+/// the answers. The window stays alive meanwhile, so requests may be nested.
 class KTestWebLifeCycleController {
 public:
     static KTestWebLifeCycleController* get();
 
-    /// Asks up to six times, until the answer has "isPassed" true or a "retryStep" that is not true. Returns
-    /// the last answer; an empty text when the page stayed silent or was closed.
+    /// Sends the request up to six times, until the answer has "isPassed" true or a "retryStep" that is not
+    /// true. Returns the last answer, or an empty text when the page has not answered or was closed.
     Ks::HString sendEventToBrowserAndGetResult(SingleTabBrowser* browser, const Ks::HString& arguments,
                                                const Ks::HString& event);
-    /// Takes what a page says to a request: its answer, or a "Pulse" while it is still working.
+    /// Handles a message of a page about a request: the answer, or a "Pulse" that says that it is still
+    /// working.
     void handleBrowserEvents(const Ks::JSONNode& message, const JavaScriptObject* page);
 
-    /// How long a page may stay silent before it is asked again, in milliseconds.
+    /// The milliseconds without a message after which the request is repeated.
     int patience = 12'000;
 
 private:

@@ -8,7 +8,7 @@
 
 namespace Ku {
 
-/// The console messages of the pages that a test watches. A source is the name of a page's script object.
+/// Collects the console messages of pages for tests. A source is the name of a page's script object.
 class KTestsWebLogsCollector {
 public:
     using Level = QWebEnginePage::JavaScriptConsoleMessageLevel;
@@ -23,14 +23,14 @@ public:
     void unregisterAll() { sources_.clear(); }
     bool isRegistered(const Ks::HString& source) const { return sources_.contains(source); }
     void setFilterLevel(Level level) { filterLevel_ = level; }
-    /// Of a source that is registered.
+    /// The messages of a registered source.
     const Logs& getLogs(const Ks::HString& source) const { return sources_.at(source); }
 
     void addLog(const Ks::HString& source, Level level, const Ks::IString& text) {
         if (isRegistered(source) && level >= filterLevel_)
             sources_[source].emplace_back(level, text);
     }
-    /// Takes a message as a browser tells it.
+    /// Adds a message of a browser.
     void report(const Ks::HString& source, Level level, const Ks::IString& message, int line,
                 const Ks::IString& script) {
         if (Ks::Test::TestMgr::testing())

@@ -7,14 +7,15 @@
 
 namespace Ku::Commands {
 
-/// The commands that a page may offer and run.
+/// The commands that a page may show and run.
 class PageCommandList {
 public:
     PageCommandList(std::initializer_list<Ks::IString> ids) : ids_(ids) {}
 
-    /// [{"id": …, "text": …, "enabled": true}, …], without commands that don't exist or can't be seen now.
+    /// [{"id": …, "text": …, "enabled": true}, …], without commands that don't exist or are invisible now.
     Ks::JSONNode toJson() const;
-    /// Runs {"id": …, "arguments": {…}} and returns whether it succeeded; nothing when it is not on the list.
+    /// Runs {"id": …, "arguments": {…}} and returns whether it has succeeded. Returns nothing when the
+    /// command is not on the list.
     std::optional<bool> run(const Ks::JSONNode& request) const;
 
 private:

@@ -53,7 +53,7 @@ void QTCDEWebViewer::createDialog() {
     setWindowFlag(Qt::NoDropShadowWindowHint, !hasShadow_);
     setAttribute(Qt::WA_TranslucentBackground, transparent_);
     auto* column = new QVBoxLayout(this);
-    // The frame's edges are where the mouse resizes it.
+    // The user resizes the window at the edges of its frame.
     const int edge = resizable_ ? 4 : 1;
     column->setContentsMargins(edge, edge, edge, edge);
     column->setSpacing(0);
@@ -113,7 +113,7 @@ void QTCDEWebViewer::updatePosAndSize() {
         const QPoint place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
         return setPosition({place.x(), place.y()});
     }
-    // In the middle of the main window, but never beyond the screen.
+    // Centred over the main window, but inside the screen.
     const QRect room = screen()->availableGeometry();
     const QPoint centre = window ? window->mapToGlobal(window->rect().center()) : room.center();
     const QPoint place = centre - rect().center();
@@ -186,7 +186,7 @@ bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
         !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;
-    // The button that opened it stands just above, and closes it by itself.
+    // The button that has opened the window is directly above it, and closes it itself.
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
     const QRect opener(x(), y() - 60, 300, 60);
     if (!frameGeometry().contains(press) && !opener.contains(press))

@@ -10,21 +10,21 @@ namespace Ku {
 class CDEWebController;
 class SingleTabBrowser;
 
-/// `dialog` stands over the middle of the main window and has a header; `dropDown` hangs at a place in the
-/// main window and closes when the user clicks elsewhere.
+/// `dialog` has a header and is centred over the main window. `dropDown` has a fixed place in the main
+/// window, and closes when the user clicks elsewhere.
 enum class QTCDEWebViewerStyle { dialog = 0, dropDown = 1 };
 
-/// The window of a page that does not live in a panel. Set it up, then call `createDialog`.
+/// The window of a page that isn't in a panel. Set its properties, then call `createDialog`.
 class QTCDEWebViewer : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// On the main window that the user works in.
+    /// Makes a window above the active main window.
     static QTCDEWebViewer* createViewer(CDEWebController* controller, const Ks::IString& title);
     QTCDEWebViewer(CDEWebController* controller, const Ks::IString& title, QWidget* parent,
                    bool transparent = false);
     ~QTCDEWebViewer() override;
 
-    // Before the widgets are built.
+    // These have to be called before `createDialog`.
     void viewerStyle(QTCDEWebViewerStyle style) { style_ = style; }
     void setCDEDialogSize(int width, int height) { size_ = {width, height}; }
     void setMinCDEDialogSize(int width, int height) { minimumSize_ = {width, height}; }
@@ -39,30 +39,30 @@ public:
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
     void updateTitle(const Ks::IString& title);
-    /// Where a drop-down hangs, from the main window's corner. It moves with the window.
+    /// The position of a drop-down, from the corner of the main window.
     void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
 
-    /// A modal viewer returns when it is closed. The main window is dimmed meanwhile.
+    /// A modal viewer returns when it is closed. Meanwhile the main window is dimmed.
     void showViewer(bool modeless);
-    /// Modal as well, but with `noLoop` it returns at once.
+    /// Shows the window as a modal one. With `noLoop` it returns immediately.
     void showModal(bool noLoop);
     void closeUI();
 
-    /// Null once the viewer is on its way out.
+    /// Null when the viewer is being closed.
     SingleTabBrowser* getWebBrowser() const { return browser_.get(); }
 
-    /// Ends the page now and the window as soon as nothing inside it runs.
+    /// Destroys the page now, and the window when none of its functions is running.
     void retire();
 
-    /// Escape.
+    /// Called for Escape.
     void reject() override;
 
 protected:
     void closeEvent(QCloseEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     QWidget* getQWidget() override;
-    /// Sees each press of the mouse in the application.
+    /// Gets all mouse presses in the application.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

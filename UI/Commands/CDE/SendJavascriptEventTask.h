@@ -6,12 +6,12 @@
 
 namespace Ku::Commands {
 
-/// Sends an event to a page later, from the task queue. It is dropped when the page goes, the hub changes or
-/// the user signs out before that.
+/// A task that sends an event to a page. It is dropped if the page is closed, the hub changes or the user
+/// signs out before.
 class SendJavascriptEventTask : public Ks::Task, public Ks::CloudFileStoreEventSite {
     KS_INTERFACE("Ku::Commands::SendJavascriptEventTask", SendJavascriptEventTask, Ks::Task)
 public:
-    /// Finds the page when its time has come; null when there is none any more.
+    /// Returns the page when the task runs; null when there is none any more.
     using Target = std::function<JavaScriptObject*()>;
 
     SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments);
@@ -19,7 +19,7 @@ public:
     SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments)
         : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments)) {}
 
-    /// Queues news in the envelope that all pages know. From any thread; a null target is ignored.
+    /// Queues an event in the format that all pages know. From any thread. A null target is ignored.
     static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
                                const Ks::HString& payload);
     static void sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload);

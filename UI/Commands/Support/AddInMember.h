@@ -12,7 +12,7 @@ namespace Ku::Commands {
 /// Its place among the others is given by the list in CommandsAddIn.cpp.
 class AddInMember {
 public:
-    /// `make` may answer null: the object isn't wanted in this run.
+    /// `make` may return null if the object isn't needed in this run.
     AddInMember(std::string_view className, std::function<std::shared_ptr<void>()> make);
 };
 

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The status of a command that the user has given up in its dialog. That is no error, but scripts must not
-/// take it for done.
+/// The status of a command whose dialog the user has cancelled. It is no error, but scripts must not take the
+/// command for done.
 inline Ks::Status cancelledByUser() {
     return Ks::StatusCode::makeWarning(localizedString("CancelledByUser", "Canceled by the user."),
                                        "CANCELLED");

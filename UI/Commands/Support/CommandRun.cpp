@@ -14,7 +14,7 @@ CommandRun::CommandRun(std::wstring_view command, CommandContext context) {
     }
     context.runAPIMode(true);
     status_ = definition->executeCommand(context);
-    // Some commands leave their status on the definition, others return it.
+    // Some commands store their status in the definition, others return it.
     if (const Ks::Status cached = definition->extractAndClearCachedCommandStatus(); status_.codes().empty())
         status_ = cached;
     result_ = definition->extractAndClearCachedCommandResult();

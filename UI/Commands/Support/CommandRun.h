@@ -6,17 +6,17 @@
 
 namespace Ku::Commands {
 
-/// One run of a command for a script: nothing is asked or shown, and the caller gets what the command leaves.
+/// One run of a command for a script. Nothing is asked or shown, and the caller gets the results.
 class CommandRun {
 public:
     explicit CommandRun(std::wstring_view command, CommandContext context = CommandContext::emptyContext());
 
     const Ks::Status& status() const { return status_; }
-    /// The document that the command opened or made. Null when it did neither.
+    /// The document that the command has opened or made; null if there is none.
     Ks::Document* document() const;
-    /// The status, with its exit code.
+    /// The status of the command as a result with an exit code.
     Ks::TextCommandResult result(const Ks::IString& message = {}) const;
-    /// The document's number, or `failure` and the reason.
+    /// The number of the document, or an error made of `failure` and the reason.
     Ks::TextCommandResult documentResult(const Ks::IString& failure) const;
 
 private:

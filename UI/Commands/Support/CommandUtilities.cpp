@@ -33,7 +33,7 @@ Seconds read(const Ks::IString& secondsSince1970) {
     return Seconds(std::chrono::seconds(std::wcstoll(secondsSince1970.c_str(), nullptr, 10)));
 }
 
-/// When the user began to work with the program: here, or on another computer.
+/// When the user has started to use the program, on this computer or another one.
 Seconds startOfUse(Seconds now) {
     auto& firstUse = UIInternalOptionGroup::get()->option<Ks::IString>("FirstUse", L"");
     if (firstUse().empty())

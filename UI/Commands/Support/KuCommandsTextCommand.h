@@ -10,7 +10,7 @@ namespace Ku::Commands {
 ///     static const KuCommandsTextCommand fitText{"FitCmd", "Fit the view.", FitCmdDef::info()};
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
-    /// Turns the parameters of a line into arguments of the command.
+    /// Converts the parameters of a line into arguments of the command.
     using Arguments = std::function<void(const Ks::TextCommandParameters&, CommandContext&)>;
 
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {},

@@ -13,15 +13,15 @@ inline Ks::HString stringTableName() {
     return "KuCommands";
 }
 
-/// The text for `key` in the user's language. `english` stands in while there is no translation.
+/// The text for `key` in the user's language, or the English text if there is no translation.
 inline Ks::IString localizedString(const Ks::HString& key, const Ks::HString& english) {
     return Ks::StringTable::getLocalizedString(stringTableName(), key, english);
 }
 
-/// `text` with %1%, %2% … replaced by the arguments. A translation may leave some out.
+/// Replaces %1%, %2% … in `text` by the arguments. A translation may leave some out.
 Ks::IString withArguments(const Ks::IString& text, std::initializer_list<Ks::IString> arguments);
 
-/// The localized text with its arguments: wide texts and numbers.
+/// The translated text with its arguments, which are wide texts and numbers.
 template <class... Arguments>
 requires(sizeof...(Arguments) > 0) Ks::IString
     localizedString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {

@@ -4,8 +4,8 @@
 
 namespace Ku::Commands {
 
-/// The pictures, style sheets, pages, layouts and other files of this module, by name. A new one gets a line
-/// in ResourceCatalogue.inc; a picture also one in Resources/icons.json.
+/// The pictures, style sheets, pages, layouts and other files of this module. A new one needs a line in
+/// ResourceCatalogue.inc, and a picture also one in Resources/icons.json.
 class Resources : private Ks::ResourceMgr {
 public:
 #define IMAGE_SET(name, path) static Ks::ImageSetResource* name();
@@ -14,7 +14,7 @@ public:
 #define RESOURCE_FILE(name, path) static Ks::Resource* name();
 #include "UI/Commands/Support/ResourceCatalogue.inc"
 
-    /// The flag of a milestone, which is called a version in the newer vocabulary.
+    /// The flag for a milestone, which the newer vocabulary calls a version.
     static Ks::ImageSetResource* MilestoneFlag();
     static Ks::ImageSetResource* RevisionMilestoneFlag();
     static Ks::ImageSetResource* CAMDemo(int index);

@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// For `KuCommands.<name> <session>`, which runs a command for one of the open designs.
+/// The arguments for `KuCommands.<name> <session>`, which runs a command for one of the open designs.
 inline void sessionArgument(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
     Ks::Object* const session =

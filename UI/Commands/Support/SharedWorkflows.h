@@ -19,19 +19,19 @@ namespace Ku::Commands {
 /// Steps that many commands share.
 class SharedWorkflows {
 public:
-    /// The shell that shows a design, in a window (-1: the active one). May be null.
+    /// The shell that shows a design in a window; -1 means the active one. May be null.
     static IAssetShell* activeAssetShell(Ks::Asset* asset, int workspaceIndex);
     static IAssetShell* activeAssetShell(const EnvironmentState* state);
 
-    /// Null on failure, with the reason in the status. An unknown type is no error: there is no such design
-    /// to make.
+    /// Returns null on failure, with the reason in the status. An unknown type also returns null, but without
+    /// an error.
     static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType,
                                            std::string_view subType, Ks::IString name);
     static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType, Ks::IString name) {
         return createNewDocument(status, assetType, {}, std::move(name));
     }
 
-    /// Shows a design in its window.
+    /// Shows a design in its own window.
     static void setCurrentAssetSessionForWorkspace(AssetSession* session);
 };
 

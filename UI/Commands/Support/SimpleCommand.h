@@ -8,16 +8,15 @@
 
 namespace Ku::Commands {
 
-/// All there is to say about a command that keeps no state. Members are named in this order; each has a
-/// default.
+/// Describes a command without a state. All members have a default; they have to be named in this order.
 struct CommandDeclaration {
-    /// Takes the context or nothing. An empty one is true.
+    /// A function that takes the context or nothing. Without a function the condition is true.
     struct Condition : std::function<bool(const CommandContext&)> {
         using function::function;
         template <std::invocable<> Function>
         Condition(Function is) : function([is](const CommandContext&) { return bool(is()); }) {}
     };
-    /// Takes the context and the status, the context alone, or nothing.
+    /// A function that takes the context and the status, only the context, or nothing.
     struct Action : std::function<void(const CommandContext&, Ks::Status&)> {
         using function::function;
         template <std::invocable<const CommandContext&> Function>
@@ -26,7 +25,7 @@ struct CommandDeclaration {
         template <std::invocable<> Function>
         Action(Function run) : function([run](const CommandContext&, Ks::Status&) { run(); }) {}
     };
-    /// `KuCommands.<name>`
+    /// The text command `KuCommands.<name>`.
     struct TextCommand {
         Ks::HString name;
         Ks::HString help;
@@ -45,26 +44,26 @@ struct CommandDeclaration {
     bool scriptable = true;
     bool requiresConnection = false;
     bool repeatable = false;
-    /// Whether its runs enter the statistics.
+    /// Whether its runs are reported in the usage statistics.
     bool reportable = true;
-    /// Leaves a running interactive command alone.
+    /// Whether a running interactive command continues unchanged.
     bool undisturbing = false;
-    /// With one, it pauses a running interactive command, or ends it if that is of the same category.
+    /// If set, the command pauses a running interactive command, or ends one of the same category.
     StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
-    /// For a command that context menus offer only at times.
+    /// For a command that is only sometimes in context menus.
     Condition inContextMenuIf;
     bool whileEditingInPlace = true;
-    /// With one, a run is reported in the newer form.
+    /// If set, a run is reported in the newer form.
     Ks::IString domainIntent;
     Condition visible;
     Condition applies;
-    /// Without one nothing runs: the command only heads a menu.
+    /// Without an action the command is only the title of a menu.
     Action run;
 };
 
 namespace Detail {
-/// The definition registers its info while it is constructed, so a base class before it has to hold that.
+/// Holds the info, which must exist before the definition, since the definition's constructor registers it.
 struct DeclaredInfo {
     Info declaredInfo;
 };
@@ -106,7 +105,7 @@ public:
         std::function<CommandDeclaration()> declare;
     };
     SimpleCommands(std::initializer_list<Row> rows);
-    /// The same for a table of the caller's own, which must outlive the add-in's members.
+    /// The same for the caller's own table, which must exist longer than the add-in's members.
     template <class Entry, std::size_t count, class ClassName, class Declare>
     SimpleCommands(const Entry (&table)[count], ClassName className, Declare declare) {
         for (const auto& row : table)

@@ -7,7 +7,7 @@
 
 namespace Ku::Commands {
 
-/// Writes how long the steps of some work take.
+/// Logs the duration of the steps of some work.
 class StepLog {
 public:
     StepLog(Ks::IString start, Ks::IString end) : end_(std::move(end)) { Ks::AppLog::appPerfLog(start); }
@@ -15,12 +15,12 @@ public:
     StepLog(const StepLog&) = delete;
     StepLog& operator=(const StepLog&) = delete;
 
-    /// `format` may hold the seconds since the step before.
+    /// Logs a line. `format` may contain the seconds since the last step.
     void step(const Ks::IString& format) {
         write(format, step_.elapsed());
         step_.restart();
     }
-    /// The same for a step that is only worth a line when it was slow.
+    /// The same for a step that is only logged if it was slow.
     void quickStep(const Ks::IString& format, int tag) {
         constexpr double slow = 0.01;
         if (step_.elapsed() > slow)

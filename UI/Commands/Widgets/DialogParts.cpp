@@ -96,7 +96,7 @@ int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::fun
         giveUp.start(5'000);
     });
     giveUp.callOnTimeout([&] {
-        // The click may have closed it, and started long work.
+        // The click may have closed the dialog and started long work.
         if (dialog.isVisible())
             dialog.reject();
     });

@@ -13,7 +13,7 @@ void ElideLabel::mouseReleaseEvent(QMouseEvent*) {
     Q_EMIT clicked();
 }
 
-/// Where the label can have the keyboard, it works as a button does.
+/// If the label can have the focus, it reacts to keys like a button.
 void ElideLabel::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Return)
         Q_EMIT clicked();

@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// A label that shortens its text in the middle, so that both ends of a path stay visible, and that can be
-/// clicked. Whoever sets its text emits `textChanged`.
+/// A clickable label that shortens its text in the middle, so that both ends of a path are visible. Emit
+/// `textChanged` after changing the text.
 class ElideLabel : public QLabel {
     Q_OBJECT
 public:

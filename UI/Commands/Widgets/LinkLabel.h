@@ -14,14 +14,14 @@ public:
     }
 
 private:
-    /// A plain label takes the focus before its first link does, and nobody sees where it is.
+    /// Moves the focus to the first link. An ordinary label would have it first, where nobody sees it.
     void focusInEvent(QFocusEvent* event) override {
         QLabel::focusInEvent(event);
         const bool isTab = event->reason() == Qt::TabFocusReason;
         if (text().contains("<a ") && (isTab || event->reason() == Qt::BacktabFocusReason))
             focusNextPrevChild(isTab);
     }
-    /// Backwards, a plain label never leaves a link that stands at its beginning.
+    /// An ordinary label would never pass the focus back from a link at its beginning.
     bool focusNextPrevChild(bool next) override {
         return !next && selectionStart() == 0 ? QFrame::focusNextPrevChild(next)
                                               : QLabel::focusNextPrevChild(next);

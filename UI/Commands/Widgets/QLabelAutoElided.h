@@ -22,7 +22,7 @@ private:
     QString fullText_;
 };
 
-/// The file of a set's ordinary picture, for labels and movies; empty without one.
+/// The file of a set's ordinary picture, for labels and movies; empty if there is none.
 QString imageSetResourcePath(const Ks::ImageSetResource* set);
 
 }  // namespace Ku

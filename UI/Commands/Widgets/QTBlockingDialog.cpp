@@ -24,7 +24,7 @@ struct WayOut {
     const char* text;
 };
 
-/// By variant. The first has none.
+/// The button for each variant. The first variant has none.
 constexpr WayOut waysOut[] = {
     {},
     {"detailsBtn", "Details_Button", "Details"},

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// Says that something can't go on, and offers at most one way out.
+/// Tells the user that something is not possible, and may offer a button for a solution.
 class QTBlockingDialog : public QTFrameWindow {
     Q_OBJECT
 public:
@@ -18,9 +18,9 @@ public:
         openDesign = 5
     };
 
-    /// The message is rich text: names go through Strings::sanitizeName first.
+    /// The message is rich text, so names have to be escaped with Strings::sanitizeName.
     QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message, int variant);
-    /// 1 when the user takes the way out, else 0.
+    /// Returns 1 if the user has pressed that button, else 0.
     int ask();
 
 private:

@@ -32,7 +32,7 @@ void QTCheckBox::leaveEvent(QEvent* event) {
     QCheckBox::leaveEvent(event);
 }
 
-/// Its dialog may be closed with the keyboard.
+/// The tooltip is hidden too, since the dialog may have been closed with the keyboard.
 void QTCheckBox::hideEvent(QHideEvent* event) {
     ToolTip::get()->hide();
     QCheckBox::hideEvent(event);

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// A check box behind its text, with the application's own tooltip.
+/// A check box at the right of its text, with the application's own tooltip.
 class QTCheckBox : public QCheckBox {
     Q_OBJECT
 public:

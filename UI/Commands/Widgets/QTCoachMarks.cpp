@@ -23,11 +23,11 @@ using Step = CoachMarkStep;
 namespace {
 
 constexpr int targetRadius = 9;
-/// The room between the edge of a step and its bubble, in which the target is marked.
+/// The space between the edge of a step and its bubble, for the mark on the target.
 constexpr int arrowZone = 24;
 constexpr int arrowSize = 6;
 
-/// One pixel from the target towards the bubble.
+/// The direction from the target to the bubble, as one pixel.
 QPoint inward(Step::Direction direction) {
     static constexpr QPoint steps[] = {{0, 1}, {1, 0}, {-1, 0}, {0, -1}};
     return steps[direction];
@@ -48,7 +48,7 @@ QPoint pointOf(const QRect& target, Step::Corner corner) {
     return points[corner];
 }
 
-/// The point on the edge of a step from which its target and its arrow are measured.
+/// The point at the edge of a step that target and arrow are aligned to.
 QPoint anchorOf(const Step& step) {
     return step.offset + QPoint(step.direction == Step::right ? step.size.width() : 0,
                                 step.direction == Step::bottom ? step.size.height() : 0);
@@ -67,7 +67,7 @@ QLabel* plainLabel(const char* name, const QString& text) {
 class QTCMMessage : public QWidget {
     Q_OBJECT
 public:
-    /// `tip` is where the arrow ends, in the bubble's coordinates.
+    /// `tip` is the end of the arrow in the bubble's coordinates.
     QTCMMessage(const Step& step, QPoint tip, int index, QWidget* parent)
         : QWidget(parent), index_(index), stepLabel_(plainLabel("step", {})) {
         setObjectName("QTCMMessage");
@@ -167,7 +167,7 @@ private:
     bool isLast_ = false;
 };
 
-/// One step: the circles on its target, and the bubble that unfolds beside them.
+/// One step: circles on its target, and a bubble that unfolds beside them.
 class QTCoachMark : public QWidget {
 public:
     QTCoachMark(const Step& step, int index, QWidget* container)
@@ -184,7 +184,7 @@ public:
         setFixedSize(step.size);
         move(container->mapFromGlobal(pointOf(step.target, step.corner)) - target_);
 
-        // The bubble unfolds from the side of its arrow.
+        // The bubble unfolds from the side with the arrow.
         static constexpr Step::Direction opposite[] = {Step::bottom, Step::right, Step::left, Step::top};
         const int depth = inward(step.direction).x() ? open_.width() : open_.height();
         unfolding_.setStartValue(open_ - marginOn(opposite[step.direction], depth));
@@ -199,7 +199,7 @@ public:
         message->takeFocus();
     }
 
-    /// What the step covers of the container.
+    /// The region of the container that the step covers.
     QRegion shape() const {
         constexpr QMargins radius(targetRadius, targetRadius, targetRadius, targetRadius);
         const QRegion circles(QRect(target_, QSize(0, 0)) + radius, QRegion::Ellipse);
@@ -237,7 +237,7 @@ QTCoachMarkContainer::QTCoachMarkContainer(QWidget* parent)
     setAttribute(Qt::WA_TranslucentBackground);
     if (!parent)
         return;
-    // Bubbles may reach beyond the panel that they explain.
+    // As large as the window, since bubbles may be larger than the panel that they explain.
     setGeometry(parent->window()->geometry());
     parent->window()->installEventFilter(this);
 }
@@ -273,7 +273,7 @@ void QTCoachMarkContainer::goTo(int index) {
         marks_[current_]->hide();
     current_ = index;
     marks_[current_]->unfold();
-    // On desktops without translucent windows the rest would be black.
+    // Without the mask, the rest would be black on desktops without translucent windows.
     setMask(marks_[current_]->shape());
 }
 
@@ -296,7 +296,7 @@ bool QTCoachMarkContainer::eventFilter(QObject* watched, QEvent* event) {
         const auto* moved = static_cast<QMoveEvent*>(event);
         move(pos() + moved->pos() - moved->oldPos());
     } else if (event->type() == QEvent::Resize && isVisible()) {
-        // What the hints point at is somewhere else now.
+        // The targets of the hints have moved.
         reject();
     }
     return QDialog::eventFilter(watched, event);

@@ -13,7 +13,7 @@ namespace Ku {
 
 class QTCoachMark;
 
-/// A button of a step. It ends the tour, then runs its callback.
+/// A button of a step. It ends the tour and then calls its function.
 struct CoachMarkAction {
     QString text;
     std::function<void()> callback;
@@ -29,22 +29,22 @@ struct CoachMarkStep {
     QRect target;
     QString title;
     QString content;
-    /// Of the bubble together with its arrow.
+    /// The size of the bubble with its arrow.
     QSize size;
-    /// Where the arrow is, from the top left corner of the step.
+    /// The position of the arrow, from the top left corner of the step.
     QPoint offset;
     Direction direction = top;
-    /// The point of the target that is marked.
+    /// The corner or edge of the target that is marked.
     Corner corner = bottomEdge;
-    /// Without any, the step has Previous and Next.
+    /// If there are none, the step has the buttons Previous and Next.
     std::vector<CoachMarkAction> actions;
-    /// Runs when the tour is ended from this step.
+    /// Called when the user ends the tour in this step.
     std::function<void()> onClose;
     /// Replaces the usual style sheet.
     const Ks::Resource* style = nullptr;
 };
 
-/// A tour of hints, laid over the window of its parent. Only the current step is shown.
+/// A tour of hints over the window of its parent. Only the current step is visible.
 class QTCoachMarkContainer : public QDialog {
     Q_OBJECT
 public:
@@ -58,11 +58,11 @@ public Q_SLOTS:
     void closeAllCoachMarks();
     void nextClicked(int index) { goTo(index); }
     void previousClicked(int index) { goTo(index); }
-    /// Escape ends the tour like its close button.
+    /// Escape ends the tour, as the close button does.
     void reject() override;
 
 protected:
-    /// Follows the window when it moves, and ends when its size changes.
+    /// Moves with the window, and ends the tour when the window's size changes.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

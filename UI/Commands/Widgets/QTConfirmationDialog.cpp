@@ -62,7 +62,7 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "</body></html>");
     if (const auto end = message.indexOf("</ul>");
         end >= 0 && kind == QTConfirmationDialog::controlledProject) {
-        // Plain red can't be read on the dark theme.
+        // Pure red is hard to read in the dark theme.
         const QString item =
             QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
         message.insert(end, item.arg(localizedQString(

@@ -8,8 +8,7 @@
 
 namespace Ku {
 
-/// Asks whether to leave or archive a project, or says that its open documents prevent it. Only the accept
-/// button accepts.
+/// Asks whether to leave or archive a project, or says that this isn't possible because documents are open.
 class QTConfirmationDialog : public QDialog {
     Q_OBJECT
 public:
@@ -22,7 +21,7 @@ public:
     ProjectKind projectKindCode() const;
 
 protected:
-    // The dialog has no frame, so it is dragged by any free spot.
+    // The dialog has no frame, so the user can drag it at any free spot.
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

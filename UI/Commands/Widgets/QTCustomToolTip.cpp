@@ -37,7 +37,7 @@ void QTCustomToolTip::showAt(const QPoint& anchor, int side, float ratio, int de
     const int length = across ? size_.width() : size_.height();
     const int place = int(float(length) * ratio);
     const int tip = std::min(place, length) + margin;
-    // Along the edge and away from it.
+    // A point with its distances along the edge and from the edge.
     const auto point = [&](int along, int away) {
         const int depth = atEnd ? (across ? height() : width()) - away : away;
         return across ? QPoint(along, depth) : QPoint(depth, along);
@@ -50,7 +50,7 @@ void QTCustomToolTip::showAt(const QPoint& anchor, int side, float ratio, int de
         corner_ = QRect(point(first ? margin : length + margin, margin),
                         point(margin + length / 2, margin + (across ? size_.height() : size_.width()) / 2))
                       .normalized();
-    // Where nothing composes the windows, what is translucent would be black.
+    // Without a compositor, translucent parts would be black.
     QPainterPathStroker edge;
     edge.setWidth(4);
     const QPainterPath shape = bubble();

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// What a tooltip bubble shows. Derived contents add their widgets.
+/// The contents of a tooltip bubble. Derived classes add their widgets.
 class QTCustomToolTipContent : public QWidget {
     Q_OBJECT
 public:
@@ -17,16 +17,16 @@ private:
     const QColor background_;
 };
 
-/// A bubble with an arrow that points at a place on the screen. It is made for one showing, and deletes
-/// itself and its content when it is closed.
+/// A bubble with an arrow that points at a place on the screen. It is shown once, and deletes itself and its
+/// contents when it is closed.
 class QTCustomToolTip : public QWidget {
     Q_OBJECT
 public:
-    /// The edge with the arrow.
+    /// The edge that has the arrow.
     enum Side { bottom = 0, right = 1, left = 2, top = 3 };
 
     explicit QTCustomToolTip(QTCustomToolTipContent* content);
-    /// `ratio` is the arrow's place along its edge, from 0 to 1.
+    /// `ratio` is the position of the arrow along its edge, from 0 to 1.
     void showAt(const QPoint& anchor, int side, float ratio, int delayMilliseconds);
 
 protected:
@@ -38,7 +38,7 @@ private:
     const QColor fill_;
     const QSize size_;
     QPolygonF arrow_;
-    /// The corner beside which the arrow stands; it is not rounded.
+    /// The corner next to the arrow, which is not rounded.
     QRect corner_;
 };
 

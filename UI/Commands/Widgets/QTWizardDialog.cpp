@@ -24,7 +24,7 @@ using Commands::localizedQString;
 
 constexpr int margin = 24;
 
-/// A dot for each page.
+/// Shows a dot for each page.
 class QTPageIndicator : public QWidget {
 public:
     QTPageIndicator() { setFixedHeight(26); }
@@ -96,7 +96,7 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
     slide_.setEasingCurve(QEasingCurve::InOutQuad);
     connect(&slide_, &QVariantAnimation::valueChanged, this,
             [this](const QVariant& place) { scrollArea_->horizontalScrollBar()->setValue(place.toInt()); });
-    // The Tab key must not reach what has slid out of sight.
+    // Hides pages after the animation, so that the Tab key doesn't reach them.
     connect(&slide_, &QVariantAnimation::finished, this, [this] {
         for (QTWizardPage* page : pages_)
             page->setEnabled(page == currentPage());

@@ -18,7 +18,7 @@ class QTErrorStrip;
 class QTPageIndicator;
 class QTWizardPage;
 
-/// A dialog whose pages slide past, with Back, Cancel and Next. The current page decides what the buttons do.
+/// A dialog with several pages and the buttons Back, Cancel and Next. The current page decides what they do.
 class QTWizardDialog : public QTFrameWindow {
 public:
     enum WizardButtons { Back = 0, Next = 1, Cancel = 2 };
@@ -26,13 +26,13 @@ public:
     QTWizardDialog(const QString& title, Ks::IString analyticsFeature, Ks::IString analyticsName,
                    QWidget* parent);
 
-    /// The first page becomes the current one.
+    /// The first page that is added becomes the current one.
     void addPage(QTWizardPage* page);
     QTWizardPage* currentPage() const { return pages_.value(current_); }
     void nextPage() { setCurrentPage(current_ + 1); }
     void previousPage() { setCurrentPage(current_ - 1); }
 
-    // Only the current page is obeyed. The cross in the header follows Cancel.
+    // These only have an effect for the current page. The close button in the header has the state of Cancel.
     void setButtonEnabled(WizardButtons button, bool enabled, const QTWizardPage* page);
     void setButtonText(WizardButtons button, const QString& text, const QTWizardPage* page);
     void setButtonVisible(WizardButtons button, bool visible, const QTWizardPage* page);
@@ -40,13 +40,14 @@ public:
     void trackAnalytics(const Ks::IString& message) const;
     virtual void rejectWizard() { QDialog::reject(); }
     virtual void acceptWizard() { accept(); }
-    /// Escape and the window's own close act as Cancel, while that is enabled.
+    /// Escape and the window's close button do the same as Cancel, if that is enabled.
     void reject() override;
 
     static constexpr QSize pageSize{700, 455};
 
 private:
-    /// A second click or Enter in haste was meant for the page before, and must not confirm this one unread.
+    /// Ignores a second click or Enter immediately after a change of the page, since it was meant for the
+    /// former page.
     bool eventFilter(QObject* watched, QEvent* event) override;
     QLayout* makeButtons();
     void setCurrentPage(int index);
@@ -63,17 +64,17 @@ private:
     QElapsedTimer turned_;
 };
 
-/// Completions that may outlive a page hold it by a QPointer.
+/// The base class for pages. Functions that may be called after the page was deleted need a QPointer to it.
 class QTWizardPage : public QWidget {
 public:
     QTWizardPage(QTWizardDialog* wizard, const QString& objectName);
 
-    /// Turns the page, or cancels.
+    /// By default, changes the page or cancels.
     virtual void onWizardButton(QTWizardDialog::WizardButtons button);
     virtual void onPageActivated() = 0;
 
 protected:
-    /// Adds a label with wrapped rich text, whose links can be reached by keyboard.
+    /// Adds a label with rich text, whose links can be reached with the keyboard.
     QLabel* addText(const char* objectName, const QString& text = {});
     QTErrorStrip* errorStrip();
     void enableButtons(bool enabled);

@@ -148,9 +148,9 @@ int QtWidgetsListView::rowAt(int y) const {
 void QtWidgetsListView::layoutVisibleRows() {
     const QRect view = scrollArea_->viewport()->contentsRect();
     const int top = scrollArea_->verticalScrollBar()->value();
-    // Rows that only touch the view count.
+    // Rows that are only partly visible count too.
     const int first = std::max(0, rowAt(top - 1)), last = std::min(rows() - 1, rowAt(top + view.height()));
-    // Those that have left serve those that come.
+    // Cells of rows that are no longer visible can be reused.
     std::erase_if(visibleRows_, [&](const auto& entry) {
         const bool hasLeft = entry.first < first || entry.first > last;
         if (hasLeft)

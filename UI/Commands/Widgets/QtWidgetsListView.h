@@ -12,7 +12,7 @@ class QScrollArea;
 
 namespace Ku {
 
-/// A turning spinner while something loads, else a line of text.
+/// Shows a spinner while something loads, and otherwise a line of text.
 class QLabelLoading : public QLabelAutoElided {
 public:
     explicit QLabelLoading(QWidget* parent = nullptr);
@@ -26,7 +26,7 @@ private:
     QVariantAnimation animation_;
 };
 
-/// Wraps its text over the lines that fit, and ends the last one with an ellipsis.
+/// Shows as many lines of its text as there is room for, with an ellipsis at the end.
 class QLabelMultilineAutoElided : public QFrame {
     Q_OBJECT
 public:
@@ -48,7 +48,7 @@ private:
 class QtWidgetsListViewCell : public QFrame {
 public:
     explicit QtWidgetsListViewCell(QString identifier) : identifier_(std::move(identifier)) {}
-    /// Cells with the same one can stand in for each other.
+    /// Cells with the same identifier can be reused for each other.
     const QString& reuseIdentifier() const { return identifier_; }
     void setSelected(bool selected);
     bool isSelected() const { return selected_; }
@@ -63,34 +63,34 @@ private:
 
 class QtWidgetsListView;
 
-/// What a list shows, and who hears of the user's choice.
+/// Provides the rows of a list, and handles the user's choice.
 class QtWidgetsListViewDatasource {
 public:
     virtual ~QtWidgetsListViewDatasource() = default;
     virtual int numberOfRows() const = 0;
     virtual int heightForRow(int row) const = 0;
-    /// One from `dequeueReusableCell`, or a new one.
+    /// Returns a cell from `dequeueReusableCell`, or a new one.
     virtual QtWidgetsListViewCell* cellForRow(int row, QtWidgetsListView& list) = 0;
     virtual void didSelectRow(int row) = 0;
 };
 
-/// A list whose rows are widgets. Only rows in view have one; those that leave it are used again.
+/// A list whose rows are widgets. Only visible rows have one, and cells are reused.
 class QtWidgetsListView : public QFrame {
 public:
     QtWidgetsListView();
 
-    /// Null takes all rows away.
+    /// Null removes all rows.
     void datasource(QtWidgetsListViewDatasource* source);
-    /// Asks for all rows again; none is selected afterwards.
+    /// Makes all rows again. None is selected afterwards.
     void reloadData();
-    /// The cell of this kind that has been out of use longest, or null.
+    /// The cell with this identifier that has been unused for the longest time, or null.
     QtWidgetsListViewCell* dequeueReusableCell(const QString& identifier);
-    /// Null for a row that is out of view.
+    /// Null for a row that is not visible.
     QtWidgetsListViewCell* cellOf(int row) const;
-    /// Highlights a row without telling the datasource.
+    /// Selects a row without calling the datasource.
     void selectRow(int row);
 
-    // Over the rows.
+    // Covers the rows with a spinner.
     void showLoading();
     void hideLoading();
     void showMessage(const QString& text);
@@ -99,7 +99,7 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     int rows() const { return int(tops_.size()) - 1; }
-    /// -1 above the first row, and `rows()` below the last.
+    /// Returns -1 above the first row, and `rows()` below the last.
     int rowAt(int y) const;
     void choose(int row);
     void park(QtWidgetsListViewCell* cell);
@@ -109,7 +109,7 @@ private:
     QWidget* const content_;
     QLabelLoading* const loadingLabel_;
     QtWidgetsListViewDatasource* datasource_ = nullptr;
-    /// Where each row begins, and where the last one ends.
+    /// The top of each row, and the bottom of the last one.
     std::vector<int> tops_{0};
     std::map<int, QtWidgetsListViewCell*> visibleRows_;
     std::map<QString, std::deque<QtWidgetsListViewCell*>> reusableCells_;

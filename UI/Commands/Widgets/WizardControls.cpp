@@ -118,7 +118,7 @@ void QTErrorStrip::fade(bool in) {
         setFixedHeight(std::max(32, heightForWidth(width())));
     if (std::exchange(shown_, in) == in)
         return;
-    // A click during the fade-out must not repeat the action.
+    // Disabled while it fades out, so that a second click doesn't repeat the action.
     setEnabled(in);
     show();
     raise();

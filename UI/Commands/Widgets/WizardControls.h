@@ -16,7 +16,7 @@ class ImageSetResource;
 
 namespace Ku {
 
-/// One line that says how a piece of work stands: a text, then a spinner or an icon.
+/// Shows the state of some work in one line: a text with a spinner or an icon.
 class QTStatusControl : public QWidget {
 public:
     struct Texts {
@@ -24,7 +24,7 @@ public:
     };
     explicit QTStatusControl(Texts texts, QWidget* parent = nullptr);
 
-    /// A percentage above 0 follows the text.
+    /// A percentage above 0 is added to the text.
     void setInProgress(int percent = 0);
     void setFailed();
     void setDone();
@@ -40,14 +40,14 @@ private:
     QVariantAnimation spinner_;
 };
 
-/// A message that fades in over the top edge of its parent, with a link that may mend the trouble.
+/// A message that fades in at the top edge of its parent, with a link for a solution.
 class QTErrorStrip : public QFrame {
 public:
     QTErrorStrip(int width, QWidget* parent);
 
     /// Rich text.
     void setMessage(const QString& text);
-    /// An empty text offers no action.
+    /// An empty text removes the link.
     void setAction(const QString& text, std::function<void()> action);
     void setCloseButtonVisible(bool visible) { close_->setVisible(visible); }
     void showStrip() { fade(true); }
@@ -65,7 +65,8 @@ private:
     bool shown_ = false;
 };
 
-/// The radio button of a row. Its list sees to it that only one is selected, and a click never clears it.
+/// The radio button of a row in a list. The list makes sure that only one is selected, and a click never
+/// deselects it.
 class QTHSRadioButton : public QRadioButton {
 public:
     QTHSRadioButton() { setAutoExclusive(false); }
@@ -74,7 +75,7 @@ protected:
     void nextCheckState() override { setChecked(true); }
 };
 
-/// A check box that can show a mixed state, which no click leads to.
+/// A check box that can show a partly checked state, which the user can't choose.
 class QTPSCheckBox : public QCheckBox {
 protected:
     void nextCheckState() override {
@@ -82,12 +83,12 @@ protected:
     }
 };
 
-/// An icon on a disc, which grows into its place when it is played.
+/// An icon on a disc that grows to its size when it is played.
 class AnimatedPicture : public QWidget {
 public:
     AnimatedPicture(const Ks::ImageSetResource* picture, int size, QWidget* parent = nullptr);
 
-    /// Does nothing while it plays.
+    /// Does nothing while it is being played.
     void play() { growth_.start(); }
     QAbstractAnimation* animation() { return &growth_; }
 

@@ -22,7 +22,7 @@ void zoom(WorkspaceWindow& window) {
         window.windowState(Qt::WindowMaximized);
 }
 
-/// A command for the window in use, while that has its frame.
+/// Declares a command for the active window. It is disabled in full-screen mode.
 CommandDeclaration forWindow(const Ks::HString& id, const char* name, const char* help,
                              const std::function<void(WorkspaceWindow&)>& action) {
     return {.id = id + "Command",
@@ -48,7 +48,7 @@ const SimpleCommands windowCommands{
     {"ZoomWindowCmdDef", [] { return forWindow("ZoomWindow", "Zoom Window", "Zoom Window", zoom); }},
 };
 
-/// The tabs make room for the design, and come back with the window's frame.
+/// Hides the tabs in full-screen mode, and shows them again afterwards.
 void showFullScreen(bool fullScreen) {
     if (!window())
         return;
@@ -59,7 +59,7 @@ void showFullScreen(bool fullScreen) {
         bar->area()->update();
         UIBaseOptionGroup::get()->wantToShowApplicationBar(!fullScreen);
     }
-    // The menu went with the tabs.
+    // The menu is hidden with the tabs, so a notice tells how to leave the full screen.
     const Ks::IString hint = L"fullscreen_leave";
     if (fullScreen)
         MessageManager::get()->addMessage(Message::make(
@@ -70,7 +70,7 @@ void showFullScreen(bool fullScreen) {
         {L"ShowWorkspaceFullScreenCommand", L"ShowWorkspaceNormalCommand"});
 }
 
-/// Entering and leaving full screen share a key: only one of them can be used at a time.
+/// Entering and leaving full screen have the same key, but only one of them is enabled at a time.
 class FullScreenCmdDef : public SimpleCommand, private WorkspaceWindow::Observer {
 public:
     FullScreenCmdDef(bool enter, const Ks::HString& id, const char* name, const char* tooltip,
@@ -91,7 +91,7 @@ public:
 
 private:
     void resized() override {
-        // The window manager can end it too.
+        // The window manager can also end the full screen.
         if (window() && !window()->fullScreen() && !UIBaseOptionGroup::get()->wantToShowApplicationBar())
             showFullScreen(false);
         invalidate();

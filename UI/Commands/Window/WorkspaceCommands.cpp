@@ -9,7 +9,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Goes through the workspaces of the active design.
+/// Declares a command that changes to the next or previous workspace of the active design.
 CommandDeclaration cycle(const Ks::HString& direction, void (ActivateEnvironmentCmdDef::*step)()) {
     const Ks::HString name = "CycleWorkspaces" + direction;
     return {.id = name + "Command",
@@ -50,7 +50,7 @@ void goBack(const CommandContext& context) {
 
 }  // namespace
 
-/// Goes back to the workspace from which the present one was entered, and says which that is.
+/// Returns to the workspace from which the present one was entered, and shows its name.
 class ReturnToEnvironmentCmdDef : public SimpleCommand, private EnvironmentEventSite {
 public:
     ReturnToEnvironmentCmdDef()

@@ -4,7 +4,7 @@
 
 namespace Ku::Commands {
 
-/// The switcher on the toolbar: the workspaces of the active design, with the present one chosen.
+/// The switcher on the toolbar. It lists the workspaces of the active design.
 class ActivateEnvironmentCmdDefUI : public CommandDefinitionUI, public IListControlHandler {
     KS_INTERFACE("Ku::Commands::ActivateEnvironmentCmdDefUI", ActivateEnvironmentCmdDefUI,
                  CommandDefinitionUI)

@@ -51,7 +51,7 @@ Area* panelOf(const CommandContext& context) {
     return areas.empty() ? nullptr : areas.front();
 }
 
-/// Folded, it is only a strip at the edge, and whoever asks for the panel wants to see it.
+/// Whether the panel is open. A folded panel is only a strip at the edge, so it counts as closed.
 bool isOpen(const CommandContext& context) {
     const Area* const panel = panelOf(context);
     return wanted()() && !(panel && panel->collapsed());
@@ -119,8 +119,8 @@ void DashboardModeOpenCmdDef::show(Area* area) {
     area->update();
 }
 
-/// The button that runs either. A recording holds the one that it ran, since the panel may stand differently
-/// at a replay.
+/// The button that shows or hides the panel. Recordings contain the command that it has run, since the panel
+/// may have another state in a replay.
 class DashboardModeSwitchCmdDef : public SimpleCommand {
 public:
     DashboardModeSwitchCmdDef()
@@ -142,7 +142,8 @@ public:
                              }}) {}
 
 private:
-    /// The panel also comes and goes without a command, so the button shows its state when it is asked.
+    /// The state of the button is updated here, since the panel may also be shown and hidden without a
+    /// command.
     bool onIsApplicable(const CommandContext* context) const override {
         const bool isPanelOpen = context && isOpen(*context);
         info()->name(isPanelOpen ? hideText() : showText());
@@ -168,7 +169,7 @@ struct ActivateProjectFilterCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(ActivateProjectFilterCmdDef);
 
-/// The entry under which menus list the commands for files.
+/// The menu entry that contains the commands for files.
 struct FileSubmenuCmdDef : SimpleCommand {
     FileSubmenuCmdDef()
         : SimpleCommand({.id = "FileSubMenuCommand",

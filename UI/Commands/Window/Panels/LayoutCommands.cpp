@@ -21,7 +21,7 @@ void showSingleView(const Ks::Asset* asset) {
         return;
     SplitViewUtil::get()->showSingleViewPort();
     settings->diplayViewPorts({});
-    // The next split, of any design, begins with these sizes.
+    // The next design that is split gets these sizes.
     const Ks::JSONNode sizes("[]");
     for (const double part : settings->SplitViewPortdim())
         sizes.push_back(part);
@@ -47,7 +47,7 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
          {&options->wantToShowBrowser, &options->wantToShowNavigationToolbar, &options->wantToShowOrientix})
         option->value(true);
     arrangement->layout()->resetTo(layout.get());
-    // The canvas is a new one, and shows nothing until it gets the design's view.
+    // The canvas is new and needs the view of the design.
     if (!layout->graphicsCanvasAreas().empty())
         SplitViewMgr::get(-1)->arrange({});
     if (AssetSession* const session = context.assetSession()) {

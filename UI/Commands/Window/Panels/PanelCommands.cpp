@@ -26,18 +26,19 @@ namespace {
 
 using Condition = bool (*)(const CommandContext&);
 
-/// A panel or bar that the user can switch on and off.
+/// A panel or bar that the user can show and hide.
 struct Panel {
-    /// "Browser" in "HideBrowserCommand".
+    /// The part of the command's id, such as "Browser" in "HideBrowserCommand".
     const char* name;
     const char* hideText;
     const char* showText;
     const char* area;
     Ks::ImageSetResource* (*icon)();
-    /// What the user wants. The commands look at this, not at the panel. Null: both are always offered.
+    /// The user's choice, on which the commands depend instead of the panel's state. If null, both commands
+    /// are always enabled.
     Ks::Option<bool>* (*wish)();
     Condition allowed;
-    /// Instead of showing or hiding the area.
+    /// Called instead of showing or hiding the area.
     void (*change)(bool show) = nullptr;
     CommandGroup group = CommandGroup::BaseGroup;
 };
@@ -62,7 +63,7 @@ bool showsModel(const CommandContext& context) {
     return showsDesign(context) && context.isModelingAsset();
 }
 
-/// "true", "FALSE", "1", "00" … Anything else counts as no.
+/// Whether a text means yes: "true", "TRUE", "1", "01" … Anything else means no.
 bool readBoolParameter(Ks::IString text) {
     std::transform(text.begin(), text.end(), text.begin(),
                    [](wchar_t c) { return std::towlower(std::wint_t(c)); });
@@ -111,7 +112,7 @@ void showCommandDialog(bool show) {
         command->getCmdUIData()->showCmdDialog(show);
 }
 
-/// The canvases paint it themselves.
+/// The canvases paint the performance themselves.
 void showPerformance(bool show) {
     Ks::Analytics::trackEvent(
         Ks::Analytics::Report(show ? L"ShowPerformanceOverlay" : L"HidePerformanceOverlay", {}, L"UI",
@@ -144,7 +145,7 @@ const Panel panels[] = {
      wish<&Options::wantToShowTextCommands>, textCommandsAllowed, nullptr, CommandGroup::DebugGroup},
 };
 
-/// False when the layout has no such area.
+/// Shows or hides an area. Returns false when the layout has no such area.
 bool showArea(const CommandContext& context, const char* area, bool show) {
     auto* const workspaces = WorkspaceMgr::get();
     Workspace* const own = workspaces->workspace(context.assetSession());
@@ -155,7 +156,8 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
         return false;
     if (show)
         LayoutWindow::open(found.front()->parent());
-    // Whoever opens the text commands wants to type one, as soon as the menu has closed.
+    // After opening the text commands, the user wants to enter one. The focus is set when the menu has
+    // closed.
     QWidget* const panel = found.front()->widget();
     if (show && panel && panel->objectName() == "textCommands")
         QTimer::singleShot(0, panel, [panel] { panel->setFocus(); });
@@ -164,7 +166,7 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
 
 CommandDeclaration switchPanel(const Panel& panel, bool show) {
     const Ks::HString id = (show ? "Show" : "Hide") + Ks::HString(panel.name) + "Command";
-    // Of the two, menus show the one that does something.
+    // Menus only show the command that changes something.
     const auto changes = [&panel, show] { return !panel.wish || panel.wish()->value() != show; };
     return {.id = id,
             .name = localizedString(id, show ? panel.showText : panel.hideText),
@@ -179,7 +181,7 @@ CommandDeclaration switchPanel(const Panel& panel, bool show) {
                 },
             .run =
                 [&panel, show](const CommandContext& context, Ks::Status& status) {
-                    // A wish is noted for the next layout that has the panel.
+                    // The choice also applies to later layouts with this panel.
                     if (panel.change)
                         panel.change(show);
                     else if (!showArea(context, panel.area, show) && !panel.wish)

@@ -4,7 +4,7 @@ namespace Ku::Commands {
 
 class ShowNavigationToolbarCmdDef {
 public:
-    /// Brings the navigation bar back, for other modules. Runs even while no command can start.
+    /// Shows the navigation bar, for other modules. Works even when no command can be started.
     static void show();
 };
 

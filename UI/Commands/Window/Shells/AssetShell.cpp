@@ -110,7 +110,7 @@ void AssetShell::onPreActivate(Shell* previous) {
 void AssetShell::onPostActivate() {
     StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
                 L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
-    // A server works with designs that nobody looks at.
+    // Nobody looks at the designs on a server.
     const bool isWatched = !Ks::VASUtil::isVASContext();
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
@@ -129,7 +129,7 @@ void AssetShell::onPostActivate() {
     sessions->postActivate();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
     SceneBasedShell::onPostActivate();
-    // The page that had the keyboard is gone. It would be left to a button of a panel.
+    // The page that had the focus was closed. Without this, a button of a panel would get the focus.
     if (GraphicsCanvas* const canvas = SplitViewMgr::get(workspace()->windowIndex())->activeCanvas())
         canvas->setFocus();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %1$.5f");

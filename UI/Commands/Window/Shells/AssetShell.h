@@ -9,7 +9,7 @@
 
 namespace Ku::Commands {
 
-/// Shows the open designs of a window: one at a time, in one canvas or several.
+/// Shows the open designs of a window, one at a time, in one or several canvases.
 class AssetShell : public IAssetShell,
                    public SceneBasedShell,
                    public ISplitViewArrangement,
@@ -29,7 +29,7 @@ public:
 
     // Layout.
     const Ks::Resource* defaultLayout() const override;
-    /// The one that the user left, unless it is out of date or can't be read.
+    /// The layout that the user has left, unless it is outdated or can't be read.
     Layout* defaultShellLayout() const override;
     void updateArrangement(const Ks::IString& id) override;
     const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }
@@ -58,7 +58,7 @@ private:
     Ks::IString arrangementFilter_;
 };
 
-/// The shell of a window that shows designs, or null.
+/// The shell that shows the designs of a window, or null.
 inline AssetShell* findAssetShell(const ShellMgr* manager) {
     return manager ? manager->find<AssetShell>() : nullptr;
 }

@@ -23,7 +23,7 @@ void bringToFront(const CommandContext& context) {
 
 }  // namespace
 
-/// Brings an open design to the front of its window.
+/// Shows an open design in its window.
 struct AssetShellCmdDef : SimpleCommand {
     AssetShellCmdDef()
         : SimpleCommand({.id = "AssetShellCommand",

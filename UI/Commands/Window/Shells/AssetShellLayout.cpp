@@ -22,7 +22,8 @@ std::filesystem::path lastLayoutFile() {
     return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
-/// Some panels come and go with features. A layout that was left with other features than now is of no use.
+/// Whether features with their own panels were switched on or off since the layout was stored. Then the
+/// layout is ignored.
 bool featuresChanged(const std::filesystem::path& defaultLayout) {
     constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
     const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");

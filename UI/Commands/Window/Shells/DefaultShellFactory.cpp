@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// Gives each window the shells that it asks for: one for designs, and one for when there are none.
+/// Makes the shells for each window: one for designs, and one for a window without designs.
 class DefaultShellFactory : public WorkspaceEventSite {
 public:
     DefaultShellFactory() { WorkspaceEventSource::get()->subscribe(this); }

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Lets go of a closed design when nothing else is to do: calls that still work with it may be running. The
-/// exit runs these tasks itself.
+/// Releases a closed design when the program is idle, since functions that use it may still be running. At
+/// the exit, these tasks are run explicitly.
 class DeferredSessionReleaseTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DeferredSessionReleaseTask", DeferredSessionReleaseTask, Ks::Task)
 public:

@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 ManagementShell* ManagementShell::make(ShellMgr* manager) {
     SessionMgr::get(-1, true);
-    // The first window starts the session. When the user leaves meanwhile, there is nothing to show.
+    // The first window starts the session. If the user cancels that, there is nothing to show.
     if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
         return nullptr;
     return new ManagementShell(manager);
@@ -34,7 +34,7 @@ void ManagementShell::onPostActivate() {
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
     log.quickStep(slowStep, 160);
-    // The home tab or a new design takes its place; then nothing more has to be built here.
+    // This may show the home tab or a new design instead of this shell. Then nothing more has to be done.
     FirstLaunchMgr::get()->zeroDocLaunch(false, false);
     if (shellManager()->activeShell() != this)
         return;

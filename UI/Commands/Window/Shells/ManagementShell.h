@@ -4,11 +4,11 @@
 
 namespace Ku::Commands {
 
-/// What a window shows while no design is open in it.
+/// Shown in a window without open designs.
 class ManagementShell : public Shell {
     KS_INTERFACE("Ku::Commands::ManagementShell", ManagementShell, Shell)
 public:
-    /// Starts the session first; null when there will be none.
+    /// Starts the session first. Returns null if the user cancels that.
     static ManagementShell* make(ShellMgr* manager);
 
     const Ks::Resource* defaultLayout() const override;

@@ -40,13 +40,14 @@ void SceneBasedShell::fillCanvases() {
             canvas->setFocus();
         }
     }
-    // Toolbars that came later would change the canvas's size, and a large design would be drawn again.
+    // Arranges the toolbars first. Otherwise the size of the canvas would change later, and a large design
+    // would be drawn twice.
     if (const Arrangement* const shown = workspaceWindow()->arrangementManager()->arrangement())
         shown->window()->settle();
     workspaceWindow()->forceImmediateRepaint();
 }
 
-/// A view without a canvas, made when all have one.
+/// Returns a view without a canvas. If there is none, makes one.
 GraphicsView* SceneBasedShell::freeView() const {
     GraphicsView* last = nullptr;
     for (GraphicsView* next = view(); next && next != last; next = nextView(next)) {

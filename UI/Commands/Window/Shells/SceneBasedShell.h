@@ -5,19 +5,19 @@
 
 namespace Ku::Commands {
 
-/// A shell that shows views of a design in the canvases of its window.
+/// The base class of shells that show a design in the canvases of their window.
 class SceneBasedShell : public Shell {
     KS_INTERFACE("Ku::Commands::SceneBasedShell", SceneBasedShell, Shell)
 public:
     using Shell::Shell;
 
-    /// The view that the user works in, and the one after another; null for none.
+    /// The active view, and the view after another one; null if there is none.
     GraphicsView* view() const { return onView(); }
     GraphicsView* nextView(GraphicsView* after) const { return onNextView(after); }
 
     /// Gives each canvas a view.
     void bindView();
-    /// Takes a view out of its canvases; null: all views.
+    /// Removes a view from its canvases. Null means all views.
     void unbindView(const GraphicsView* view);
 
 protected:

@@ -94,7 +94,7 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
             found->second->visible(true);
             return found->second;
         }
-        // The window took the widget with it.
+        // The window has destroyed the widget.
         found->second->destroy();
         controls_.erase(found);
     }
@@ -107,11 +107,12 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
     return control;
 }
 
-/// The layout asks for it only while the data panel is open.
+/// The layout calls this when the data panel is opened.
 WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
     auto* const controller = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
     WebControl* const control = controller->createWebControl(this, parent, area->name());
-    // As for the panel's own page. The layout would leave it no height beside other panels.
+    // The same size as for the panel's own page. Otherwise the layout would make it too low beside other
+    // panels.
     control->getQWidget()->setMinimumSize(280, 260);
     controller->launch();
     return control;
@@ -122,7 +123,7 @@ void WebShell::destroyWebControl(WebControl* control) {
                                    [&](const auto& entry) { return entry.second == control; });
     if (!isOwn)
         return;
-    // It is shown again when the layout next wants it.
+    // The layout shows it again when it is needed.
     control->visible(false);
     control->arrangementArea(nullptr);
 }
@@ -178,7 +179,7 @@ void WebTabEventHandler::onActivate() {
     WebShell* const shell = WebShell::activeWebShell();
     if (!shell)
         return;
-    // Showing it may rebuild the tabs, and this handler with them.
+    // Activating the shell may rebuild the tabs and destroy this handler.
     HomeTabBaseController* const controller = shell->baseController();
     shell->shellManager()->activeShell(shell);
     if (controller)

@@ -13,15 +13,15 @@ namespace Ku::Commands {
 class HomeTabBaseController;
 class SingleBrowserHomeTabController;
 
-/// A window that shows pages in place of a design. Its layout asks it for the browsers in its areas.
+/// Shows pages in a window. The layout gets the browsers for its areas from this shell.
 class WebShell : public Shell, public WebControlFactory {
     KS_INTERFACE("Ku::Commands::WebShell", WebShell, Shell)
 public:
     static WebShell* make(ShellMgr* manager, HomeTabBaseController* controller);
-    /// That of the window in use, active or not; null without one.
+    /// The web shell of the active window, even if another shell is shown; null if there is none.
     static WebShell* activeWebShell();
     static bool isWebShellActive();
-    /// Makes the window in use show its pages. True: the shell is new, and shows this controller's pages.
+    /// Shows the pages of a controller in the active window. Returns true if the shell was made by this call.
     static bool ensureWebShell(HomeTabBaseController* controller);
     static WebShell* findWebShell(const ShellMgr* manager);
     static bool isZeroDocSupported();
@@ -29,7 +29,7 @@ public:
     ~WebShell() override;
 
     HomeTabBaseController* baseController() const { return controller_; }
-    /// The browser that the commands for pages work with.
+    /// The browser for the commands that work with pages.
     WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
     WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
     WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }
@@ -56,7 +56,7 @@ private:
     HomeTabBaseController* const controller_;
 };
 
-/// The tab of a page.
+/// Handles the tab of a page.
 class WebTabEventHandler : public ApplicationBar::TabEventHandlerBase {
 public:
     WebTabEventHandler(MultiTabBrowser* browser, std::uint64_t id, Ks::IString title)

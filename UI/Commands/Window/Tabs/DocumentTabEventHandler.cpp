@@ -80,7 +80,7 @@ void DocumentTabEventHandler::onActivate() {
 bool DocumentTabEventHandler::onCloseRequested() {
     if (isClosing())
         return false;
-    // Closing takes the tab away, and this handler with it.
+    // Copies, since closing the tab destroys this handler.
     const Ks::StrongRef<Ks::Document> document = document_;
     const int window = window_;
     const Ks::StrongRef<DocumentSession> session(SessionMgr::documentSession(document.get()));
@@ -109,7 +109,7 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     return group ? group->name() : Ks::HString();
 }
 
-/// When the version that is open was made. Empty for a design that has none.
+/// The time of the open version; empty for a design without versions.
 Ks::IString DocumentTabEventHandler::versionTime() const {
     Ks::HString time;
     if (Ks::Utility::openAtTimeEnabled())

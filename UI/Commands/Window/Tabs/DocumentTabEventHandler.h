@@ -5,10 +5,10 @@
 
 namespace Ku::Commands {
 
-/// The tab of a design: shows it, closes it, and tells about it.
+/// Handles the tab of a design: activates and closes the design, and shows its tooltip.
 class DocumentTabEventHandler : public ApplicationBar::TabEventHandlerBase {
 public:
-    /// A negative index stands for the active window.
+    /// A negative index means the active window.
     DocumentTabEventHandler(Ks::Document* document, int workspaceWndIndex);
 
     bool isEqual(const TabEventHandlerBase* other) const override;
@@ -26,7 +26,7 @@ public:
     bool documentIsReadOnly() const override;
 
     void onActivate() override;
-    /// Always false: the tab goes with its design.
+    /// Always false, since closing the design removes the tab.
     bool onCloseRequested() override;
     void onToolTipRequested(const QRect& tab, bool show) override;
 
@@ -36,7 +36,7 @@ protected:
     Ks::IString versionTime() const;
 
 private:
-    /// Keeps the object, though it may be closed.
+    /// Keeps the object in memory after the document was closed.
     const Ks::StrongRef<Ks::Document> document_;
     boost::uuids::uuid identifier_{};
     bool supportsMultiWindow_;

@@ -18,7 +18,7 @@ bool isOffline() {
     return Ks::OfflineFileCache::get()->isOffline();
 }
 
-/// Moves between the pages of a window that shows pages. Going back and forth needs the connection.
+/// Declares a command that navigates in the pages of a window. Going back and forward needs a connection.
 CommandDeclaration navigation(const char* id, const char* name, Ks::ImageSetResource* icon,
                               void (WebBrowser::*go)(), bool (WebBrowser::*canGo)() const = nullptr) {
     return {.id = id,
@@ -59,7 +59,7 @@ void showPage(const CommandContext& context) {
         return Ks::toQString(context.argumentAsString(name)).toULongLong();
     };
     const auto tab = number("TabIdentifier");
-    // Only ever compared: the number comes as text from elsewhere.
+    // The pointer is only compared with existing browsers, since it was made from a text.
     const auto browser = number("MultiTabBrowser");
     const auto& living = WebBrowser::all();
     const auto found = std::ranges::find_if(living, [&](const WebBrowser* each) {
@@ -76,7 +76,7 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Kept for scripts and toolbars that name it: the home tab has a command of its own.
+/// Exists for scripts and toolbars that use its name. The home tab has its own command.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",

@@ -32,13 +32,13 @@ void closeTab() {
         bar->requestTabClose(bar->currentIndex());
 }
 
-/// Shows the tab beside the current one; after the last comes the first.
+/// Activates the next or previous tab. The first one follows the last.
 void cycleTabs(int step) {
     ApplicationBar* const bar = ApplicationBar::get(-1);
     const int count = bar ? bar->tabs() : 0;
     if (count == 0)
         return;
-    // The home tab stands before the first one.
+    // The home tab is before the first tab.
     const int current = step < 0 ? std::max(bar->currentIndex(), 0) : bar->currentIndex();
     bar->requestTabActivate((current + step + count) % count);
 }
