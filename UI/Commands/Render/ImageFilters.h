@@ -4,12 +4,12 @@
 
 namespace Ku::Commands {
 
-/// A kind of file that pictures and films are saved as.
+/// A file type for pictures and films.
 struct ImageFileType {
     std::wstring_view extension;
     const char *key, *label;
 
-    /// For file dialogs.
+    /// The filter for file dialogs.
     Ks::IString filter() const {
         return localizedString(key, label) + L" (*" + Ks::IString(extension) + L")";
     }

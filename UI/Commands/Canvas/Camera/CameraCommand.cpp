@@ -24,7 +24,7 @@ namespace Commands {
 
 namespace {
 
-/// The running command's OK button may look different once the view has changed.
+/// Updates the OK button of the running command, whose state may depend on the view.
 void refreshCommitControl() {
     const CommandMgr* manager = CommandMgr::getActiveCommandManager(-1);
     const CommandBase* active = manager->activeCommand();
@@ -65,7 +65,7 @@ const CommandContext& CameraCmdDef::passiveContext() {
 }
 
 void CameraCmdDef::endInteraction(InteractionEvent& event) {
-    // All camera definitions hear of it, and one refresh is enough.
+    // All camera definitions get this event, but one refresh is enough.
     static bool pending = false;
     if (event.interaction() != InteractionEvent::camera || std::exchange(pending, true))
         return;
@@ -75,7 +75,7 @@ void CameraCmdDef::endInteraction(InteractionEvent& event) {
     });
 }
 
-/// A drawing is a sheet of paper, and none of these can turn it.
+/// Whether the command would turn a drawing, which is a sheet of paper.
 static bool wouldTurnDrawing(const Ks::IString& command, const CommandContext& context) {
     constexpr std::wstring_view turning[] = {
         L"OrbitCommand",          L"FreeOrbitCommand",      L"ConstrainedOrbitCommand", L"LookAtCommand",
@@ -156,7 +156,7 @@ void CameraCmd::onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETer
 }
 
 void CameraCmd::mouseMove(MouseEvent& event) {
-    // A chosen command works in the window that the mouse is over.
+    // A chosen command works in the window under the mouse.
     if (!passive_ && event.sender() && !event.sender()->isActiveWindow())
         event.sender()->activateWindow();
 }

@@ -8,7 +8,7 @@
 
 namespace Ku {
 
-/// A camera command has moved the view.
+/// A camera command has changed the view.
 class CameraCmdEvent : public Ks::Event {
 public:
     enum CameraCmdType { Orbit = 0, Pan = 1, Zoom = 2 };
@@ -32,8 +32,8 @@ public:
 
 namespace Commands {
 
-/// Base of the commands that look around. The mouse may start them without the user choosing one: they are
-/// then passive, and end with the button.
+/// The base class of navigation commands. The mouse can start them without a choice by the user. They are
+/// passive then, and end when the button is released.
 class CameraCmdDef : public CommandDefinition, public InteractionEventSite {
     KS_INTERFACE("Ku::Commands::CameraCmdDef", CameraCmdDef)
 public:
@@ -41,9 +41,9 @@ public:
 
     static bool passive(const CommandContext& context);
     static const Ks::UniqueString* passiveArgumentName();
-    /// To copy: a context that makes a command passive.
+    /// A context that makes a command passive. Copy it.
     static const CommandContext& passiveContext();
-    /// Whether the menu was opened over the empty canvas.
+    /// Whether the menu was opened where there is no object.
     static bool isOverNothing(const CommandContext& menu);
 
     void endInteraction(InteractionEvent& event) override;
@@ -53,7 +53,8 @@ protected:
     static bool isCanvasMenuWithoutSelection(const CommandContext& menu);
 };
 
-/// Completes the declaration of a command that moves the camera in one step, whatever else is running.
+/// Completes the declaration of a command that moves the camera in one step, and doesn't disturb other
+/// commands.
 CommandDeclaration cameraCommand(CommandDeclaration command);
 
 /// A camera command that follows the mouse. A click without a drag ends it, unless the mouse has started it.
@@ -72,7 +73,7 @@ protected:
     void onActivate() override;
     void onDeactivate() override;
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
-    /// What the mouse starts by itself only interrupts a chosen command.
+    /// A passive command doesn't replace a chosen one, but only interrupts it.
     StackingCategory onStackingCategory() const override {
         return passive_ ? StackingCategory::noCategory : StackingCategory::cameraStackingCategory;
     }
@@ -80,12 +81,13 @@ protected:
 
     bool passive() const { return passive_; }
     void terminateCommand();
-    /// The name of the mouse's conventions, for reports.
+    /// The name of the mouse mode, for reports.
     static Ks::IString getMouseModeStr();
 
-    /// What can be moved under the mouse: nothing beside a view, and no layer that is fixed to the screen.
+    /// The scene under the mouse that can be moved. Nothing outside the views, and for layers with a fixed
+    /// place on the screen.
     static std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event);
-    // A drag is an interaction between these two; the end may be told twice.
+    // Mark the beginning and end of a drag. The end may be reported twice.
     void startDrag();
     void endDrag(const MouseEvent& event);
     void endInteraction();
@@ -100,7 +102,7 @@ private:
     bool dragEnded_ = false;
 };
 
-/// A step of a camera is done: the other canvases, the recorded script and all listeners follow.
+/// Called after a step of a camera: updates the other canvases and the recording, and fires an event.
 void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera,
                  double factor = 1, const DrGeVector3d& offset = {});
 

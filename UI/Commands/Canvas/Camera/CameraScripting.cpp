@@ -24,7 +24,7 @@ using Ks::Scene::Camera;
 constexpr int largestSmoothSide = 4096;
 constexpr int largestSide = 16384;
 
-/// A picture of a design as a camera of its own sees it, whatever the views show.
+/// Makes a picture of a design with its own camera, independent of the views.
 Result snapshot(const Parameters& parameters) {
     if (parameters.parameters() < 8)
         return {1, L"Not enough parameters specified on command line."};
@@ -48,7 +48,7 @@ Result snapshot(const Parameters& parameters) {
     sight.target = Ks::Types::StringToPoint3d(parameters[1]);
     sight.up = Ks::Types::StringToVector3d(parameters[2]);
     camera.parameters(sight);
-    // A camera refuses what it can't see with, and the picture would then show the home view.
+    // The camera refuses invalid parameters, and the picture would then show the home view.
     if (camera.parameters() != sight || sight.position == sight.target)
         return {1, L"The camera needs a position apart from its target, and an up vector."};
     camera.fit(fragment->bounds(), double(width) / height);
@@ -84,7 +84,7 @@ Result snapshot(const Parameters& parameters) {
     return status.isError() ? Ks::TextCommandResult(status) : Ks::TextCommandResult(0, L"Camera Snapshot");
 }
 
-/// Tells a function of a script about each change of a camera.
+/// Calls a function of a script for each change of a camera.
 class PythonCameraChangeEventSite : public Ks::Scene::CameraEventSite {
 public:
     PythonCameraChangeEventSite(Camera* camera, Ks::PythonCallback callback)
@@ -117,7 +117,7 @@ std::vector<std::shared_ptr<PythonCameraChangeEventSite>>& watches() {
     return watches;
 }
 
-/// The camera for which `Graphics.Camera` has answered this reference.
+/// The camera for a reference that `Graphics.Camera` has returned.
 Camera* cameraFromReference(const Parameters& parameters, Ks::IString& error) {
     const Ks::JSONNode reference(parameters.parameters() > 0 ? Ks::ToHString(parameters[0]) : "");
     if (parameters.parameters() == 0)
@@ -155,7 +155,7 @@ Result removeCameraPostChange(const Parameters& parameters) {
     const auto count = watches().end() - removed;
     for (auto watch = removed; watch != watches().end(); ++watch) {
         Ks::Scene::CameraEventSource::get()->unsubscribe(watch->get());
-        // It may be the one whose function has called us.
+        // Destroyed later, since this may be called by its own function.
         Ks::Application::get()->tasks(0)->add([ended = *watch] {});
     }
     watches().erase(removed, watches().end());

@@ -31,7 +31,7 @@ void redraw() {
         window->invalidate();
 }
 
-/// A view is stored with its design, which takes no greater numbers.
+/// Checks a number. Views are stored in their design, which can't contain larger ones.
 double storable(double number) {
     if (!(std::abs(number) <= Ks::DesignLimits::largestNumber))
         throw std::invalid_argument("number");
@@ -50,7 +50,7 @@ DrGeVector3d vector(const Ks::IString& text) {
 Result set(const Parameters& parameters) {
     if (parameters.parameters() < 8)
         return {1, L"Not enough parameters specified on command line."};
-    // Each value counts as soon as it is read: those before a wrong one stay.
+    // Each value is set as soon as it is read, so the values before an invalid one are kept.
     using namespace Ks::Types;
     using Set = void (*)(Camera&, const Ks::IString&);
     static constexpr Set steps[] = {
@@ -178,7 +178,7 @@ const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bou
 const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "[asset id]",
                                      graphicsCamera};
 
-// How Python calls them.
+// The functions for Python.
 const Ks::PythonTextCommandInfo setCall(setText, {.arguments = "OOOddddi",
                                                   .keywords = {"position", "target", "upvector", "near",
                                                                "far", "width", "height", "projection"}});
@@ -195,7 +195,7 @@ const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i",
 
 }  // namespace
 
-/// The cameras that scripts have asked for.
+/// The cameras for which scripts have references.
 static std::vector<Ks::PassiveRef<Camera>>& referredCameras() {
     static std::vector<Ks::PassiveRef<Camera>> cameras;
     return cameras;

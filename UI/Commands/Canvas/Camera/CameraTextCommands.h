@@ -10,10 +10,10 @@ class Asset;
 
 namespace Ku::Commands {
 
-/// The design whose id stands at an index, else the one that is worked on; null with an error.
+/// The design whose id is the parameter at an index, or the active one. Null with an error.
 Ks::Asset* assetFromParameter(const Ks::TextCommandParameters& parameters, int index, Ks::IString& error);
 
-/// A camera as text that scripts hand back; it holds as long as the camera lives.
+/// A reference to a camera, as text for scripts. It is valid as long as the camera exists.
 Ks::JSONNode cameraReference(Ks::Scene::Camera* camera);
 Ks::Scene::Camera* referredCamera(const Ks::JSONRef& reference);
 

@@ -51,7 +51,7 @@ Info* FitCmdDef::info() {
     return &info;
 }
 
-/// Whoever fits the view with its button in the midst of other work wants to repeat that work, not the fit.
+/// Runs the command without making it the last one, so that the user can repeat the command before it.
 void FitCmdDef::onClicked() {
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     context.addArgument(originArgument, toolbarOrigin);

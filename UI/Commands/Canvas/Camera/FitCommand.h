@@ -18,12 +18,13 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// One button for zooming to a window and for fitting: the one that was used last, the other in its list.
+/// A button for Zoom Window and Fit. It runs the command that was used last, and has the other one in its
+/// list.
 class ZoomFitCmdGroupDef : public CameraCmdDef, public IListControlHandler {
 public:
     ZoomFitCmdGroupDef() : CameraCmdDef(info()) {}
     ~ZoomFitCmdGroupDef() override;
-    /// After the command that was used last.
+    /// The info of the command that was used last.
     static Info* info();
 
     void onListSelectionChanged(Info* chosen) override;

@@ -17,16 +17,17 @@ using Ks::Geometry::Sketch;
 using Ks::Geometry::WorkPlane;
 using Ks::Scene::RawHitInfo;
 
-/// Something flat to look at, in the world.
+/// A flat object in the world that the camera can look at.
 struct Target {
     DrGePoint3d point;
     DrGeVector3d normal;
-    /// The frame that says what is upright: a sketch's own, else that of the component around the element.
+    /// The frame that decides what is upright: that of the sketch, or of the component that contains the
+    /// object.
     DrGeMatrix3d frame;
     enum Kind { face, plane, sketch } kind = plane;
 };
 
-/// A body or a component counts only with the place at which one of its faces was hit.
+/// For a body or a component, the place on the face that was clicked is needed.
 std::optional<Target> targetOf(const Ks::ObjectPath& path, const RawHitInfo* hit) {
     const DrGeMatrix3d around = path.transform();
     const auto planeOf = [](const DrGeMatrix3d& own, const DrGeMatrix3d& frame, Target::Kind kind) {
@@ -55,7 +56,7 @@ DrGeVector3d upFor(const Target& target, const DrGeVector3d& sight, const Ks::Sc
     return sight.crossProduct(up).length() < 1e-5 ? x.crossProduct(sight) : up;
 }
 
-/// From the side that the user is on, and from as far as before.
+/// Looks at the target from the user's side and from the same distance.
 void lookAt(const Target& target, Ks::Scene::Camera& camera) {
     auto next = camera.parameters();
     const DrGeVector3d sight =
@@ -70,7 +71,7 @@ void lookAt(const Target& target, Ks::Scene::Camera& camera) {
     }
 }
 
-/// Looks at what is selected, or waits for one pick in the canvas or the browser.
+/// Looks at the selected object, or waits until one is selected in the canvas or the browser.
 class LookAtCmd : public CameraCmd, private Ks::SelectionSetEventSite {
 public:
     LookAtCmd(CameraCmdDef* definition, const CommandContext& context) : CameraCmd(definition, context) {

@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The next click chooses the point that the view turns about. Until then a mark follows the mouse.
+/// The next click sets the point that the view turns about. Until then, a mark follows the mouse.
 class SetOrbitCenterCmd : public CameraCmd {
 public:
     using CameraCmd::CameraCmd;

@@ -135,7 +135,7 @@ void OrbitCmd::mouseMove(MouseEvent& event) {
     CameraCmd::mouseMove(event);
     if (!reticle_.isShown())
         return;
-    // Of several viewports the one under the mouse can be turned.
+    // If there are several viewports, the one under the mouse is turned.
     reticle_.show(event.sender() ? event.sender()->view() : nullptr);
     mode(reticle_.hitTest(event.position()));
 }
@@ -192,7 +192,7 @@ void OrbitCmd::orbit(double dx, double dy, double roll) {
         camera_->constrainedOrbit(-dx, false, up_, pivots ? camera_->pivot() : camera_->target());
 }
 
-/// The angle by which the mouse went round the middle of the canvas, counter-clockwise.
+/// The counter-clockwise angle by which the mouse has moved round the centre of the canvas.
 double OrbitCmd::rollBetween(QPoint from, QPoint to) const {
     const GraphicsCanvas* canvas = view_->canvas();
     if (!canvas)

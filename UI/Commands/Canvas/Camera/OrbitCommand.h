@@ -20,7 +20,7 @@ private:
     const bool constrained_;
 };
 
-/// Keeps the design upright.
+/// Turns the view but keeps the design upright.
 class ConstrainedOrbitCmdDef : public FreeOrbitCmdDef {
 public:
     ConstrainedOrbitCmdDef() : FreeOrbitCmdDef(info(), true) {}
@@ -30,16 +30,16 @@ protected:
     bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
 };
 
-/// The button for both, which remembers the one that was used last.
+/// The button for both commands. It runs the one that was used last.
 class OrbitCmdDef : public FreeOrbitCmdDef, public IListControlHandler {
 public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
     ~OrbitCmdDef() override;
     static Info* info();
-    /// The name of the argument that holds the id of one of the two commands.
+    /// The argument with the id of one of the two commands.
     static const Ks::UniqueString* orbitType();
     static CommandDefinition* usedOrbitCommandDefinition();
-    /// Shows the button pressed while an orbit runs.
+    /// Shows the button as pressed while one of the commands runs.
     static void activeInputControl(bool active);
 
     void onListSelectionChanged(Info* chosen) override;
@@ -52,8 +52,8 @@ private:
     ListControl* list_ = nullptr;
 };
 
-/// Turns the view. A chosen orbit shows a reticle, and the place where a drag begins there says what it
-/// turns; one that the mouse has started turns freely.
+/// Turns the view. A chosen orbit shows a reticle, on which the start of a drag decides about the axis. A
+/// passive one turns freely.
 class OrbitCmd : public CameraCmd {
 public:
     OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);
@@ -82,7 +82,7 @@ private:
     Ks::StrongRef<Ks::Scene::Camera> camera_;
     DrGeVector3d up_ = DrGeVector3d::kZAxis;
     QPoint last_;
-    /// How far the ring was dragged; the camera follows in increments.
+    /// The angle by which the ring was dragged. The camera follows it in increments.
     double rolled_ = 0;
     bool dragged_ = false;
     bool ownPivot_ = false;

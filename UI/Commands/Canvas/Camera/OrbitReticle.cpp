@@ -4,7 +4,7 @@ namespace Ku::Commands {
 
 namespace {
 
-// In parts of the smaller side of the canvas.
+// Relative to the shorter side of the canvas.
 constexpr double circle = 1 / 3.0;
 constexpr double tickEnd = 5 / 12.0;
 constexpr double tickWidth = 1 / 50.0;

@@ -4,23 +4,22 @@
 
 namespace Ku::Commands {
 
-/// What a drag turns, by the place on the reticle where it begins.
+/// The axis that a drag turns about, which depends on where it starts on the reticle.
 enum class OrbitMode { none = -1, free = 0, axisX = 1, axisY = 2, axisZ = 3 };
 
-/// A circle with four ticks over the canvas. It stays in the middle and keeps its size, whatever the camera
-/// does.
+/// A circle with four ticks in the centre of a canvas. Its size doesn't depend on the camera.
 class OrbitReticle {
 public:
     ~OrbitReticle() { hide(); }
 
-    /// Leaves the view that it was in before.
+    /// Shows the reticle in this view only.
     void show(GraphicsView* view);
     void hide();
     bool isShown() const { return bool(fragment_); }
-    /// The part under a point of the screen.
+    /// The part of the reticle at a point of the screen.
     OrbitMode hitTest(QPoint screen) const;
 
-    /// The same for a place relative to the middle, the smaller side of the canvas being `extent` long.
+    /// The same for a point relative to the centre of a canvas whose shorter side has the length `extent`.
     static OrbitMode hitTest(double dx, double dy, double extent);
 
 private:

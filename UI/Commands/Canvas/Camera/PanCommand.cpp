@@ -24,7 +24,7 @@ PanCmd::PanCmd(PanCmdDef* definition, const CommandContext& context) : CameraCmd
 PanCmd::Grip::Grip(const SceneEvaluator& scene)
     : view_(scene.view()),
       camera_(scene.camera()),
-      // As the camera stands now: it must not follow its own movement.
+      // The projection at the start, since the present one changes with each movement.
       transformer_(scene.sceneSelection().hitInfo.viewFragmentTransformer),
       height_(scene.canvas()->height()) {
     const auto screen = transformer_.modelToScreen(scene.sceneSelection().hitInfo.localRayPoint);

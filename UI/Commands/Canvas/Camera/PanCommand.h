@@ -16,11 +16,11 @@ protected:
     }
 };
 
-/// Moves the view sideways, with the point under the mouse held fast.
+/// Moves the view sideways. The point under the mouse stays under the mouse.
 class PanCmd : public CameraCmd {
 public:
     PanCmd(PanCmdDef* definition, const CommandContext& context);
-    /// One step of the wheel.
+    /// Handles a step of the wheel.
     static void panByScroll(const MouseEvent& event);
 
     void mouseDragBegin(MouseEvent& event) override;
@@ -32,11 +32,11 @@ protected:
     void onDeactivate() override;
 
 private:
-    /// A point of the scene that the mouse holds, at its depth when it was taken.
+    /// The point of the scene that was under the mouse at the start.
     class Grip {
     public:
         explicit Grip(const SceneEvaluator& scene);
-        /// Brings the point under a place of the canvas, y from above.
+        /// Moves the camera so that the point is at this place of the canvas; y runs downwards.
         void pull(double x, double y);
 
     private:

@@ -20,7 +20,7 @@ constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::Righ
               any = left | middle | right;
 constexpr int shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
-/// The mouse does `move` when one of the buttons goes down with all keys of `with` and none of `without`.
+/// The mouse starts `move` when one of the buttons is pressed with all keys of `with` and none of `without`.
 struct Rule {
     int mode;
     int buttons;
@@ -30,7 +30,8 @@ struct Rule {
     Move move;
 };
 
-// The first rule that fits counts. Most modes keep the habits of the first one for what they leave open.
+// The first rule that matches counts. Most modes use the rules of the first one for everything that they
+// don't define.
 constexpr int habits = UIBaseOptionGroup::veltra;
 constexpr Rule rules[] = {
     {UIBaseOptionGroup::contoura, left, shift | alt, ctrl, 0, Move::orbit},
@@ -129,7 +130,7 @@ void PassiveCameraCmdAgent::mouseDown(MouseEvent& event) {
     CommandDefinition* definition = definitionForMouseDown(event);
     auto* manager = CommandMgr::getActiveCommandManager(-1);
     const CommandContext context = passiveContext(manager->assetSession());
-    // What can't be turned is moved.
+    // If the view can't be turned, it is moved.
     if (definition && !definition->isApplicable(&context))
         definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"PanCommand");
     if (!definition || !definition->isApplicable(&context))
@@ -147,24 +148,25 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     if (command && command->isEnded())
         command = nullptr;
     if (command && command != manager->activeCommand()) {
-        // Another design came to the front during the drag. This one would go on turning when it is back.
+        // Another design was activated during the drag. Without this, the command would continue when its
+        // design is active again.
         if (CameraCmdDef::passive(command->commandContext()) && !dynamic_cast<ZoomWindowViewCmd*>(command))
             command->destroy(CommandBase::completed);
         return;
     }
-    // The release may still mean something to it, before it ends.
+    // The release may have an effect on the command before it ends.
     if (auto* orbit = dynamic_cast<OrbitCmd*>(command))
         orbit->mouseUp(event);
     if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
     if (event.button() != right || dragged_)
         return;
-    // The menu is about what was clicked, and not about what was selected before the user chose to look
-    // around.
+    // The menu applies to the object that was clicked, and not to the selection from before the navigation.
     auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
     if (chosen)
         chosen->cancelAndEndCommand();
-    // A click that turned nothing was meant for the command before: it selects what the menu is about.
+    // A click that has not turned the view is passed to the interrupted command, which selects the object for
+    // the menu.
     auto* const before = dynamic_cast<MouseEventSite*>(manager->activeCommand());
     if ((command || chosen) && before) {
         before->mouseDown(event);

@@ -5,11 +5,11 @@
 
 namespace Ku::Commands {
 
-/// Lets the mouse look around while no camera command was chosen, after the conventions that the user
-/// prefers.
+/// Starts camera commands with the mouse, according to the mode that the user has chosen, while no such
+/// command is active.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
-    /// Made on the first call, and there from then on.
+    /// The first call makes it. It is never destroyed.
     static PassiveCameraCmdAgent* get();
 
     void mouseDown(MouseEvent& event) override;
@@ -24,9 +24,9 @@ private:
     PassiveCameraCmdAgent();
     CommandDefinition* definitionForMouseDown(const MouseEvent& event) const;
 
-    /// May have ended long ago.
+    /// The command that was started. It may have ended.
     Ks::PassiveRef<CommandBase> startedCommand_;
-    /// The button whose press began the gesture.
+    /// The button that has started the movement.
     int startButton_ = 0;
     int lastKey_ = 0;
     bool dragged_ = false;

@@ -10,7 +10,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Turns the camera about a point that stays fixed during a drag, and marks it.
+/// Turns the camera about a marked point that doesn't change during a drag.
 class PowerOrbitCmd : public CameraCmd {
 public:
     PowerOrbitCmd(CameraCmdDef* definition, const CommandContext& context) : CameraCmd(definition, context) {
@@ -55,7 +55,7 @@ protected:
 
     const Ks::Scene::Camera& camera() const { return *camera_; }
     const DrGePoint3d& rotationCentre() const { return centre_; }
-    /// The axis in the camera's frame: x to the right, y up, z towards the eye.
+    /// The axis is in the camera's frame: x to the right, y up, z towards the eye.
     void rotateCamera(double angle, const DrGeVector3d& axis) {
         const auto& now = camera_->parameters();
         const auto world = now.right() * axis.x + now.upright() * axis.y - now.direction() * axis.z;
@@ -70,7 +70,7 @@ private:
     CameraPivot mark_;
 };
 
-/// About one of the camera's own axes, which the button chooses, as far as the mouse moves up.
+/// Turns about one of the camera's own axes, which depends on the button, when the mouse moves up or down.
 class PowerAxisOrbitCmd : public PowerOrbitCmd {
 public:
     using PowerOrbitCmd::PowerOrbitCmd;
@@ -91,7 +91,7 @@ private:
     double halfHeight_ = 1;
 };
 
-/// As if the hand turned a ball round the point, as large as the canvas.
+/// Turns the design like a ball as large as the canvas.
 class PowerTrackballOrbitCmd : public PowerOrbitCmd {
 public:
     using PowerOrbitCmd::PowerOrbitCmd;
@@ -105,12 +105,12 @@ protected:
     }
     void doOrbit(QPoint from, QPoint to) override {
         const auto a = onBall(from), b = onBall(to);
-        // The camera goes the other way round than the design seems to turn.
+        // The camera turns in the opposite direction of the design's visible movement.
         rotateCamera(-std::asin(std::min(1.0, a.crossProduct(b).length())), a.crossProduct(b));
     }
 
 private:
-    /// A sphere, with a sheet around it that is never left.
+    /// The point on the ball under the mouse. Beside the ball, the surface continues as a flat sheet.
     DrGeVector3d onBall(QPoint at) const {
         const double x = at.x() - middle_.x(), y = middle_.y() - at.y(), away = std::hypot(x, y);
         const double height = away < radius_ / std::numbers::sqrt2

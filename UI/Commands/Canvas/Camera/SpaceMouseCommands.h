@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// Gives the buttons of a 3D mouse their commands. Made on the first call, and there from then on.
+/// Runs the commands for the buttons of a 3D mouse. The first call makes it, and it is never destroyed.
 class DefaultSpaceMouseEventSite : public SpaceMouseEventSite {
 public:
     static DefaultSpaceMouseEventSite* get();
@@ -14,7 +14,7 @@ private:
     DefaultSpaceMouseEventSite() { subscribe(); }
 };
 
-/// Passes a movement of the 3D mouse on as a step of an orbit.
+/// Reports movements of the 3D mouse as orbit steps.
 class SpaceMouseCameraListener : public SpaceMouseEventSite {
 public:
     static SpaceMouseCameraListener* get();

@@ -20,7 +20,7 @@ void roll(const CommandContext& context) {
     context.argument("double", CommandContext::doubleType, angle);
     GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     if (view && !isDrawing(*view))
-        // The picture turns clockwise when the camera turns the other way.
+        // To turn the picture clockwise, the camera turns counter-clockwise.
         changeCamera(*view, [&](Camera& camera, ViewFragment&) { camera.yaw(-angle); });
 }
 

@@ -11,10 +11,10 @@ KU_ADDIN_MEMBER(ZoomCmdDef);
 
 namespace {
 
-/// However far the mouse jumps, one step never reaches or passes the target.
+/// The least factor of a step, so that it never reaches or passes the target.
 constexpr double nearestStep = 0.05;
 
-/// The point under a place of the canvas in the plane of the camera's target.
+/// The point of the scene at a place of the canvas, in the plane of the camera's target.
 DrGePoint3d atTarget(const Ks::Scene::Camera& camera, const GraphicsCanvas& canvas, QPoint at) {
     const Ks::Scene::Projection projection(camera.parameters(), {canvas.width(), canvas.height()},
                                            camera.mirrorX(), camera.mirrorY());
@@ -79,7 +79,7 @@ void ZoomCmd::zoomByScroll(const MouseEvent& event) {
     Ks::Scene::Camera& camera = *scene->camera();
     const auto before = atTarget(camera, *scene->canvas(), event.logicalPosition());
     camera.zoom(factor, scene->view()->modelFragment()->bounds().diameter());
-    // The point under the mouse stays there.
+    // Moves the camera so that the point under the mouse stays there.
     const auto offset = before - atTarget(camera, *scene->canvas(), event.logicalPosition());
     camera.dolly(offset);
     cameraMoved(CameraCmdEvent::Zoom, scene->view(), camera, factor, offset);

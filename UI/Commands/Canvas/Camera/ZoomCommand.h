@@ -16,11 +16,11 @@ protected:
     }
 };
 
-/// Comes closer or goes away while the mouse moves up and down.
+/// Zooms while the mouse is moved up and down.
 class ZoomCmd : public CameraCmd {
 public:
     ZoomCmd(ZoomCmdDef* definition, const CommandContext& context);
-    /// One step of the wheel, towards the point under the mouse.
+    /// Handles a step of the wheel, which zooms towards the point under the mouse.
     static void zoomByScroll(const MouseEvent& event);
 
     void mouseDragBegin(MouseEvent& event) override;

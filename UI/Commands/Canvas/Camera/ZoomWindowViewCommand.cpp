@@ -77,14 +77,15 @@ void ZoomWindowViewCmd::zoom() {
     changeCamera(*view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
         const Ks::Scene::Projection projection(camera.parameters(), {size.width(), size.height()},
                                                camera.mirrorX(), camera.mirrorY());
-        // What the rectangle shows may be nearer than the target, and would come out too large.
+        // Uses the depth of the object in the rectangle. If it is nearer than the target, it would get too
+        // large.
         double depth = projection.targetDepth();
         if (middle)
             depth = projection.worldToScreen(middle->sceneSelection().hitInfo.worldPoint()).z;
         const auto corner = [&](double x, double y) {
             return projection.screenToWorld({x, size.height() - y, depth});
         };
-        // All four corners, since a rectangle on the screen is none along the axes of the world.
+        // All four corners are needed, since the rectangle isn't aligned with the axes of the world.
         camera.fit({corner(part.left(), part.top()), corner(part.right(), part.top()),
                     corner(part.left(), part.bottom()), corner(part.right(), part.bottom())},
                    double(size.width()) / std::max(1, size.height()));

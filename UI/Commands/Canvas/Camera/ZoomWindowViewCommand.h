@@ -14,7 +14,7 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// Shows what lies in a rectangle that the user draws, by a drag or by two clicks. Then it is over.
+/// Shows the part of the view inside a rectangle, which the user draws by a drag or by two clicks.
 class ZoomWindowViewCmd : public CameraCmd {
 public:
     ZoomWindowViewCmd(ZoomWindowViewCmdDef* definition, const CommandContext& context);

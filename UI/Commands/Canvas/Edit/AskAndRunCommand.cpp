@@ -6,7 +6,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Asks the question of a blocking check, and runs the blocked command if the user goes on.
+/// Asks the question of a blocking check, and runs the delayed command if the user agrees.
 class AskAndRunCmd : public StackingCommand {
 public:
     AskAndRunCmd(CommandDefinition* definition, const CommandContext& context)
@@ -43,7 +43,7 @@ struct AskAndRunCmdDef : SimpleCommand {
         : SimpleCommand(
               {.id = "AskAndRunCmd", .name = localizedString("AskAndRun", "AskAndRun"), .readonly = false}) {
         setCmdInternal(true);
-        // A recording has the command that it runs.
+        // Only the delayed command is recorded.
         scriptable(false);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {

@@ -17,13 +17,13 @@ bool isDerived(Ks::Entity* object) {
     return derived && derived->isDerived();
 }
 
-/// The selection, unless it must not be changed.
+/// The selection; null if it can't be changed.
 const Ks::SelectionSet* changeableSelection() {
     const Ks::SelectionSet* selection = SelectionMgr::activeSessionSelectionSet();
     return selection && !ActiveAssetUtils::isSelectionSetReadonly(*selection) ? selection : nullptr;
 }
 
-/// Puts the selected objects on the clipboard. They stay where they are until they are pasted elsewhere.
+/// Puts the selected objects on the clipboard. They stay in their place until they are pasted.
 void cut(const CommandContext&, Ks::Status& status) {
     const Ks::SelectionSet* selection = changeableSelection();
     if (!selection)
@@ -46,7 +46,7 @@ void cut(const CommandContext&, Ks::Status& status) {
                                           "Cut/Restructure operation is not supported on Derived entities."));
 }
 
-/// While the home tab is shown, no design is active.
+/// On the home tab there is no active design.
 bool isInDesign(const CommandContext& context) {
     return context.assetSession() && ActiveAssetUtils::assetSession();
 }

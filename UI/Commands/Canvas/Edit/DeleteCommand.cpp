@@ -19,7 +19,7 @@ Ks::IString deleteName() {
     return localizedString("DeleteCommand", "Delete");
 }
 
-/// What belongs to an inserted design is changed where that design is open.
+/// Whether the object belongs to an inserted design, in which it has to be changed.
 bool isExternal(const ObjectPath& path) {
     return path.leaf()->asset()->document() != path.entities().front()->asset()->document();
 }
@@ -40,7 +40,7 @@ void execute(Ks::Request* request, Ks::Status& status) {
     request->destroy();
 }
 
-/// Each pass takes as many of the objects as one of them can delete with itself.
+/// Deletes objects that belong together. Each step deletes as many as one of them can include in its request.
 void deleteTogether(std::vector<ObjectPath> paths, Ks::Status& status) {
     while (!paths.empty()) {
         auto* first = Ks::query<IDeletable>(paths.front().leaf());
@@ -63,7 +63,7 @@ void deleteTogether(std::vector<ObjectPath> paths, Ks::Status& status) {
     }
 }
 
-/// It does not know what is selected: the objects themselves say how they are deleted.
+/// Asks each selected object for the request that deletes it.
 void deleteSelected(const CommandContext& context, Ks::Status& status) {
     SelectionMgr* const selected = selection(context.assetSession());
     if (!selected || selected->selectionSet()->isEmpty())
@@ -80,10 +80,10 @@ void deleteSelected(const CommandContext& context, Ks::Status& status) {
     selected->selectionSet()->clear();
     selected->highlightSet()->clear();
 
-    // The requests are steps of one change, which the user takes back at once.
+    // All requests are combined into one step for undo.
     Ks::TransactionScope change(context.asset()->transactionMgr(), deleteName(), deleteId);
     for (const ObjectPath& path : alone)
-        if (auto* object = Ks::query<IDeletable>(path.leaf()))  // it may have gone with another one
+        if (auto* object = Ks::query<IDeletable>(path.leaf()))  // it may have been deleted with another one
             execute(object->provideDeleteRequest(path), status);
     deleteTogether(std::move(together), status);
     change.commit();
@@ -105,7 +105,7 @@ struct DeleteCmdDef : SimpleCommand {
                          .readonly = false,
                          .repeatable = true,
                          .undisturbing = true,
-                         // A named view has a "Delete" of its own there.
+                         // The context menu of a named view has its own "Delete".
                          .inContextMenuIf = [] { return !NamedViewsUtils::getSelectedNamedView(); },
                          .whileEditingInPlace = false,
                          .applies = canDelete,

@@ -24,12 +24,13 @@ bool isSelectedElsewhere(const CommandContext& context) {
 void findInBrowser(const CommandContext& context) {
     if (!onlySelection())
         return;
-    // It may be hidden, or folded to make room.
+    // The browser may be hidden, or folded for lack of room.
     CommandDefinitionMgr::get()->executeCommand(L"ShowBrowserCommand", context);
     BrowserManager::createAndDisplay(context.assetSession(), onlySelection()->logicalPath());
 }
 
-/// Around the selected object; for one without a size, around the nearest component that holds it.
+/// The box around the selected object. If it has no size, the box around the nearest component that contains
+/// it.
 Ks::BBox selectedBox() {
     Ks::BBox box;
     auto way = onlySelection() ? onlySelection()->logicalPath().entities() : Ks::ObjectPath().entities();

@@ -17,8 +17,8 @@ bool hasSession(const CommandContext& context) {
     return context.assetSession();
 }
 
-/// A dialog that begins with the choice between "Adaptive" and "Fixed". Its values are only shown for the
-/// second.
+/// A dialog that begins with the choice between "Adaptive" and "Fixed". Its values are only shown for
+/// "Fixed".
 class AdaptiveOrFixedCmd : public DialogCommand {
 protected:
     using DialogCommand::DialogCommand;
@@ -36,7 +36,7 @@ protected:
         input->show(isFixed());
         return input;
     }
-    /// `value` is in the unit, and has to be greater than 0.
+    /// `value` is in this unit and must be greater than 0.
     RealValueCommandInput* addAmount(CommandInputSet* set, Info* info, const Ks::Units::Unit* unit,
                                      double value) {
         auto* const input = RealValueCommandInput::make(set, std::uint8_t(2 + values_.size()), info, unit);
@@ -62,7 +62,7 @@ private:
     std::vector<CommandInputBase*> values_;
 };
 
-/// Every change shows at once; cancelling takes it back.
+/// All changes are shown immediately. Cancelling restores the former values.
 class DefineGridCmd : public AdaptiveOrFixedCmd {
 public:
     DefineGridCmd(CommandDefinition* definition, const CommandContext& context)
@@ -105,7 +105,7 @@ protected:
 
 private:
     Ks::Scene::GridOptionsGroup& options_ = *Ks::Scene::GridOptionsGroup::get();
-    /// Of this design's unit, whichever design is active when the dialog ends.
+    /// The options for this design's unit, which don't change when another design is activated.
     const Ks::Scene::GridOptionsGroup::FixedGrid fixedGrid_ =
         options_.fixedGrid(ActiveAssetUtils::findSimpleLengthUnit()->abbreviation());
     const bool wasAdaptive_ = snaps().adaptiveGrid();
@@ -128,7 +128,7 @@ struct DefineGridCmdDef : DialogCommandDefinition<DefineGridCmd> {
 };
 KU_ADDIN_MEMBER(DefineGridCmdDef);
 
-/// Nothing changes until the dialog is accepted.
+/// The values are only stored when the user accepts the dialog.
 class SetSnapValueCmd : public AdaptiveOrFixedCmd {
 public:
     SetSnapValueCmd(CommandDefinition* definition, const CommandContext& context)
@@ -196,7 +196,7 @@ const SimpleCommands incrementalMoveCommands{
          return incrementalMove(false, "DisableAdaptiveSnapCmd", "Disable Incremental Move", "Disable snap.");
      }}};
 
-/// The same switch as a check box.
+/// The same command as a check box.
 class ToggleIncrementalMoveCmdDef : public SimpleCommand,
                                     private ICheckboxControlHandler,
                                     private Ks::OptionEventSite {

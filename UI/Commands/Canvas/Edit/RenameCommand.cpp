@@ -35,7 +35,7 @@ protected:
         auto paths = assetSession()->selectionManager()->selectionSet()->paths();
         std::erase_if(
             paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
-        // Named views have rules of their own for their names, and their folder keeps its name.
+        // Names of views have their own rules, and their folder can't be renamed.
         if (paths.size() == 1 && Ks::query<Ks::NameView::NamedView>(paths[0].leaf()))
             return renameView(paths[0].leaf()->name());
         std::erase_if(paths, [](const Ks::ObjectPath& path) {
@@ -106,7 +106,8 @@ bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
            !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());
 }
 
-/// Menus show the key to which the browser listens. A shortcut of the command would rename without a name.
+/// Menus show the key, which the browser handles. As a shortcut of the command it would rename without asking
+/// for the name.
 InputControl* RenameCommandDef::onInputControl() {
     static Info withKey{info()->key(), info()->name(), Ks::HString("F2")};
     static InputControl control(&withKey);

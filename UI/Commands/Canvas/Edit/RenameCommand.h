@@ -10,7 +10,7 @@ public:
     RenameCommandDef() : CommandDefinition(info()) {}
     static Info* info();
     static const Ks::UniqueString* newNameArgument();
-    /// The user types the name into the tree of the design.
+    /// Lets the user enter the name in the browser.
     void onClicked() override;
 
 protected:

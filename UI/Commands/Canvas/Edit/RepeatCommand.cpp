@@ -27,7 +27,7 @@ protected:
     }
 };
 
-/// Runs the last command again, and is called after it.
+/// Runs the last command again. Its own name contains that of the command.
 class RepeatCmdDef : public CommandDefinition {
 public:
     RepeatCmdDef() : CommandDefinition(info()) {

@@ -8,11 +8,11 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Writes what the mouse does on the canvas into the recorded script, as long as it selects.
+/// Records mouse events on the canvas while the mouse selects objects.
 class SelectRecorder : public MouseEventSite {
 public:
-    /// From the start, and so before the select command: a click is written before the selection that it
-    /// makes, and doesn't change that again when it is replayed.
+    /// Subscribes before the select command does, so that a click is recorded before the selection that it
+    /// makes. In a replay, the click can't change the selection afterwards.
     SelectRecorder() { MouseEventSource::get()->subscribe(this); }
 
     bool records = false;

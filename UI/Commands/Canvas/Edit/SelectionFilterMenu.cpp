@@ -8,8 +8,8 @@ namespace {
 constexpr const wchar_t* all = L"selectAllFilters";
 constexpr const wchar_t* through = L"selectThrough";
 
-/// The menu of what can be selected. Two of its items are special: one stands for all others, and one lets
-/// clicks reach what lies behind.
+/// The menu with the kinds of objects that can be selected. It has two special items: one switches all kinds,
+/// and one makes hidden objects selectable.
 class SelectionFilterMenu : public CommandDefinitionUI, public IMenuControlHandler {
 public:
     explicit SelectionFilterMenu(SelectionFilterCmdDef* definition) : definition_(definition) {}

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int part = 1, assembly = 2;
 
-/// Commands that make another kind of design of the active one, and which it is after them and before.
+/// A command that converts the active design, with the kinds of design before and after it.
 struct Conversion {
     const wchar_t* command;
     int after, before;
@@ -23,7 +23,7 @@ constexpr Conversion conversions[] = {
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 
-/// Has the window follow when a step comes or goes.
+/// Updates the window after undo and redo.
 class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
 public:
     UndoRedoFollower() {
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    /// A document may hold several designs: the one in which a step was done again is shown.
+    /// Shows the design in which a step was redone, since a document may contain several designs.
     static void showRedoneDesign(AssetSession* session) {
         AssetSession* const active = SessionMgr::assetSession(session->asset()->document()->activeAsset());
         auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(session));

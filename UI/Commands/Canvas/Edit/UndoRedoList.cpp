@@ -14,7 +14,8 @@ namespace {
 
 constexpr std::size_t longestList = 30;
 
-/// The command that made a step. Steps inside a command may only have its name, with more behind it.
+/// The command that has made a step. Steps of a command may have a name that only begins with that of the
+/// command.
 const Info* commandOf(const Ks::Transaction& step) {
     const auto* manager = CommandDefinitionMgr::get();
     if (const auto* command = manager->findCommandDefinitionById(step.cmdKey()))
@@ -26,8 +27,8 @@ const Info* commandOf(const Ks::Transaction& step) {
     return nullptr;
 }
 
-/// The list beside the undo or redo button: the steps of the design, the next one first. Choosing one goes
-/// that far.
+/// The list at the undo or redo button. It has the steps of the design, the next one first. Choosing a step
+/// undoes or redoes all steps up to it.
 class UndoRedoList : public CommandDefinitionUI, public IListControlHandler {
 public:
     explicit UndoRedoList(UndoRedoDropDownCommandDef* definition) : definition_(definition) {}
@@ -45,13 +46,13 @@ public:
         return list_;
     }
     void onPrepareList() override { refresh(); }
-    /// What the button would do.
+    /// The tooltip of the button names the next step.
     Ks::IString onUpdateTooltip(Info*) override { return CommandUtilities::makeText(definition_->isUndo()); }
 
     void onListSelectionChanged(Info* chosen) override {
         if (entries_.empty())
             return;
-        // The button itself stands for the first step.
+        // The button itself is not in the list, and means the first step.
         const auto found = std::find_if(entries_.begin(), entries_.end(),
                                         [chosen](const Entry& entry) { return entry.info.get() == chosen; });
         auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -66,7 +67,7 @@ private:
     struct Entry {
         std::unique_ptr<Info> info;
         Ks::IString group;
-        /// Headings, which are no step, go one step like the button.
+        /// Headings are no steps. They act like the button.
         int step;
         bool isHeading;
     };
@@ -80,7 +81,7 @@ private:
     void refresh() {
         const auto steps =
             UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
-        // Each design numbers its own steps.
+        // The numbers of steps are only unique within a design.
         std::vector<std::pair<int, Ks::IString>> shown;
         for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
             shown.emplace_back(steps[i]->id(), steps[i]->userName());
@@ -94,7 +95,7 @@ private:
         for (const Entry& entry : entries)
             items.push_back(entry.info.get());
         list_->items(items);
-        // The one that was just chosen may be among the old ones.
+        // Destroyed later, since the chosen entry may be one of the old ones.
         const auto old = std::make_shared<Entries>(std::exchange(entries_, std::move(entries)));
         Ks::Application::get()->tasks(0)->add([old] {});
     }
@@ -107,7 +108,7 @@ private:
                                           command ? command->icon() : Resources::TextCommand(),
                                           ToolTipInfo(text));
         };
-        // The second of a group brings the heading for both.
+        // The second step of a group adds the heading for both.
         const auto belongs = [&](std::size_t fromEnd) {
             return entries.size() >= fromEnd && entries[entries.size() - fromEnd].group == group;
         };

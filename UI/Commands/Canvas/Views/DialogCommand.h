@@ -7,7 +7,7 @@
 
 namespace Ku::Commands {
 
-/// A small dialog of inputs about the view.
+/// A small dialog with settings of the view.
 class DialogCommand : public InteractiveCommand {
 protected:
     DialogCommand(CommandDefinition* definition, const CommandContext& context)
@@ -15,7 +15,7 @@ protected:
         isReportV2(true);
         domainIntent(L"Platform");
     }
-    /// The info of an input. Its id is the key of its text, if it has none of its own.
+    /// The info of an input. `id` is the key of its text if `key` isn't.
     Info* named(const char* key, const char* name, const char* id = nullptr,
                 Ks::ImageSetResource* icon = nullptr) {
         return &infos_.emplace_back(Ks::ToIString(id ? id : key), localizedString(key, name), icon);
@@ -25,7 +25,7 @@ private:
     std::list<Info> infos_;
 };
 
-/// Declared as a simple command is, but each run is a `Dialog`.
+/// Declared like a simple command, but each run shows a `Dialog`.
 template <class Dialog>
 class DialogCommandDefinition : public SimpleCommand {
 public:

@@ -47,7 +47,7 @@ protected:
 
 private:
     static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
-        // The menu of effects has asked the user by now; a script, recorded or not, is not asked.
+        // The menu of effects has asked the user already. Scripts aren't asked.
         const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
         if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
             GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
@@ -57,7 +57,7 @@ private:
     const char* const reportedAs_;
 };
 
-/// `KuCommands.ViewCameraCmd ViewCameraOrthoCommand`
+/// The parameter of `KuCommands.ViewCameraCmd ViewCameraOrthoCommand` and the like.
 void addChoice(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     if (parameters.parameters() > 0)
         context.addArgument(ViewCmdDefBase::cmdIdArgument(), parameters[0]);
@@ -85,7 +85,7 @@ ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
             items_.emplace_back(Ks::ToIString(choice.id),
                                 localizedString(choice.nameKey ? choice.nameKey : choice.id, choice.name),
                                 choice.icon, ToolTipInfo(), choice.shortcut);
-        // Keys belong to commands. Two lists may share a choice; its key then works with either.
+        // Keys need their own command. If two lists have the same choice, one command is enough.
         if (!*choice.shortcut || CommandDefinitionMgr::get()->findCommandDefinitionById(item.key()))
             continue;
         const auto isOffered = [id = choice.id](const CommandContext& context) {

@@ -32,7 +32,7 @@ bool offersCameraList() {
     return !isSplit() && (!workspace || workspace->supportsCameraList());
 }
 
-/// They would be taken for edges.
+/// Hides the surface normals, which would look like edges.
 void hideSurfaceNormals() {
     if (!graphics().enableSurfaceNormalDisplay())
         return;
@@ -42,7 +42,7 @@ void hideSurfaceNormals() {
 
 constexpr int visibleEdgesOnly = 2;
 
-// Style and projection belong to the active viewport; the options only remember them for new ones.
+// Style and projection belong to the active viewport. The options only store them for new viewports.
 
 DisplaySetting visualStyles(const char* id) {
     const auto read = [] {
@@ -112,7 +112,7 @@ DisplaySetting projections(const char* id) {
                 {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
 }
 
-/// A list that exists twice: for a single view, and for the active one of several.
+/// Some lists exist twice: for a single viewport, and for the active one of several.
 DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting setting,
                          CommandDeclaration::TextCommand textCommand = {}) {
     setting.offered = std::move(condition);
@@ -120,7 +120,7 @@ DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting
     return setting;
 }
 
-/// In the order of the list. "Theme" is no environment: it stands for the one that goes with the theme.
+/// In the order of the list. "Theme" means the environment that belongs to the theme.
 constexpr std::wstring_view environments[] = {L"Night",   L"Grey",  L"Studio", L"Blue",
                                               L"Horizon", L"Field", L"Theme"};
 
@@ -266,7 +266,7 @@ DISPLAY_SETTING(ToggleGridSnapCmdDef, {
     .choices = {{"GridSnappingOnCommand", "Grid Snap On", 1, "ViewGridNumbersOnCommand"},
                 {"GridSnappingOffCommand", "Grid Snap Off", 0, "ViewGridNumbersOffCommand"}}});
 
-// It has no choices of its own: it heads the menu that holds the others.
+// It has no choices, since it is the title of the menu with the others.
 DISPLAY_SETTING(ViewDisplayCmdDef, {
     .id = "ViewDisplayCommand", .name = "Display Settings", .icon = Resources::ViewDisplay(),
     .state = {[] { return 0; }}});

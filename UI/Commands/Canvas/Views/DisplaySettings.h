@@ -11,18 +11,18 @@ class PythonTextCommandInfo;
 
 namespace Ku::Commands {
 
-/// A setting of the view with all its choices: the visual style, the projection, shadows …
+/// A setting of the view with its choices, such as the visual style, the projection or shadows.
 struct DisplaySetting {
     struct Choice {
         const char* id;
         const char* name;
         int value;
-        /// The key of the name, where it is not the id.
+        /// The key of the name, if it is not the id.
         const char* nameKey = nullptr;
         Ks::ImageSetResource* icon = nullptr;
         const char* shortcut = "";
     };
-    /// Where the setting is kept.
+    /// Reads and changes the setting.
     struct State {
         std::function<int()> read;
         std::function<void(int)> write;
@@ -34,28 +34,28 @@ struct DisplaySetting {
     Ks::ImageSetResource* icon = nullptr;
     const char* tooltip = nullptr;
     CommandDeclaration::TextCommand textCommand;
-    /// Without one it is offered in every design that can be modelled.
+    /// By default, it is offered in every design that can be modelled.
     CommandDeclaration::Condition offered;
-    /// Whether graphics presets decide it. The first choice is then "on", the last "off".
+    /// Whether graphics presets include the setting. Then the first choice is "on" and the last one "off".
     bool inPresets = false;
-    /// The attribute under which the choice is reported.
+    /// The attribute for the choice in usage reports.
     const char* reportedAs = "ViewDisplayCmdId";
     bool movesCamera = false;
     State state;
     std::vector<Choice> choices;
 };
 
-/// A setting as a list of its choices, with its text command. Its command carries out the choices of all
-/// settings, whichever id it is given.
+/// A setting as a list of its choices, with a text command. The command can apply the choices of all
+/// settings.
 class ViewDisplayCmdDefBase : private Detail::DeclaredInfo, public ViewCmdDefBase {
 public:
     explicit ViewDisplayCmdDefBase(DisplaySetting setting);
     ~ViewDisplayCmdDefBase() override;
-    /// The definition with this id; it has to exist.
+    /// The definition with this id, which must exist.
     static ViewDisplayCmdDefBase& of(std::wstring_view id);
 
     const DisplaySetting& setting() const { return setting_; }
-    // For settings that are either on or off.
+    // For settings with only two choices, on and off.
     bool isOn() const { return setting_.state.read() != setting_.choices.back().value; }
     void turn(bool on);
 

@@ -9,7 +9,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Moves the ground up or down from where the design puts it. The design only changes when the user accepts.
+/// Moves the ground up or down. The design is only changed when the user accepts the dialog.
 class GroundPlaneOffsetCommand : public DialogCommand {
 public:
     GroundPlaneOffsetCommand(CommandDefinition* definition, const CommandContext& context)
@@ -42,7 +42,7 @@ protected:
 
     void onCommandInputEventSink(CommandInputEvent& event) override {
         if (event.commandInput() == adaptiveInput_) {
-            // Either way the ground now lies where the design puts it.
+            // The ground is now at the design's own height.
             startOffset_ = 0;
             offsetInput_->value(0, false);
             offsetInput_->enable(!adaptiveInput_->value());
@@ -65,7 +65,7 @@ protected:
     }
 
 private:
-    /// In centimetres; the scene is drawn with single precision.
+    /// In centimetres. Scenes are drawn with single precision.
     static constexpr double farthest = 1e9;
 
     Ks::CommonData::CommonDataAssetSettings* settings() const {

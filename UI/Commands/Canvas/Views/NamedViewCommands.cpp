@@ -30,7 +30,7 @@ void takeNames(const Ks::TextCommandParameters& parameters, CommandContext& cont
     context.addArgument(newNameArgument, parameters[1]);
 }
 
-/// The name that a command was given, else that of the selected view.
+/// The name from the command's argument, or that of the selected view.
 Ks::IString wantedName(const CommandContext& context) {
     const Ks::IString name = context.argumentAsString(nameArgument);
     const auto selected = NamedViewsUtils::getSelectedNamedView();
@@ -42,7 +42,7 @@ void execute(Ks::Request* request, Ks::Status& status) {
     request->destroy();
 }
 
-/// The browser shows the new view. Only one that was added to a selected folder takes over the selection.
+/// Shows the new view in the browser. It is only selected if its folder was.
 void reveal(NamedView* view) {
     Ks::SelectionSet& selection = *SelectionMgr::activeSessionSelectionSet();
     for (const Ks::ObjectPath& path : selection.paths()) {
@@ -87,7 +87,7 @@ void removeView(const CommandContext& context, Ks::Status& status) {
         execute(DeleteNamedViewRequest::make(context.asset(), name), status);
 }
 
-/// The canvas keeps its projection; a view of the other kind shows as much at its target as it did.
+/// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.
 void restore(const CommandContext& context) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();
@@ -109,7 +109,7 @@ bool isFolderSelected() {
     return views && views->asset() == ActiveAssetUtils::asset();
 }
 
-/// A named-view command, which scripts also reach as `NamedView.<name>`.
+/// A command for named views, which scripts can also run as `NamedView.<name>`.
 class NamedViewCommand : public SimpleCommand {
 public:
     NamedViewCommand(CommandDeclaration command, const char* name, const char* help)
@@ -201,7 +201,7 @@ struct RestoreCameraCmdDef : NamedViewCommand {
 };
 KU_ADDIN_MEMBER(RestoreCameraCmdDef);
 
-/// These work in a read-only design too, so the user has to know that the change won't stay there.
+/// These commands are possible in a read-only design, so the user is told that the change won't be saved.
 const BlockingCheck readOnlyDesign{[](const CommandDefinition& command, const CommandContext& context) {
     static constexpr std::wstring_view changes[] = {L"AddNamedViewCommand", L"UpdateNamedViewCameraCommand",
                                                     L"RemoveNamedViewCommand", L"GroundPlaneOffsetCommand"};

@@ -84,14 +84,14 @@ void synchronize(const CommandContext& context) {
     if (wanted == syncOn && showsFour(context)) {
         SplitViewUtil::get()->defaultSize();
         settings->syncWindow(true);
-        // The viewports only stay together if they start together.
+        // Shown again, so that all viewports start in the same position.
         SplitViewUtil::get()->showMultiViewPorts();
     } else if (wanted == syncOff && settings) {
         settings->syncWindow(false);
     }
 }
 
-/// Each is only shown while it can be used, so that one key goes back and forth.
+/// Each command is only visible while it can be used, so that one key can switch between two.
 CommandDeclaration viewportCommand(CommandDeclaration command) {
     command.groups = {CommandGroup::BaseGroup, CommandGroup::CameraGroup, CommandGroup::ModifyGroup};
     command.undisturbing = true;
@@ -168,7 +168,7 @@ struct SplitViewWindowSyncCmdDef : SwitchMenu {
 };
 KU_ADDIN_MEMBER(SplitViewWindowSyncCmdDef);
 
-/// The button for all of them: it divides the canvas, or makes it one again.
+/// The button for all of them. It splits the canvas, or shows a single one again.
 class ViewPortCmdBaseDef : public SimpleCommand, public IListControlHandler {
 public:
     ViewPortCmdBaseDef()
@@ -184,7 +184,7 @@ public:
 
     void onPrepareList() override {
         list_->items(offered());
-        // These are actions: none of them stays chosen.
+        // The entries are actions, so none stays selected.
         list_->selectedItem(nullptr);
     }
     void onListSelectionChanged(Info* chosen) override {
@@ -204,7 +204,7 @@ protected:
     }
 
 private:
-    /// The entry that "viewType" names; without the argument, the first one.
+    /// Runs the entry in the argument "viewType", or the first one if there is no argument.
     static void runEntry(const CommandContext& context) {
         const Ks::IString wanted = context.argumentAsString(viewTypeArgument);
         for (const Info* entry : offered())
@@ -224,7 +224,7 @@ private:
 };
 KU_ADDIN_MEMBER(ViewPortCmdBaseDef);
 
-/// A text command that needs a design on a canvas.
+/// A text command that needs a visible design.
 Ks::TextCommandFunction::Body withViews(std::function<void(SplitViewMgr&)> act) {
     return [act](const Parameters&) -> Result {
         if (!SceneUtilities::getActiveAssetGraphicView())
@@ -268,7 +268,7 @@ Result nextAsset(const Parameters&) {
 
 const Ks::TextCommandSubjectArea area{"SplitView", "Text commands that control split view behavior"};
 const Ks::TextCommandFunction textCommands[] = {
-    // Only a mark in transcripts: the commands of a design already rest when another one is activated.
+    // Only a mark in recordings. Activating another design pauses the command anyway.
     {"SplitView", "CancelCommandInOtherView",
      "Cancel the command when picking in an inactive view to activate it.", "",
      [](const Parameters&) { return Result(); }},

@@ -43,7 +43,7 @@ void SwitchMenu::onDropDownStart() {
 void SwitchMenu::onMenuSelectionChanged(MenuItem* item) {
     const auto chosen =
         std::ranges::find(switches_, item->source, [](const Switch& one) { return &one.info; });
-    // A copy, since the menu may be filled again while a question is open.
+    // A copy, since the menu may be filled again while the user is being asked.
     const auto turn = chosen != switches_.end() ? chosen->turn : nullptr;
     if (turn && isAvailable(CommandContext::activeContext(CommandContext::menu)))
         turn(item->selected);
@@ -61,7 +61,7 @@ Switch settingSwitch(std::wstring_view id, bool enabled = true) {
     return {*setting.info(), setting.isOn(), enabled, [&setting](bool on) { setting.turn(on); }};
 }
 
-/// False when the user would rather keep the preset.
+/// Returns false when the user wants to keep the preset.
 bool leavePreset() {
     auto& preset = GraphicsOptionGroup::get()->graphicsPresetOption;
     if (preset() == customPreset)
@@ -115,7 +115,7 @@ Switches effects() {
              effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
              effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
     }
-    // Ray tracing brings its own shadows.
+    // Ray tracing has its own shadows.
     const bool shaded = !LuxtraceSettings::get()->isEnabled();
     list.insert(list.end(),
                 {effectSwitch(L"ViewObjectShadowCommand", shaded && allowed(Throttler::objectShadow)),
@@ -131,7 +131,7 @@ Switches gridAndSnaps() {
             settingSwitch(L"ToggleGridSnapCommand")};
 }
 
-/// The scene follows the list of hidden kinds that is kept with the design.
+/// A switch for kinds of objects. The scene hides the kinds in the list that the design stores.
 Switch kindsSwitch(Info info, const std::vector<Ks::IString>& kinds) {
     const auto settings = ViewCmdUtility::getCommonDataAssetSettings();
     const auto isMine = [kinds](const Ks::IString& kind) { return std::ranges::count(kinds, kind) > 0; };

@@ -7,10 +7,10 @@
 
 namespace Ku::Commands {
 
-/// A drop-down menu of switches. It is filled anew whenever it opens, and so is never out of date.
+/// A drop-down menu of switches. It is filled each time when it opens.
 class SwitchMenu : public SimpleCommand, public IMenuControlHandler {
 public:
-    /// One without a key is a line between the others.
+    /// A switch without a key is a separator.
     struct Switch {
         Info info;
         bool on = false;

@@ -13,7 +13,7 @@ class NavoraViewFragment;
 
 namespace Commands {
 
-/// A setting of the view as a list of choices. The chosen entry's id reaches the command as the argument
+/// A setting of the view as a list of choices. The command gets the id of the chosen entry as the argument
 /// "CmdId".
 class ViewCmdDefBase : public CommandDefinition, public IListControlHandler {
 public:
@@ -32,9 +32,9 @@ protected:
     bool isInputControlCreated() override;
     void onUpdateInputControl(const CommandContext& context) override;
 
-    /// Appends the entries, once.
+    /// Appends the entries. Called once.
     virtual void onSetupListItems(std::vector<Info*>& items) = 0;
-    /// The entry for the state of the shown design; null for none.
+    /// The entry for the present state of the active design, or null.
     virtual Info* onSelectedItem(const std::vector<Info*>& items) = 0;
     /// Runs the command for the entry with this id.
     void choose(const Ks::IString& id);
@@ -43,7 +43,7 @@ private:
     ListControl* list_ = nullptr;
 };
 
-/// What such a definition runs. The setting itself is changed by derived classes.
+/// The command of such a definition. Derived classes change the setting.
 class ViewCmd : public Command, public IStackingCategory {
 public:
     ViewCmd(CommandDefinition* definition, const CommandContext& context);
@@ -55,7 +55,7 @@ protected:
     Ks::IString chosen() const { return commandContext().argumentAsString(ViewCmdDefBase::cmdIdArgument()); }
 };
 
-/// What belongs to the view of a session; without one to that of the active design. All may be null.
+/// Access to the view of a session, or of the active design. All pointers may be null.
 namespace ViewCmdUtility {
 GraphicsView* getGraphicsView(AssetSession* session = nullptr);
 Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSession* session = nullptr);
@@ -63,7 +63,7 @@ Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSes
 Ks::Scene::GroupNode* getActiveModelFragmentNode(AssetSession* session = nullptr);
 NavoraViewFragment* getNavoraViewFragment();
 bool inRenderWorkspace();
-/// Of the active design in a window; -1 stands for the active one.
+/// The settings of the active design in a window; -1 means the active window.
 Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> getCommonDataAssetSettings(int window = -1);
 }  // namespace ViewCmdUtility
 

@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// With `to`, the command is offered only while it would change something; without, it toggles.
+/// With `to`, the command is only enabled if it would change something. Without it, the command toggles.
 CommandDeclaration colorCycling(const char* id, const char* name, Ks::ImageSetResource* icon,
                                 std::optional<bool> to = {}, const char* help = nullptr) {
     auto& cycling = Ks::Scene::GraphicsOptionGroup::get()->MaterialColorCycling;

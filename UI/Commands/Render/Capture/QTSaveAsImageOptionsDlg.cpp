@@ -43,8 +43,8 @@ QString withPoint(QString number) {
     return number.replace(',', '.');
 }
 
-/// Takes no number outside its range, not even half-way. Whatever the system's language, the fraction comes
-/// after a point, as the dialog writes it, or after a comma.
+/// Only accepts numbers in its range. Independent of the language, the decimal sign is a point, which the
+/// dialog itself uses, or a comma.
 class QTDoubleValidator : public QDoubleValidator {
 public:
     QTDoubleValidator(double least, double most, int decimals, QObject* parent)
@@ -58,12 +58,12 @@ public:
     }
 };
 
-/// Without the fraction, also when division has left a whole number a hair too small.
+/// The integer part. A tiny amount is added, since a division may result in a value just below an integer.
 int whole(double value) {
     return int(std::clamp(value + 1e-7, 0.0, 1e9));
 }
 
-/// Cut, not rounded.
+/// Decimals are cut off, not rounded.
 QString numberText(double value, bool keepDecimals) {
     return QString::number(keepDecimals ? whole(value * 100) / 100.0 : whole(value), 'g', 12);
 }
@@ -113,7 +113,7 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
         height_.value = width_.value / aspect();
     buildForm();
 
-    // A ray-traced picture is taken as the canvas shows it.
+    // A ray-traced picture can only be saved as it is in the canvas.
     if (view && view->canvas()->photo()) {
         transparent_->setChecked(false);
         transparent_->setEnabled(false);
@@ -134,7 +134,7 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
 }
 
 QTSaveAsImageOptionsDlg::~QTSaveAsImageOptionsDlg() {
-    // A ray-traced picture left nothing to choose.
+    // There are no other sizes for a ray-traced picture.
     if (sizes_->count() == 1)
         return;
     forEachOption([](auto& option, const auto& value) { option(value); });
@@ -289,7 +289,7 @@ void QTSaveAsImageOptionsDlg::refresh() {
 }
 
 int execSaveAsImageOptionsDialog(SaveAsImageOptions* options) {
-    // The canvas, which owns the dialog, may go while it is open.
+    // Guarded, since the canvas that owns the dialog may be destroyed meanwhile.
     const QPointer<QDialog> dialog = new QTSaveAsImageOptionsDlg(options);
     const int result = DialogScript::get()->run(*dialog);
     delete dialog;

@@ -10,24 +10,24 @@ class QLineEdit;
 namespace Ku {
 
 struct SaveAsImageOptions {
-    /// In pixels; 0 lets the view decide.
+    /// In pixels. 0 means the size of the view.
     int width = 0, height = 0;
     bool transparentBackground = false;
     bool antiAliasing = true;
 };
 
-/// Asks for the size and background of a captured image. It edits the options in place, and remembers its
-/// choices however it is closed.
+/// Asks for the size and background of a captured image. It changes the options directly, and remembers the
+/// choices even if it is cancelled.
 class QTSaveAsImageOptionsDlg : public QTFrameWindow {
 public:
     explicit QTSaveAsImageOptionsDlg(SaveAsImageOptions* options);
     ~QTSaveAsImageOptionsDlg() override;
 
 private:
-    /// The width or the height, with its row of the form.
+    /// The width or the height, with its row in the form.
     struct Side {
         int& pixels;
-        /// In the chosen unit.
+        /// The value in the chosen unit.
         double value = 0;
         QLineEdit* edit = nullptr;
         QLabel* output = nullptr;
@@ -52,7 +52,7 @@ private:
     bool lockRatio_ = true;
     int unitIndex_ = 0, sizeIndex_ = 0, resolution_ = 0;
     QSize window_{800, 600};
-    /// What the camera's aspect ratio leaves of the window.
+    /// The size of the view with the camera's aspect ratio.
     QSize framed_;
 
     QComboBox *sizes_ = nullptr, *units_ = nullptr;
@@ -61,7 +61,7 @@ private:
     QCheckBox *lock_ = nullptr, *transparent_ = nullptr, *smooth_ = nullptr;
 };
 
-/// 1 after OK, else 0.
+/// Returns 1 after OK, else 0.
 int execSaveAsImageOptionsDialog(SaveAsImageOptions* options);
 
 }  // namespace Ku

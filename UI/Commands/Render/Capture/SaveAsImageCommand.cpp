@@ -33,7 +33,7 @@ SnapshotEventSource* SnapshotEventSource::get() {
 namespace {
 
 constexpr const char* optionsArgument = "CaptureImageOptions";
-/// The ending of an image that a script saves to a project.
+/// The extension of an image that a script saves to a project.
 constexpr const char* typeArgument = "CaptureImageType";
 constexpr int largestAntiAliasedSide = 4096;
 
@@ -66,7 +66,8 @@ const struct ScreenshotFuncRegister {
     ~ScreenshotFuncRegister() { SceneUtilities::registerDocumentScreenshotFunctor(nullptr); }
 } screenshotFuncRegister;
 
-/// "800 0 true false": width, height, anti-aliasing, transparency. A missing side follows the view's shape.
+/// Reads options such as "800 0 true false": width, height, anti-aliasing and transparency. A missing side is
+/// computed from the shape of the view.
 std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize view) {
     const QStringList words = Ks::toQString(text).split(' ', Qt::SkipEmptyParts);
     bool isWidth = false, isHeight = false;
@@ -92,7 +93,7 @@ Ks::IString withImageEnding(const Ks::IString& path) {
     return path + L".png";
 }
 
-/// So that a replay has nothing to ask. The dialog itself records a local path.
+/// Records the destination, so that a replay needn't ask. A local path is recorded by the dialog.
 void record(const SaveFileDialogCloud& place) {
     CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), place.name);
     CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(place.folder->id()));
@@ -161,7 +162,7 @@ private:
         return status.isOk();
     }
 
-    /// Returns the file that was written.
+    /// Writes the image and returns its path.
     Ks::IString capture(const Ks::IString& path, Ks::Status& status) {
         parameters_["imageWidth"] = options_.width;
         parameters_["imageHeight"] = options_.height;
@@ -198,7 +199,7 @@ private:
         question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
         question.local.checkedByDefault = wantsLocal();
         question.cloud.checkedByDefault = !wantsLocal();
-        // People choose it in the dialog.
+        // A person chooses the type in the dialog.
         if (const Ks::IString type = commandContext().argumentAsString(typeArgument);
             type == L"jpg" || type == L"tif")
             question.cloud.type = type;

@@ -5,12 +5,12 @@
 
 namespace Ku::Commands {
 
-/// Capture Image ran with "GetImageDataOnly" and "SendBase64Image": a page waits for the picture.
+/// Capture Image has made a picture for a page, with the arguments "GetImageDataOnly" and "SendBase64Image".
 class SnapshotEvent : public Ks::Event {
 public:
     static constexpr char pageEvent[] = "captureThumbnail";
     explicit SnapshotEvent(Ks::HString payload) : payload(std::move(payload)) {}
-    /// JSON with "imageData", a data URL, and "localFilePath". The file belongs to the receiver.
+    /// JSON with "imageData", a data URL, and "localFilePath". The receiver has to delete the file.
     Ks::HString payload;
 };
 

@@ -16,7 +16,7 @@ bool mayBeRayTraced(const CommandContext& context) {
     return !session || !session->activeEnvironment() || isRenderWorkspace(*session);
 }
 
-/// Switches the ray tracing of the active canvas on and off. Its button shows which of the two it does next.
+/// Switches the ray tracing of the active canvas on and off.
 class InCanvasRenderCmdDef : public SimpleCommand, public QObject {
 public:
     InCanvasRenderCmdDef()
@@ -47,7 +47,7 @@ private:
 };
 KU_ADDIN_MEMBER(InCanvasRenderCmdDef);
 
-/// Each change takes effect at once; cancelling puts the values back.
+/// All changes have an immediate effect. Cancelling restores the former values.
 class InCanvasRenderSettingsCmd : public DialogCommand {
 public:
     InCanvasRenderSettingsCmd(CommandDefinition* definition, const CommandContext& context)

@@ -76,7 +76,7 @@ QtInCanvasRenderController::QtInCanvasRenderController(GraphicsCanvas* canvas, A
 }
 
 QtInCanvasRenderController::~QtInCanvasRenderController() {
-    // The canvas may go first, when the window's layout changes.
+    // The canvas may be destroyed first, when the window's layout changes.
     if (activeController == this)
         end();
 }
@@ -90,7 +90,7 @@ void QtInCanvasRenderController::end() {
     Ks::LXTRenderingProgressEventSource::get()->unsubscribe(this);
     settings_.view = nullptr;
     setRunning(false);
-    // At once, since the tracer holds on to the design.
+    // Done now, since the tracer keeps the design in memory.
     if (auto* const canvas = qobject_cast<GraphicsCanvas*>(parentWidget()))
         canvas->advancePhoto();
     hide();

@@ -16,9 +16,9 @@ namespace Commands {
 
 class QtInCanvasRenderProgressIndicator;
 
-/// The display in the corner of a ray-traced canvas. It drives the rendering: each report of the tracer is
-/// answered with one more step, until the user pauses or the chosen quality is reached. The canvas is ray
-/// traced for as long as it has one.
+/// The controls in the corner of a ray-traced canvas. They drive the rendering: after each step they start
+/// the next one, until the user pauses or the chosen quality is reached. The canvas is ray traced as long as
+/// they exist.
 class QtInCanvasRenderController : public QWidget,
                                    private Ks::LXTRenderingProgressEventSite,
                                    private EnvironmentEventSite,
@@ -33,7 +33,7 @@ public:
 
     void resumeRendering();
     void togglePlayPause();
-    /// Gives the canvas its usual look again; the display is deleted soon.
+    /// Ends the ray tracing, and deletes the controls later.
     void end();
 
 Q_SIGNALS:
@@ -41,7 +41,7 @@ Q_SIGNALS:
 
 protected:
     bool eventFilter(QObject* canvas, QEvent* event) override;
-    // Clicks on the display are not meant for the design behind it.
+    // Mouse events on the controls must not reach the design.
     void mousePressEvent(QMouseEvent*) override {}
     void mouseReleaseEvent(QMouseEvent*) override {}
     void mouseDoubleClickEvent(QMouseEvent*) override {}
@@ -59,14 +59,14 @@ private:
     void place();
 
     Ks::Scene::LuxtraceSettings& settings_ = *Ks::Scene::LuxtraceSettings::get();
-    /// Only ever compared.
+    /// The pointer is only compared.
     const AssetSession* const session_;
     QtInCanvasRenderProgressIndicator* const indicator_;
     QToolButton* const button_;
     float progress_ = 0;
 };
 
-/// Has the tracer take up its settings, and go on if it was paused.
+/// Makes the tracer read its settings, and continue if it was paused.
 void resumeInCanvasRenderIfPaused();
 
 }  // namespace Commands

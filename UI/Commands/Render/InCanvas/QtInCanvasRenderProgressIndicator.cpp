@@ -10,7 +10,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Where the bar begins, and how near a mark catches the handle.
+/// The position of the bar, and the distance at which a mark catches the handle.
 constexpr int barLeft = 4, barTop = 27, snap = 10;
 constexpr int sheenWidth = 30;
 
@@ -18,7 +18,7 @@ QColor color(const char* name) {
     return Theme::get()->color(name);
 }
 
-/// Returns its right end.
+/// Paints a badge and returns its right end.
 int paintBadge(QPainter& painter, int left, int top, const QString& text) {
     const QRect badge(left, top, painter.fontMetrics().horizontalAdvance(text) + 8, 21);
     painter.setPen(Qt::NoPen);
@@ -38,7 +38,7 @@ QtInCanvasRenderProgressIndicator::QtInCanvasRenderProgressIndicator(QWidget* pa
       endless_(localizedQString("InfiniteQualityText", "Infinite")) {
     setObjectName("RenderProgressIndicator");
     ensurePolished();
-    // The marks stand 60 pixels apart, or further where their labels need it.
+    // The marks have a distance of 60 pixels, or more if their labels need it.
     const auto half = [this](const QString& text) { return fontMetrics().horizontalAdvance(text) / 2; };
     if (const int needed = half(final_) + std::max(half(excellent_), half(endless_)) + 16; needed > 60) {
         const float scale = float(needed) / 60 + 0.01f;
@@ -59,7 +59,7 @@ void QtInCanvasRenderProgressIndicator::setInfiniteMode() {
     changed();
 }
 
-/// The timer runs only while the sheen shows, so that a paused picture costs nothing.
+/// The timer only runs while the bar is animated, so that a paused picture needs no time.
 void QtInCanvasRenderProgressIndicator::changed() {
     if (!running_ || !isEndless())
         timer_.stop();

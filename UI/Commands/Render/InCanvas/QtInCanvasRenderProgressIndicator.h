@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// Shows how far a ray-traced picture has come. Its handle chooses the quality at which rendering stops.
+/// Shows the progress of a ray-traced picture. Its handle sets the quality at which rendering stops.
 class QtInCanvasRenderProgressIndicator : public QWidget {
     Q_OBJECT
 public:
@@ -15,7 +15,7 @@ public:
     void setElapsedTime(int seconds) { set(seconds_, seconds); }
     void setIterationCount(int count) { set(iterations_, count); }
     void setProgress(float progress) { set(progress_, std::clamp(progress, 0.0f, 1.0f)); }
-    /// There is no measure of progress: the bar is full, and has no handle.
+    /// With an indeterminate progress, the bar is full and has no handle.
     void setIndeterminate(bool indeterminate) { set(indeterminate_, indeterminate); }
     void setInfiniteMode();
 
@@ -45,7 +45,7 @@ private:
     void paintBar(QPainter& painter) const;
 
     const QString excellent_, final_, endless_;
-    /// In pixels: up to "Final", and up to "Infinite".
+    /// The lengths in pixels up to "Final" and up to "Infinite".
     int barLength_ = 240, barAreaWidth_ = 300;
     int handle_ = 0, sheen_ = 0, seconds_ = 0, iterations_ = 0;
     float progress_ = 0;
