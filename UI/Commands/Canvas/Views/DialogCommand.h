@@ -15,7 +15,7 @@ protected:
         isReportV2(true);
         domainIntent(L"Platform");
     }
-    /// The info of an input. `id` is the key of its text if `key` isn't.
+    /// The info of an input. `key` is the key of its text, and also its id unless `id` is given.
     Info* named(const char* key, const char* name, const char* id = nullptr,
                 Ks::ImageSetResource* icon = nullptr) {
         return &infos_.emplace_back(Ks::ToIString(id ? id : key), localizedString(key, name), icon);
