@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/LostVersions.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
@@ -105,9 +106,16 @@ void tell(const std::set<IString>& names) {
                    L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it."),
         .linkText = text("VersionsShow", "Recover Documents"),
         .linkUrl = L"executeCommand/NotifyAutoSaveFilesCommand"};
-    appLog(LogType::error, notice.message);
-    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); },
-                                     "Lost versions");
+    Application::get()->tasks()->add(
+        [notice] {
+            appLog(LogType::warning, notice.message);
+            // Scripts print errors, and show no notices.
+            if (CommandLineMgr::get()->actionInCommandLine("execute"))
+                CloudFileStore::fireErrorMessage(notice.message);
+            else
+                NotificationStore::get()->createNotification(notice);
+        },
+        "Lost versions");
 }
 
 /// The notice goes with the last of its copies, which can also have been opened.
