@@ -248,18 +248,15 @@ private:
         if (address.empty())
             return false;
         const Ks::HString id = kind_.name + "SurveyNotification";
-        Ks::NotificationInfo notice{.presentation = Ks::NotificationInfo::unstickyToast,
-                                    .id = Ks::ToIString(id),
-                                    .heading = localizedString(id + "Heading", kind_.heading),
-                                    .category = L"SHARE_YOUR_THOUGHTS",
-                                    .linkText = localizedString(id + "LinkText", "Click here"),
-                                    .linkUrl = address,
-                                    .linkAction =
-                                        [address] {
-                                            FeedbackSurveyController::get()->showSurvey(address, false);
-                                        },
-                                    .time = std::chrono::system_clock::now()};
-        return Ks::NotificationStore::get()->createNotification(std::move(notice));
+        return Ks::NotificationStore::get()->createNotification(
+            {.presentation = Ks::NotificationInfo::unstickyToast,
+             .id = Ks::ToIString(id),
+             .heading = localizedString(id + "Heading", kind_.heading),
+             .category = L"SHARE_YOUR_THOUGHTS",
+             .linkText = localizedString(id + "LinkText", "Click here"),
+             .linkUrl = address,
+             .linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); },
+             .time = std::chrono::system_clock::now()});
     }
 
     Ks::TextCommandResult showAfter(const Ks::TextCommandParameters& parameters) {
