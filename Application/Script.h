@@ -27,7 +27,8 @@ private:
     void run(const Ks::IString& line);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
-    /// Prints a notice, since nobody sees the windows of an automated run.
+    void tell(const Ks::HString& reason) const;
+    /// Nobody sees the notices of an automated run, and some are given only once.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
     void waitForUploads();
     void leave();

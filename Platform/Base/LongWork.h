@@ -78,8 +78,6 @@ public:
     using Series::Series;
 
     void goOn() const;
-    /// Closes the progress window when a dialog needs the user. Later steps show it again.
-    void makeWay() const;
 };
 
 /// While it lives, `run` simply calls its work on this thread, so that no timer or paint event sees a

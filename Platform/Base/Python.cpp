@@ -15,8 +15,6 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
-#include <QtCore/QTimer>
-
 #include <condition_variable>
 #include <csignal>
 #include <thread>
@@ -260,13 +258,6 @@ struct ThreadCalls {
 
 TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
-    // A command that runs its own event loop for this long may have opened a dialog for the user.
-    QTimer busy;
-    busy.callOnTimeout([] {
-        if (watched)
-            watched->makeWay();
-    });
-    busy.start(300);
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
         TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
@@ -276,7 +267,7 @@ TextCommandResult runNow(const IString& line) {
         Application::get()->idleTasks()->executeOne();
     }
     if (const IString late = commands->takeFailure(); !late.empty())
-        result = {1, Strings::trimmed(result.message + L" " + late)};
+        result = {1, result.code == 0 ? late : Strings::trimmed(result.message + L" " + late)};
     return result;
 }
 
