@@ -28,7 +28,7 @@ namespace {
 
 constexpr int longestWait = 10 * 60'000;
 
-/// Remembers for which document somebody waits, until the cloud has told of it.
+/// Remembers the document that a command waits for, until the cloud reports that others can use it.
 class BrowserEventWaitor : public Ks::DataReadyEventSite {
 public:
     static BrowserEventWaitor& get() {
@@ -45,7 +45,7 @@ private:
     BrowserEventWaitor() { Ks::DataReadyEventSource::get()->subscribe(this); }
 };
 
-/// Notes errors that the file store reports.
+/// Records whether the file store has reported an error.
 class ErrorWatcher : public Ks::CloudFileStoreEventSite {
 public:
     ErrorWatcher() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
@@ -58,7 +58,8 @@ bool isAutomated() {
     return transcripts->replaying() || transcripts->recording() || Ks::UnitTestMgr::get()->runningTests();
 }
 
-/// A copy of the design's newest version that a command may do with what it likes.
+/// Downloads the newest version of the file. Returns the path of a temporary copy, which the command may
+/// change.
 Ks::Status download(const File& file, Ks::IString& path) {
     const auto name = QFileInfo(QString::fromStdString(file.name()));
     const Ks::HString extension =
@@ -148,7 +149,7 @@ void CloudBrowserUtilities::waitForUploadToComplete() {
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
-    // Drawings are copied by the same queue that takes the design.
+    // The queue that uploads the design also copies its drawings.
     Ks::waitFor(
         [&] {
             return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
@@ -175,13 +176,14 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
             return true;
         const auto now = store->fileByPath(Ks::toPath(path));
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
-        // What waits for somebody else can stay in the queue for days.
+        // Asks isUploading() instead of waiting for an empty queue, since an upload that waits for another
+        // user can stay there for days.
         if (!file || file->status() != File::complete || store->isUploading())
             return false;
         return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
                now->versionUrn != before->versionUrn;
     };
-    // What the user does meanwhile would count as part of this step.
+    // Takes no input meanwhile, since the user's actions would count as part of this step.
     const bool done = Ks::waitFor(ready, longestWait, false);
     if (errors.failed)
         status.addError(L"Store cloud file error");

@@ -11,14 +11,15 @@ class Document;
 
 namespace Ku::Commands {
 
-/// What commands need around the cloud: files to insert, and waits that keep the window alive.
+/// Helpers for commands that work with cloud files: choosing files to insert, and waits during which the
+/// window stays alive.
 class CloudBrowserUtilities {
 public:
     static void getCurrentHubInfo(Ks::IString& hubUrl, Ks::IString& regionId);
-    /// "Images (*.png *.jpg)" as "png;jpg".
+    /// Turns "Images (*.png *.jpg)" into "png;jpg".
     static Ks::HString getExtensions(const Ks::IString& fileFilter);
-    /// Asks for files in the cloud, or on this computer, and appends local paths of them. False: there is
-    /// nothing to insert, and the user knows why.
+    /// Lets the user choose files in the cloud or on this computer, and appends their local paths to `names`.
+    /// Returns false when there is nothing to insert, because the user has cancelled or has seen an error.
     static bool getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal,
                                      bool multiSelect, CommandContext* context, const Ks::IString& fileFilter,
                                      std::vector<Ks::IString>& names);
@@ -27,17 +28,17 @@ public:
     }
 
     static bool isUploadQueueEmpty();
-    /// At most ten minutes.
+    /// Waits at most ten minutes.
     static void waitForUploadToComplete();
     static void waitForSecondaryCopyToComplete(const Ks::IString& path);
-    /// Automated runs wait until the document has arrived; people are not kept waiting.
+    /// In automated runs, waits until the document has arrived in the cloud. Otherwise returns at once.
     static void waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                         const CommandContext* context = nullptr);
-    /// Gives tests a project to work in.
+    /// Selects the first project for tests, unless one is selected already.
     static void activateFirstProjectForTest();
 };
 
-/// While it lives, a file of the cloud counts as being opened.
+/// Marks a cloud file as being opened, until this object is destroyed.
 class CleanupCloudBrowserUtil {
 public:
     explicit CleanupCloudBrowserUtil(Ks::HString fileId);
@@ -49,8 +50,8 @@ private:
     Ks::HString fileId_;
 };
 
-/// While it lives, `waitUntilCloudFileReady` also waits for the news that this document can be used by
-/// others.
+/// While this object exists, `waitUntilCloudFileReady` can also wait until the cloud reports that others can
+/// use the document.
 class BrowserEventWaitorScope {
 public:
     explicit BrowserEventWaitorScope(const Ks::Document* document);

@@ -5,18 +5,18 @@
 
 namespace Ku::Commands {
 
-/// The document that a command works on: that of the session among its arguments, else the one it runs in.
-/// May be null.
+/// Returns the document that a command works on: the one of the document session among its arguments, or else
+/// the one of the session that it runs in. May be null.
 Ks::Document* commandDocument(const CommandContext* context);
 
-/// The file with the extension of the design's kind, unless it has that of another kind of file. The "2" of
-/// "Lamp 1.2" is none.
+/// Appends the extension of the document's type, unless the file already has the extension of a known file
+/// type. The ".2" of "Lamp 1.2" is not an extension.
 std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document);
 
-/// An error when the name is one for another program's files, such as "part.step".
+/// Returns an error when the file name belongs to another program's format, such as "part.step".
 Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document);
 
-/// `[session] path`, for commands that write a design.
+/// A text command with the parameters `[session] path`, for commands that write a design.
 class SaveText : public KuCommandsTextCommand {
 public:
     using KuCommandsTextCommand::KuCommandsTextCommand;

@@ -4,8 +4,8 @@
 
 namespace Ku::Commands {
 
-/// Base of the commands that make and bring up to date items of a project. They can be used while the
-/// projects can be reached and somebody is signed in.
+/// Base class of the commands that create or update items of a project. They are enabled while a user is
+/// signed in and the file store can be used.
 class CyclonCmdDef : public CommandDefinition {
 public:
     static const Ks::UniqueString* workspaceId();

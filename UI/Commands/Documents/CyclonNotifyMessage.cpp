@@ -13,7 +13,7 @@ using Ks::CloudService::CloudFileStore;
 
 namespace {
 
-/// What the user can't mend may be something for support.
+/// Shows an error, and offers to write a support request if that is possible.
 void showError(const Ks::IString& text) {
     const auto context = CommandContext::activeContext(CommandContext::click);
     auto* const support = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ChatCommand");
@@ -40,7 +40,7 @@ CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef()
                      .repeatable = true,
                      .undisturbing = true,
                      .applies = [] { return CloudFileStore::get() && !CloudFileStore::get()->isBlocking(); },
-                     // Others hear of the activation; there is nothing more to do.
+                     // Does nothing, since other subscribers of the notification event react to the click.
                      .run = [] {}}) {
     Ks::NotificationsEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
@@ -63,7 +63,7 @@ void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event
                                                        Ks::OldNotificationType::makeByType(5));
 }
 
-/// What failed until now failed for want of a user.
+/// Removes the error notices, since the missing sign-in has caused these errors.
 void CyclonNotifyMessageCmdDef::userAuthenticated(Ks::CloudFileStoreEvent&) {
     std::vector<Ks::Notification*> notices;
     auto* const center = Ks::OldNotificationCenter::get();
@@ -77,7 +77,7 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
     if (!Ks::OldNotificationCenter::get()->exists(notification))
         return;
     const Ks::IString& client = notification->contextInfo().clientID();
-    // Whoever sent it has escaped the names in it.
+    // The sender has already escaped the names in this text.
     const Ks::IString& text = notification->subTitle();
     if (client == CloudFileStore::notificationErrorClientID()) {
         showError(text);

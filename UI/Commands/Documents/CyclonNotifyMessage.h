@@ -6,14 +6,14 @@
 
 namespace Ku::Commands {
 
-/// Turns what goes wrong with uploads and downloads into notices, and shows the whole text when one is
-/// clicked.
+/// Shows a notice for each error of an upload or download, and the whole text when the user clicks the
+/// notice.
 class CyclonNotifyMessageCmdDef : public SimpleCommand,
                                   private Ks::NotificationsEventSite,
                                   private Ks::CloudFileStoreEventSite {
 public:
     CyclonNotifyMessageCmdDef();
-    /// The sender of notices about recovered designs.
+    /// The client ID of the notice about uploads that the last session has left.
     static const Ks::IString& notificationClientID();
 
 private:

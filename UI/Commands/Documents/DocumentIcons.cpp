@@ -4,7 +4,7 @@
 
 namespace Ku::Commands {
 
-/// Tabs and lists show designs with the picture of their kind.
+/// Sets the icons that tabs and lists show for each type of document.
 static const Ks::Initializer documentIcons([] {
     const std::pair<const char*, Ks::ImageSetResource*> icons[] = {
         {"VeltraDocType", Resources::RelatedVeltraFile()},

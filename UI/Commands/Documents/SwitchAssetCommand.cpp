@@ -21,7 +21,7 @@ bool hasArguments(const CommandContext& context) {
 
 }  // namespace
 
-/// Has the shell of the current design show another one.
+/// Makes the shell of the current design show another asset.
 struct SwitchAssetCmdDef : SimpleCommand {
     SwitchAssetCmdDef()
         : SimpleCommand(

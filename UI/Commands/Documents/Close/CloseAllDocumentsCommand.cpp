@@ -55,7 +55,7 @@ bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {
         return true;
     if (Handler::notifyPreClosingDocuments(documents) == Handler::keepOpen)
         return false;
-    // Whoever was asked first may have closed some.
+    // The handlers that were just called may have closed some documents.
     std::erase_if(documents,
                   [](const Ks::Document* document) { return !Ks::DocumentMgr::get()->isValid(document); });
     const auto answer = Handler::notifyClosingDirtyDocuments(documents);
@@ -94,7 +94,7 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLoc
 
     Ks::StrongRef<Ks::Document> kept;
     for (const auto& document : open) {
-        // Closing one may have closed others.
+        // Closing a document may have closed others.
         if (!documents->isValid(document.get()) || !SessionMgr::documentSession(document.get()))
             continue;
         const bool isLocal = document->lineageUrl().empty() && !document->isCloud();

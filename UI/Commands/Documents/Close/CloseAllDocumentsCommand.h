@@ -4,19 +4,20 @@
 
 namespace Ku::Commands {
 
-/// Closes all open designs, the newest first. Nothing is closed unless the user agrees to all of it.
+/// Closes all open designs, the last opened first. Asks about all unsaved changes before that, and closes
+/// nothing when the user cancels.
 class CloseAllDocumentsCmdDef : public CommandDefinition {
 public:
     CloseAllDocumentsCmdDef();
-    /// For commands that do more besides.
+    /// For derived commands, which close all designs as a part of their work.
     explicit CloseAllDocumentsCmdDef(Info* info);
     static Info* info();
 
-    /// Runs the command at once. False when the user wants to keep something open.
+    /// Runs the command at once. Returns false when the user has cancelled.
     static bool closeAll();
-    /// Whether the user wanted to keep something open; asking clears it.
+    /// Returns whether the user has cancelled, and resets that.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
-    /// Asks those who know about unsaved changes whether everything may close.
+    /// Asks the document handlers, and through them the user, whether all documents may be closed.
     bool notifyDocumentsHandlers() const;
 
 protected:
@@ -30,7 +31,7 @@ private:
 class CloseAllDocumentsCmd : public Command {
 public:
     CloseAllDocumentsCmd(CommandDefinition* definition, const CommandContext& context);
-    /// Whether designs are being closed right now.
+    /// Whether the command is closing designs at the moment.
     static bool isTheActiveCommand() { return executing_; }
 
 protected:
@@ -40,7 +41,7 @@ protected:
     virtual void onPostCloseDocuments(const CommandContext&) {}
     bool CloseAllDocuments(const CommandContext& context, bool keepLocalDocuments);
 
-    /// Leaves designs open that are in no project.
+    /// Whether designs that are in no project stay open.
     bool keepLocalDocuments = false;
 
 private:

@@ -10,7 +10,7 @@ class DirtyDocHandler : public IDocMgmtHandler {
 protected:
     EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
         const auto* const open = DocumentMgr::get();
-        // In the order of the tabs, which is the one that people see.
+        // Sorts the documents in the order of their tabs, so that the user is asked in that order.
         std::vector<StrongRef<Document>> ordered;
         for (int i = 0; i < open->documents(); ++i) {
             if (documents.contains(open->document(i)))
@@ -18,7 +18,7 @@ protected:
         }
         for (const auto& kept : ordered) {
             Document* const document = kept.get();
-            // The question before may have closed it.
+            // The user's answer about another document may have closed this one.
             if (!open->isValid(document) || document->openedForReference())
                 continue;
             if (Utility::wouldLoseChanges(document) &&

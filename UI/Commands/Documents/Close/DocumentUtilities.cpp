@@ -10,7 +10,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The active document, else any.
+/// Removes the active document from the set and returns it, or any other one if none is active.
 Ks::Document* takeNext(std::set<Ks::Document*>& documents) {
     auto next = std::find_if(documents.begin(), documents.end(), [](const Ks::Document* document) {
         const DocumentSession* const session = SessionMgr::documentSession(document);
@@ -28,7 +28,7 @@ Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Documen
     AssetSession* const session = SessionMgr::assetSession(document->activeAsset());
     CommandContext context(CommandContext::programCode, session);
     context.addVoidPointerArgument("DocumentPointer", document);
-    // A recording can't hold the pointer.
+    // A recorded script can't contain the pointer, so the session is passed too.
     if (DocumentSession* const shown = SessionMgr::documentSession(document))
         context.addArgument(CommandContext::documentSessionArgumentName(), shown);
     CommandMgr* const own = CommandMgr::find(session);

@@ -4,13 +4,13 @@
 
 namespace Ku::Commands {
 
-/// Closes documents as the user does by hand: with a question about unsaved changes.
+/// Closes documents in the same way as the user does, with a question about unsaved changes.
 class DocumentUtilities {
 public:
-    /// `keepOpen` when the user wants to go on with the document, else `done`.
+    /// Returns `keepOpen` when the user has cancelled, or else `done`.
     static Ks::IDocMgmtHandler::EDocMgmtOpCode closeDocument(Ks::Document* document, bool useGlobalManager);
-    /// The one in front of the user first. False as soon as one stays open; the others are then not asked
-    /// about.
+    /// Closes the active document first. Returns false as soon as the user keeps a document open, and doesn't
+    /// ask about the remaining ones.
     static bool closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents,
                                                      bool useGlobalManager);
 };

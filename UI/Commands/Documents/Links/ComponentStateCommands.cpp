@@ -10,7 +10,8 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-// What can be done about the state of a selected component: its menu offers what fits.
+// Commands for a component whose design is missing, not accessible or out of date. Its context menu shows
+// those that help.
 
 namespace Ku::Commands {
 
@@ -18,7 +19,8 @@ namespace {
 
 using Remedy = Ks::DesignState::Remedy;
 
-/// The link to the design of the selected component; null when that is none of its own.
+/// Returns the link to the selected component's design. Null unless exactly one component is selected and it
+/// shows a design of its own.
 std::shared_ptr<Ks::LinkInfo> selectedLink() {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* const selected =
@@ -49,7 +51,7 @@ void requestAccess(const CommandContext&, Ks::Status& status) {
         status.addError(localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
 }
 
-/// Runs a command on the whole design: its components come and go together.
+/// Returns an action that runs a command for the whole design, since all its components are updated together.
 auto runs(const wchar_t* id) {
     return [id](const CommandContext&, Ks::Status& status) {
         status += CommandDefinitionMgr::get()->executeCommand(

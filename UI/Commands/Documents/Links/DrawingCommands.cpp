@@ -16,7 +16,7 @@
 #include <QtCore/QCoreApplication>
 #include <QtCore/QTimer>
 
-/// Drawings of designs, each made of one version.
+/// Commands that create drawings. A drawing shows one saved version of a design.
 namespace Ku::Commands {
 
 namespace {
@@ -30,8 +30,8 @@ Ks::IString argument(const CommandContext& context, const char* name) {
     return context.argumentAsString(Ks::UniqueString::find(name, true));
 }
 
-/// A job that puts the views on the sheet one after the other. Cancelling it closes the drawing, and closing
-/// the drawing cancels it.
+/// A job that adds the views to the sheet one by one. Cancelling the job closes the drawing, and closing the
+/// drawing cancels the job.
 class Automation : public QTimer, private Ks::DocumentEventSite {
 public:
     Automation(Ks::Document* document, Drawing drawing)
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    /// At once: whoever quits is not asked about the job too.
+    /// Ends the job at once, so that a user who quits the program isn't asked about it too.
     void documentClosed(Ks::DocumentEvent& event) override {
         if (event.document() == document_.get() && !job_->complete())
             end("cancelled");
@@ -60,7 +60,7 @@ private:
         const auto first = drawing_.views.begin();
         const int all = int(drawing_.views.size());
         const auto link = document_->linkMgr()->linkInfo(drawing_.link->name());
-        // An update meanwhile has put all views of a newer version on the sheet.
+        // If the drawing was updated meanwhile, it already shows all views, and those of a newer version.
         if (!link || link->versionUrn() != drawing_.link->versionUrn())
             shown_ = all;
         else
@@ -88,7 +88,8 @@ private:
     int shown_ = 0;
 };
 
-/// A file that was written while its job ran has no job any more.
+/// Removes the flag from drawings that were saved while their job was running. The job doesn't continue when
+/// they are opened.
 struct EndedAutomations : Ks::DocumentEventSite {
     EndedAutomations() { Ks::DocumentEventSource::get()->subscribe(this); }
     void documentFullyOpened(Ks::DocumentEvent& event) override {
@@ -97,13 +98,13 @@ struct EndedAutomations : Ks::DocumentEventSite {
 };
 const EndedAutomations endedAutomations;
 
-/// The version that was named, else the one that the active design is, once it has arrived in its project
-/// with its components.
+/// Returns the version given as an argument, or else the saved version of the active design. Waits until the
+/// design and its components are uploaded.
 Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    // With those of its components, which would be missing on the sheet.
+    // Includes unsaved changes of components, which the drawing would not show.
     const auto hasChanges = [&] {
         return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
     };

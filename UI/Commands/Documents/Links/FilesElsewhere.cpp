@@ -6,7 +6,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Opening a design also opens what it refers to, and an archive of it holds all of that.
+/// Asks whether to open a design that refers to files in other folders. These files are opened too, and an
+/// archive of the design would contain them.
 bool agreesToFilesElsewhere(const Ks::Document& design, const std::vector<Ks::IString>& files) {
     constexpr std::size_t mostNames = 8;
     Ks::IString names;

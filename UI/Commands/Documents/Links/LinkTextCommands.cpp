@@ -13,7 +13,7 @@
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 
-/// Text commands that give the current design configurations, derived components and components of its own.
+/// Text commands for the configurations, derived components and in-place components of the current design.
 namespace Ku::Commands {
 
 namespace {
@@ -38,7 +38,8 @@ public:
           }) {}
 };
 
-/// A file of the current team by its name, or a URN as it is.
+/// Returns the id of the file with this name in the current team, or an empty text. A URN is returned
+/// unchanged.
 Ks::HString sourceNamed(const IString& text) {
     if (Ks::LinkUtility::isLineageURIOrVersionURI(text))
         return Ks::ToHString(text);
@@ -66,7 +67,8 @@ Ks::HString chooseSource() {
     return file ? file->id() : Ks::HString();
 }
 
-/// The user comes to the new design, and finds there what the derivation had to say.
+/// Derives the source into a new design, and then shows that design with the errors and warnings of the
+/// derivation.
 Result deriveIntoNewDesign(const Document& source) {
     if (!source.isCloud())
         return {1, L"The design must be saved in a project first."};
@@ -94,7 +96,8 @@ Result derive(Document& design, const Parameters& parameters) {
     if (source.empty())
         return isNamed ? noSource(parameters[0]) : Result{1, L"No file was chosen."};
     if (parameters.hasFlag("open")) {
-        // The design that receives the bodies stays open, even if it is the empty one of the start.
+        // Keeps the target design open, even if it is the empty one that the program has created at the
+        // start.
         CommandContext context(CommandContext::programCode);
         context.addArgument("fileUri", Ks::ToIString(source));
         context.addArgument("IsPullDerive", 1);
@@ -144,7 +147,7 @@ Ks::Entity* rowNamed(const Document& design, const IString& name) {
     return table ? table->row(name) : nullptr;
 }
 
-/// One step of the design's history.
+/// Changes the configuration table in one step that can be undone.
 Result change(Document& design, const std::function<void(ConfigurationTable&)>& work) {
     if (design.isConfigMember())
         return {1, L"This is one configuration. Open its configured design to change the table."};

@@ -10,8 +10,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Tells the user of an open design that its components, or the sources of a drawing, have newer versions. A
-/// notice that was closed comes back with the next version.
+/// Tells the user that components of an open design, or the sources of a drawing, have newer versions. After
+/// the user has closed a notice, it returns only for another newer version.
 class NewerVersionNotices : public Ks::DocumentEventSite,
                             public Ks::DesignStateEventSite,
                             public Ks::AssetEventSite {
@@ -28,7 +28,7 @@ private:
         if (told_.erase(idOf(event.document())))
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
-    /// An update can be undone.
+    /// Checks again, since the user may have undone an update.
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
         if (told_.contains(idOf(event.asset()->document())))
             check(event.asset()->document());
@@ -88,7 +88,7 @@ private:
         return notice;
     }
 
-    /// What each design has been told of, or was up to date with again.
+    /// The newer versions that were found last, for each notice. Empty for a design that is up to date again.
     std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
 };
 NewerVersionNotices notices;

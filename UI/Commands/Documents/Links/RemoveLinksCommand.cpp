@@ -20,7 +20,7 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         const Ks::Document* const design = asset()->document();
-        // What shows another design has nothing to show without it.
+        // Components that show another design would be empty without their link.
         for (int i = 0; i < design->assets(); ++i) {
             const auto entities = design->asset(i)->entities();
             for (const auto& [id, entity] : entities) {
@@ -49,7 +49,7 @@ protected:
     }
 };
 
-/// Lets a design forget all others that it refers to, and what it shows of them.
+/// Removes all links of a design to other designs, and the components that show these.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
     RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }

@@ -28,8 +28,8 @@ using Ks::LogType;
 
 namespace {
 
-/// Copies that a crash has left, of designs that are not open. A component is: its design shows it without
-/// the changes that the copy has.
+/// Returns the recovery copies of designs that are not open. A design that is open only as a component counts
+/// as not open, since it is shown without the changes in its copy.
 std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     auto files = Ks::AutoSaveController::get()->getAllRecoverFiles();
     std::erase_if(files, [](const auto& file) {
@@ -41,7 +41,7 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
 
 constexpr const wchar_t* troubleNotice = L"autoSaveTrouble";
 
-/// Says whether unsaved work is safe from a crash. One notice takes the place of the other.
+/// Shows a notice that backups fail, or that they work again. Each of the two replaces the other.
 void tellWhetherBackupsWork() {
     const Ks::Status& trouble = Ks::AutoSaveController::get()->trouble();
     Ks::NotificationInfo notice{.id = troubleNotice};
@@ -60,7 +60,7 @@ void tellWhetherBackupsWork() {
     Ks::NotificationStore::get()->createNotification(notice);
 }
 
-/// For a backup that has failed, and for the user who wants one now.
+/// Backs up the current design at once, because the last backup has failed or the user wants it.
 void repeatBackup(const CommandContext& context) {
     Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
     if (!document)
@@ -80,7 +80,7 @@ void repeatBackup(const CommandContext& context) {
         tellWhetherBackupsWork();
 }
 
-/// Lets the user open or delete what a crash has left.
+/// Shows the dialog in which the user can open or delete recovery copies.
 void showRecoveryDialog() {
     static bool active = false;
     const bool unwanted =
@@ -100,7 +100,7 @@ void showRecoveryDialog() {
 
 }  // namespace
 
-/// Offers itself as the next command while the backup of the current design has failed.
+/// Backs up the current design. After a backup has failed, this becomes the default next command.
 class AutoSaveCmdDef : public SimpleCommand, private CommandEventSite {
 public:
     AutoSaveCmdDef()
@@ -124,7 +124,7 @@ private:
         event.defaultCommand = this;
     }
 
-    /// A backup that the user has cancelled is made up for after the next change, without holding him up.
+    /// When the user has cancelled a backup, repeats it in the background after the next change.
     void commandEnd(CommandEvent& event) override {
         const Ks::Asset* const asset = event.command()->commandContext().asset();
         auto* const autoSave = Ks::AutoSaveController::get();
@@ -163,7 +163,7 @@ public:
         ApplicationEventSource::get()->subscribe(this);
     }
 
-    /// Tells the user once, with a link to the list.
+    /// Shows a notice with the names of the designs that can be recovered. A click on it opens the dialog.
     static Ks::TextCommandResult notify() {
         if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
             Ks::AutoSaveController::get()->getAutoSavedFiles().empty())

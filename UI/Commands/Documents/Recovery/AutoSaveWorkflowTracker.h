@@ -4,19 +4,19 @@
 
 namespace Ks {
 
-/// Reports to analytics what becomes of recovery copies.
+/// Reports to analytics what happens to recovery copies.
 class AutoSaveWorkflowTracker : private AutoSaveEventSite {
 public:
     static AutoSaveWorkflowTracker* get();
 
-    /// Where the user is offered the copies that are reported next.
+    /// Sets where the user is offered recovery copies, for the following reports.
     void setRecoveryLocation(const IString& location) { location_ = location; }
     void crashRecoveryAnalyticsReporter(bool success, bool declined, const IString& reason = {}) const;
     void sendAnalyticsForCRFileDeleted() const;
 
 private:
     AutoSaveWorkflowTracker() { AutoSaveEventSource::get()->subscribe(this); }
-    /// A recovered design is saved or closed.
+    /// Called when a recovered design is saved, or closed without saving.
     void crashRecoveryAnalytics(AutoSaveEvent& event) override;
 
     IString location_;

@@ -14,14 +14,17 @@ namespace Ks {
 
 namespace {
 
-/// Whether the user has put off this copy, and saved the design since.
+/// Whether the user has saved the design after this copy was written, which is possible when he postpones the
+/// recovery.
 bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo& copy) {
-    // Its record has the local time, which jumps with summer time and on journeys.
+    // Compares the times of the files. The copy's record only has the local time, which changes with daylight
+    // saving and time zones.
     const auto writtenAt = [](const IString& path) { return QFileInfo(toQString(path)).lastModified(); };
     return writtenAt(copy.autoSavedFile) < writtenAt(ToIString(file.localPath));
 }
 
-/// The copy was opened from the recovery folder, where nothing says which item of which project it is.
+/// Sets the document's item and project. The document was opened from the recovery folder, which doesn't have
+/// them.
 void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     const auto* const store = CloudService::CloudFileStore::get();
     const auto file =
@@ -29,8 +32,9 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     if (!file)
         return;
     document->isCloud(true);
-    // The cache may have a version by now that the recovered work doesn't contain. One that the user saved
-    // before may just have arrived late.
+    // The cached version may be newer than the one that the copy is based on. If another user has saved it,
+    // or this user has saved it after the copy, the copy lacks its changes. Otherwise it is an earlier save
+    // whose upload has ended late.
     const auto cached = LocalService::get()->version(file->versionUrn);
     const bool isOvertaken =
         cached && !copy.versionUrn.empty() &&
@@ -51,7 +55,8 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     document->onDisk(!original.empty());
     document->setDocumentNameSilently(copy.fileName);
     document->parentFolderUrn(ToIString(copy.docFolderUrn));
-    // Its file still names the design that it was a version of, and links to that would lead here.
+    // A copy without a lineage becomes a design of its own. Its file may still contain the lineage of another
+    // design, and links to that would lead to this document.
     if (copy.lineageID.empty())
         document->lineageId(ToIString(Store::newLineageId()));
     syncCloudDocProperties(document, copy);
@@ -87,7 +92,7 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     Document* const document = DocumentMgr::get()->open(copy.autoSavedFile, true, false, status);
     if (!document) {
         if (!LongWork::wasCancelled(status)) {
-            // A component that was made in place has no other file.
+            // Only a component that was created in place has no original file.
             appLog(LogType::error, (copy.oriSourceFile.empty() ? L"Failed to recover in place XRef document "
                                                                : L"Failed to recover the changes of ") +
                                        copy.autoSavedFile + L": " + status.toString());

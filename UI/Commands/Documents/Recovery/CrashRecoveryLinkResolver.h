@@ -5,15 +5,17 @@
 
 namespace Ks {
 
-/// While it lives, references of a recovered design lead to the recovery copies that were made with it.
+/// While this object exists, the links of a recovered design lead to the recovery copies that were made with
+/// it.
 class CrashRecoveryLinkResolver : public LinkResolverBase {
 public:
     explicit CrashRecoveryLinkResolver(const IString& contextFolder);
 
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 
-    /// Call it only once the design is open: should that fail, its references close again and their copies
-    /// stay. Their changes were made inside `design`, and go when it is closed without saving.
+    /// Makes the opened copies of components replace their original files. Call this only after `design` was
+    /// opened: if that fails, the components are closed again and their copies are kept. Their changes belong
+    /// to `design`, and are discarded when it is closed without saving.
     void takeAllOver(Document* design) const;
 
 private:
@@ -21,7 +23,8 @@ private:
     std::vector<std::pair<StrongRef<Document>, AutoSavedFileInfo>> opened_;
 };
 
-/// A recovery copy takes the place of its file: the next save goes there. `original` is empty without one.
+/// Makes the document replace the original file of the copy, so that the next save writes there. `original`
+/// is empty if there is no such file.
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original);
 
 }  // namespace Ks

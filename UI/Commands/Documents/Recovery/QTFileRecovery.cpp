@@ -38,7 +38,7 @@ QPushButton* makeButton(const char* objectName, const QString& caption, const QS
 
 const char openTip[] = "Opens the selected recovery document(s)";
 
-/// Empty for a design that is in no hub.
+/// Returns the name of the copy's hub. Empty for a design that is in no hub.
 Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
     if (info.docHubId.empty())
         return {};
@@ -123,9 +123,9 @@ void QTFileRecovery::makeTable() {
     table_->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
     table_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
     table_->horizontalHeader()->setMaximumSectionSize(400);
-    // Above empty cells, a title would be cut off.
+    // Without this, the header of an empty column would be cut off.
     table_->horizontalHeader()->setMinimumSectionSize(60);
-    // With the view's own margin, cells begin where their headers do.
+    // This padding and the view's own margin align the cells with their headers.
     table_->setStyleSheet("QTableView::item { padding: 0 5px; border: none; }");
     table_->setWordWrap(false);
     table_->setHorizontalHeaderLabels({localizedQString("crashRecoveryFileColumn", "File Name"),
@@ -170,7 +170,7 @@ void QTFileRecovery::onUpdateList() {
                 "The recovered document is in a different hub than the one you're currently working "
                 "in. Opening it will close all open documents and switch to the other hub."));
         }
-        // A change of the folder must not turn the user's choice into another one.
+        // Restores the selection by file, since the rows may have changed.
         if (std::ranges::count(selected, rows_[std::size_t(i)].info.autoSavedFile,
                                [](const Row& row) { return row.info.autoSavedFile; }))
             table_->setRangeSelected({i, 0, i, 2}, true);
@@ -222,7 +222,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
     const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(rows.front().info.docHubId);
     if (box.show() != change)
         return;
-    // The work of a user who has lost the hub still opens, as new designs.
+    // If the user can't use the hub any more, the copies open as new designs.
     if (hub) {
         if (!Commands::CloseAllDocumentsCmdDef::closeAll())
             return;
@@ -232,7 +232,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         context.addArgument("name", Ks::ToIString(hub->name()));
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }
-    // The command only queues the switch. This task runs behind it.
+    // UserHubsCommand only queues the switch. This task runs after it.
     Ks::Application::get()->tasks()->add(
         [copies, hub] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())

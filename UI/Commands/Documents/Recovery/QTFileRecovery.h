@@ -8,14 +8,14 @@ class QTableWidget;
 
 namespace Ku {
 
-/// The designs that a crash has left unsaved: the user opens them again, or gives them up.
+/// The dialog that lists recovery copies. The user can open or delete them.
 class QTFileRecovery : public QTFrameWindow, private Ks::AutoSaveEventSite {
     Q_OBJECT
 public:
     explicit QTFileRecovery(QWidget* parent);
     ~QTFileRecovery() override;
 
-    /// Of the notice that leads to this dialog.
+    /// The client ID of the notice that opens this dialog.
     static constexpr const wchar_t* notificationClientID = L"AutoSaveNotification";
     static void clearRecoverySaveAvailableNotifications();
 
@@ -38,7 +38,7 @@ private:
     void recoverySavesChanged(Ks::AutoSaveEvent&) override { Q_EMIT updateList(); }
     void makeTable();
     std::vector<Row> selectedRows() const;
-    /// Offers to go to the hub of designs that can't be opened in this one.
+    /// Offers to switch to the hub of recovery copies that can't be opened in the current hub.
     void switchToDocumentHub(const std::vector<Row>& rows);
 
     QTableWidget* const table_;

@@ -8,7 +8,8 @@ namespace {
 using Ks::OldNotificationCenter;
 using Ks::CloudService::CloudFileStore;
 
-/// Tells of the files that an earlier session has left in the upload queue, until they have arrived.
+/// Shows a notice about the files that an earlier session has left in the upload queue, until they have
+/// arrived.
 class RecoveredUploads : public Ks::CloudFileStoreEventSite, public Ks::NotificationsEventSite {
 public:
     RecoveredUploads() {
@@ -33,7 +34,7 @@ private:
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::started));
     }
 
-    /// The queue has given up its copy of the file.
+    /// The upload queue has deleted its copy of the file.
     void fileUploaded(Ks::CloudFileStoreEvent& event) override {
         if (CloudFileStore::get()->numQueuedFiles() > 0)
             return;

@@ -10,7 +10,7 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// [count]: opens the copies that a crash has left, or so many of them.
+/// Opens all recovery copies, or only the newest ones if the parameter `[count]` is given.
 Result recover(const Parameters& parameters) {
     auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     if (copies.empty())

@@ -39,14 +39,15 @@ void report(bool success, bool declined, const Ks::IString& reason = {}) {
     Ks::AutoSaveWorkflowTracker::get()->crashRecoveryAnalyticsReporter(success, declined, reason);
 }
 
-/// Null for a design that is in no project, or no longer in the cache.
+/// Returns null for a design that is in no project, or no longer in the cache.
 auto cloudFileOf(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// Fetches what the design referred to when it was saved. The graph leads the references only if they have
-/// stayed the same since. Without one the copy opens all the same: it may hold the only state of the work.
+/// Loads the graph of the original's references, which also downloads the designs that it refers to. The
+/// graph is used only if it has all references of the copy. Without a graph the copy opens too, since it may
+/// be all that is left of the user's work.
 void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocumentParams& params) {
     const auto original = cloudFileOf(params.filePath);
     const auto links = Ks::LinkMgr::readLinksFromDisk(recoveryFile);
@@ -71,7 +72,8 @@ bool isInCache(const Ks::IString& path) {
     return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
 }
 
-/// Of this file, else of another version of the same design. An exported copy of that has its own.
+/// Returns the recovery copy of this file, or else of another version of the same design. The copies of
+/// exported files don't count for that, although they have the same lineage.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
     const auto file = cloudFileOf(path);
@@ -90,7 +92,7 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     });
 }
 
-/// The position of "no" and a closed box are different things: only the first gives the copy up.
+/// "No" deletes the copy. When the user closes the box without an answer, the question comes again later.
 enum class Answer { open, decline, later };
 Answer ask(const Ks::AutoSavedFileInfo& copy) {
     const auto text =
@@ -113,21 +115,21 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    // Not the standard button, which Escape would press: this one deletes the copy.
+    // Not the standard "No" button, since Escape would press that and so delete the copy.
     const int no = box.addButton(Ks::StringTable::getLocalizedString("KuClient", "No", "No"));
     box.forceCloseButton(true);
     const int answer = box.show();
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }
 
-/// `params.filePath` is the file whose place the copy takes.
+/// Opens the copy as a replacement for the file `params.filePath`.
 Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params,
                                         Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
     Ks::CrashRecoveryLinkResolver references(copy.contextFolderName);
-    // An earlier version shows its components as they were then; a working copy follows their newest
+    // An earlier version shows its components as they were at that time. A working copy shows their newest
     // versions.
     const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
     const Ks::ContextRGNodeForDocumentOpen versions(isEarlier ? params.relationshipGraph : nullptr);
@@ -148,7 +150,7 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
     }
     report(false, false, L"Failed to open");
     Ks::appLog(Ks::LogType::error, L"Failed in opening the document: " + status.toString() + L".");
-    // It is kept: somebody may still be able to read it.
+    // The copy is kept, since there may be another way to read it.
     Ku::MessageBox::error(localizedString("CrashRecoveryFailureCouldntOpen",
                                           "Auto recovery failed. Could not open the recovered file %1%.",
                                           Ks::Strings::sanitizeName(copy.fileName)) +
@@ -179,21 +181,23 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
                               name, time));
 }
 
-/// Whether the file is there. In the cache, one without a record belongs to no project any more.
+/// Whether the file exists. A file in the cache must also have a record there, or else it belongs to no
+/// project any more.
 bool isUsable(const Ks::IString& path) {
     std::error_code ignored;
     return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
-/// The same for all copies of a design, also when its project has lost it. A file outside the projects can
-/// have the lineage of the design that it was exported from.
+/// Returns a key that is the same for all copies of a design. The lineage is only used when the original file
+/// can't be, since a file outside the projects can have the lineage of the design that it was exported from.
 Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
     if (isUsable(copy.oriSourceFile))
         return copy.oriSourceFile;
     return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);
 }
 
-/// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.
+/// Returns the path of the copy's original file, and downloads the file again if it has left the cache. Empty
+/// when the file isn't available.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile))
         return copy.oriSourceFile;
@@ -215,7 +219,8 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     return {};
 }
 
-/// The recovered design needs the place of one that is open. False: the user keeps that one.
+/// Whether the recovered design may replace the open one. Asks the user first if the open design would lose
+/// changes or its tab.
 bool mayReplace(Ks::Document* open) {
     if (open->openedForReference() && !open->isDirty())
         return true;
@@ -240,17 +245,17 @@ bool mayReplace(Ks::Document* open) {
            Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
 }
 
-/// False once the user has opened or deleted the copy.
+/// Returns false after the user has opened or deleted the copy.
 bool isLeft(const Ks::AutoSavedFileInfo& copy) {
     const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
 }
 
-/// Opens the copy in place of its original, which other designs may show.
+/// Opens the copy in place of its original, which other open designs may show.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
     const OpeningSession session;
-    // First, since the user can go on during the downloads.
+    // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     if (!isLeft(copy))
         return nullptr;
@@ -261,7 +266,7 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     }
     if (!session.goesOn(status))
         return nullptr;
-    // Also after its user has closed it.
+    // The document can still be open as a component of other designs, even after the user has closed it.
     const Ks::StrongRef<Ks::Document> shownByOthers = documents->document(params.filePath);
     if (shownByOthers)
         shownByOthers->close();
@@ -349,7 +354,7 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     }
     Ks::appLog(Ks::LogType::information, L"User chose to open the document " + copy->fileNameWithExt +
                                              L" from the crash recovery folder");
-    // The copy may be of an earlier version than the one that was asked for. It goes on from its own.
+    // The copy may belong to another version than the requested one. It then replaces its own original file.
     OpenDocumentParams own = params;
     if (const Ks::IString original = originalOf(*copy); !original.empty())
         own.filePath = original;
