@@ -110,7 +110,8 @@ std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
                                            text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }
 
-/// The arguments as the store keeps them with the item. The address of a document means nothing to it.
+/// The arguments that the store keeps with the item. The document's address is left out, since it is only
+/// valid in this run.
 Ks::JSONNode itemArguments(const CommandContext& context) {
     Ks::JSONNode json("{}");
     for (const auto& [name, value] : context.argumentMap()) {
@@ -214,7 +215,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         itemName = L"Untitled";
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
     Ks::HString projectId = Ks::ToHString(context.argumentAsString(Args::projectId()));
-    // The text command may name neither.
+    // The text command can leave out both.
     if (projectId.empty() && parentFolder.empty())
         projectId = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
     localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,
@@ -246,7 +247,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         document->documentName(record->name);
         document->path(Ks::ToIString(localPath));
     }
-    // The item's lineage was reserved for this design, which gives up the one it had before.
+    // The design gets the lineage that was reserved for the item, in place of its former one.
     document->lineageId(Ks::ToIString(record->lineageUrn));
     document->lineageUrl(L"");
     document->url(Ks::ToIString(record->versionUrn));
@@ -268,7 +269,7 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     if (!record)
         return false;
 
-    // At once, whoever asks for it: only then is it known whether the design has arrived.
+    // The save runs at once in any case, since the result is needed below.
     CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
     for (const auto* name :
          {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {

@@ -5,14 +5,15 @@
 
 namespace Ku::Commands {
 
-/// Makes a design an item of a project: reserves the item, binds the design to its file and saves it.
+/// Saves a design as a new item of a project: reserves the item, assigns its file to the design and saves the
+/// design there.
 class CyclonNewItemCmdDef : public CyclonCmdDef {
 public:
     explicit CyclonNewItemCmdDef(Info* info = nullptr);
     static Info* info();
 
-    // What saves, new items and uploads tell each other. Flags are the numbers 0 and 1, those about
-    // milestones the texts "true" and "false".
+    // Names of the arguments that the commands for saves, new items and uploads pass to each other. Flags are
+    // the numbers 0 and 1, except for those about milestones, which are the texts "true" and "false".
     static const Ks::UniqueString* assetType();
     static const Ks::UniqueString* closingNewDocument();
     static const Ks::UniqueString* copyDrawings();
@@ -20,7 +21,7 @@ public:
     static const Ks::UniqueString* description();
     static const Ks::UniqueString* docType();
     static const Ks::UniqueString* documentId();
-    /// Only compared with the open documents, see `openDocument`.
+    /// The document's address. It is only compared with those of the open documents, see `openDocument`.
     static const Ks::UniqueString* documentPtr();
     static const Ks::UniqueString* isForceSave();
     static const Ks::UniqueString* isMilestoneChecked();
@@ -46,14 +47,14 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// The identifier in the argument "DocumentId"; nil for none.
+/// Returns the identifier in the argument "DocumentId", or nil if there is none.
 boost::uuids::uuid recordedDocumentId(const CommandContext& context);
-/// The open document that the arguments "DocumentPtr" and "DocumentId" name, or null.
+/// Returns the open document that the arguments "DocumentPtr" and "DocumentId" identify, or null.
 Ks::Document* openDocument(const CommandContext& context);
-/// A document as "DocumentPtr" and "DocumentId" name it.
+/// Return the values of "DocumentPtr" and "DocumentId" for a document.
 Ks::IString documentPtrText(const Ks::Document* document);
 Ks::IString documentIdText(const Ks::Document* document);
-/// "v3d"
+/// Returns the extension of the document's type without the dot, such as "v3d".
 Ks::IString extensionOf(const Ks::Document* document);
 
 class CyclonNewItemCmd : public CyclonCmd {
@@ -61,10 +62,11 @@ public:
     CyclonNewItemCmd(CommandDefinition* definition, const CommandContext& context)
         : CyclonCmd(definition, context) {}
 
-    /// Reserves an item and saves the design into it. False when the design is not in its project afterwards.
+    /// Reserves an item and saves the design into it. Returns false when the design isn't in its project
+    /// afterwards.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
-    /// Reserves an item and binds a design to its file: `document`, else the one that the arguments name,
-    /// else a new one. On failure the design stays what it was.
+    /// Reserves an item and assigns its file to a design: to `document`, or else to the one that the
+    /// arguments identify, or else to a new one. If this fails, the design stays unchanged.
     static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                   Ks::Status& status);

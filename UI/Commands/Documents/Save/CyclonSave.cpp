@@ -48,7 +48,7 @@ KU_ADDIN_MEMBER(CyclonSaveAsCmdDef);
 
 namespace {
 
-/// The design that can go to a project now; null when there is none.
+/// Returns the current design, or null while nothing can be saved to projects.
 Ks::Document* savableDocument(const CommandContext* context) {
     const auto* store = CloudFileStore::get();
     if (!store || store->isBlocking() || !store->isSignedIn())
@@ -62,7 +62,8 @@ bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
     return value == 1;
 }
 
-/// The new design shows the others as they were last saved, not as they were changed inside this one.
+/// Asks whether to continue Save As although components have unsaved changes from editing in place. The new
+/// design will show these components without the changes.
 bool goesOnWithoutContextChanges() {
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
@@ -78,7 +79,7 @@ bool goesOnWithoutContextChanges() {
     return box.show() == 0;
 }
 
-/// The folder that the arguments name: by its id, or by its path as recordings do.
+/// Returns the id of the folder in the arguments. Recorded scripts have its path there instead.
 Ks::HString destination(const CommandContext& context, Ks::Status& status) {
     const Ks::IString text = context.argumentAsString(Args::parentFolder());
     Ks::HString folder = Ks::ToHString(text);
@@ -99,7 +100,7 @@ void reportComponents(const Ks::Document* document) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Which drawings go along depends on the version that is saved under the new name.
+/// Logs which version is copied, since that decides which drawings can be copied with it.
 void logOriginalVersion(const Ks::Document* document) {
     const auto version = Utils::DocumentUtils::detectHistoricVersion(document, true);
     if (!version.detected)
@@ -171,7 +172,7 @@ std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const Command
             message = noSaveOffline();
         MessageManager::get()->addMessage(
             Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
-        // Scripts see that nothing was saved; people have just been told.
+        // The status tells scripts that nothing was saved. The user has just seen the message.
         Ks::Status status(Ks::StatusCode::makeError(message, "NO_PROJECTS"));
         status.reported(true);
         cacheCommandStatus(status);
@@ -273,7 +274,7 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     const CommandContext& context = commandContext();
     saveAs_ = isSet(context, Args::isSaveAs());
     saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
-    // A sign-out closes the design though a dialog asks about it.
+    // Keeps the document alive, since a sign-out can close it while a dialog is open.
     if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document.get());
         save(document.get(), status);
@@ -282,7 +283,8 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
         commandDefinition()->cacheCommandStatus(status);
 }
 
-/// A service may allow only one design to follow a file of another CAD system. Tells the user so.
+/// Whether Save As is disabled for this design, because it is linked to a file of another CAD system. If so,
+/// tells the user.
 static bool blockSaveAsIfRequired(const Ks::Document& document) {
     const auto isForeign = [](const auto& entry) { return entry.second->nonVeltraCADFile(); };
     if (!document.isCloud() || !Ks::FlagsManager::get()->isOn("veltra-manyform-block-saveas", false) ||
@@ -319,7 +321,7 @@ void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
         return;
     status.addError(
         localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
-    // For the caller: the user knows what he has cancelled.
+    // The error is only for the caller, since the user knows that he has cancelled.
     status.reported(true);
 }
 
@@ -337,7 +339,7 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
             "Panel.");
         return refuse(message, message);
     }
-    // The new design could not be opened by those who don't know the other team.
+    // Users without access to the other team could not open the new design.
     if (!referencesInOtherTeams(document).empty())
         return refuse(
             localizedString("SaveAsDisabledCTXText",
@@ -353,7 +355,7 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// A design that lies in an ordinary folder stays there.
+/// Saves a design that lies in an ordinary folder instead of a project.
 void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) const {
     const Ks::IString line = document->isOnDisk() && !saveAs_
                                  ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
@@ -372,7 +374,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     Ks::IString name = context.argumentAsString(Args::itemName());
     Ks::IString label = context.argumentAsString(Args::labelArgument());
     Ks::IString message = context.argumentAsString(Args::customMessage());
-    // A bare file name says what the design is called, not where it lies.
+    // A file name without a folder is only the new name of the design.
     std::filesystem::path path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path()) {
         name = Ks::ToIString(designFile(std::exchange(path, {}), *document).stem());
@@ -381,7 +383,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
             "SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", Ks::ToIString(path)));
         return false;
     }
-    // What was said already is not asked again when the design has to get its place first.
+    // Stores the given description and milestone, so that the user isn't asked for them again if the design
+    // needs a new place.
     if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
         document->description(label);
     if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
@@ -421,8 +424,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Adds what the user has chosen, so that a replay has nothing to ask, and waits until others have the
-/// design.
+/// Adds the user's choices to the recorded arguments, so that a replay needs no dialog. Then waits until the
+/// design has arrived in the cloud.
 void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording() && !transcripts->replaying())
@@ -437,7 +440,7 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
         if (drawings->currentCmdCopyDrawings())
             context.addArgument(Args::copyDrawings(), 1);
     }
-    Ks::Status ignored;  // the design is saved, whether or not it has arrived
+    Ks::Status ignored;  // the design is saved, even if it hasn't arrived yet
     CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
     if (drawings->isDocCopyDrawingActive(document->path()))
         CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
@@ -456,7 +459,7 @@ std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
 }
 
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {
-    // What was done before belongs to the design that the new one was made from.
+    // The earlier steps belong to the original design, so they can't be undone in the new one.
     if (saveAs_ && saved_) {
         saved_->transactionMgr()->trimUndo();
         saved_->transactionMgr()->trimRedo();
@@ -514,7 +517,7 @@ protected:
         if (!parameters.hasFlag("o")) {
             for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
                 context.addArgument(names[i], parameters[i]);
-            // With a name there is nothing to ask: new designs go to the project that was used last.
+            // With a name, no dialog is needed: a new design goes to the project that was used last.
             context.runBatchMode(parameters.parameters() > 1);
             fileInProject(parameters[1], context);
         }
@@ -522,8 +525,8 @@ protected:
     }
 
 private:
-    /// A design that lies in an ordinary folder, or in the project under another name, stays there as it is,
-    /// and the project gets one of its own.
+    /// If the design lies in an ordinary folder, or has another name in its project, it stays unchanged there
+    /// and is saved to the project as a new design.
     static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
         if (!document || !document->isOnDisk())

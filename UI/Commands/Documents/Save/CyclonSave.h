@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// What Save and Save As have in common. Both refuse to run while it isn't known which projects there are.
+/// Base class of Save and Save As. Both refuse to run while the list of projects isn't available.
 class CyclonSaveCmdDefBase : public CommandDefinition, private Ks::CloudBrowser::BrowserEventSite {
 protected:
     CyclonSaveCmdDefBase(Info* info, bool saveAs);
@@ -16,10 +16,10 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
-    /// False for the next version of a design that has its place, perhaps in another team, while the service
-    /// answers.
+    /// Whether the save needs the list of projects. The next version of a design that is already in a project
+    /// doesn't need it online. The project may even belong to another team.
     bool needsProjects(const CommandContext* context) const;
-    /// The text is empty when the reason was told before.
+    /// Decides whether to refuse the save. `message` is empty when the user has seen the reason before.
     void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
     static Ks::IString noSaveOffline();
     void onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) override;
@@ -28,7 +28,8 @@ private:
     static bool offlineRefusalShown_, syncNoticeShown_;
 };
 
-/// Saves a design of a project as its next version. A design that was never saved gets its place first.
+/// Saves a design in a project as its next version. If the design was never saved, the user chooses a place
+/// first.
 class CyclonSaveCmdDef : public CyclonSaveCmdDefBase {
 public:
     CyclonSaveCmdDef() : CyclonSaveCmdDefBase(info(), false) {}
@@ -45,8 +46,8 @@ class CyclonSaveAsCmdDef : public CyclonSaveCmdDefBase {
 public:
     CyclonSaveAsCmdDef() : CyclonSaveCmdDefBase(info(), true) {}
     static Info* info();
-    /// A sample that is made of others is copied with them, from the data panel. Only changes to it call for
-    /// Save As.
+    /// Whether the design is an unchanged sample with components. Save As isn't available for it, since the
+    /// data panel can copy it together with its components.
     static bool isCopiedInstead(Ks::Document* document);
 
 protected:
@@ -57,7 +58,7 @@ protected:
 class CyclonSaveCmd : public Command {
 public:
     CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context);
-    /// False, and the user is told, for a design of which no other can be made this way.
+    /// Returns false, after telling the user why, when Save As isn't possible for this design.
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
 
 protected:

@@ -67,7 +67,8 @@ struct Save {
     CommandContext* context;
 };
 
-/// Bodies that were made meanwhile have the appearance of before.
+/// Warns the user that the default material is still being downloaded, so that the saved design has the
+/// former one.
 void warnOfFormerMaterial() {
     if (!Ks::DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial())
         return;
@@ -81,7 +82,7 @@ void warnOfFormerMaterial() {
         Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
 }
 
-/// What the user says about the version.
+/// The description and the milestone of a new version.
 struct VersionLabel {
     Ks::IString description;
     bool isMilestone = false;
@@ -90,7 +91,8 @@ struct VersionLabel {
     std::map<Ks::IString, bool> milestoneDocuments;
 };
 
-/// An earlier version, as people know it: by its milestone, else by the time when it was saved.
+/// Returns the name by which the user knows the earlier version that is open: its number, its milestone or
+/// the time when it was saved.
 Ks::IString nameOfVersion(const Ks::Document* document) {
     const Ks::HString url = Ks::ToHString(document->url());
     if (!Ks::Utility::isVersionRebrandingEnabled())
@@ -114,7 +116,8 @@ Ks::IString usualDescription(const Save& save, ConfigurationState state) {
     return defaultDescriptionText();
 }
 
-/// Tells whoever runs the save whether all designs that belong together can be saved.
+/// Adds an argument for analytics: whether all, some or none of the designs that belong together can be
+/// saved.
 void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUnsavable) {
     if (context)
         context->addArgument(CyclonNewItemCmdDef::savableDocs(), !someUnsavable ? L"All"
@@ -122,7 +125,7 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
                                                                                 : L"None");
 }
 
-/// False when the user doesn't want to save after all.
+/// Asks for the description and the milestone. Returns false when the user cancels.
 bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label) {
     const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
     const bool confirmed = LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
@@ -131,7 +134,7 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
     return confirmed || Ks::TranscriptMgr::get()->replaying();
 }
 
-/// The milestone that the running command was given, for the design it names or for all.
+/// Sets the milestone from the command's arguments, unless they name another design.
 void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document) {
     if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
         context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
@@ -170,7 +173,8 @@ void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLa
     context->addArgument(CyclonNewItemCmdDef::milestoneName(), label.milestoneName);
 }
 
-/// A design that refers to a saved one, over any number of others, has to be saved itself to show it.
+/// Marks designs that refer to a saved one as changed, since they only show its new version after they are
+/// saved themselves.
 void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved) {
     const auto isSaved = [&saved](const Ks::Document* one) {
         return std::find(saved.begin(), saved.end(), one) != saved.end();
@@ -231,14 +235,15 @@ OpCode saveInPlace(Save save) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
         if (!askForLabel(save, usual, label))
             return OpCode::keepOpen;
-        // Others may have taken the right to save, or the place, while the user was writing.
+        // Checks again, since other users may have changed the permissions or deleted the folder while the
+        // dialog was open.
         Ks::Presence::refreshPermissions();
         if (document->isCloud() && !checkSavable(document, save.status))
             return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }
-    // Last, since a colleague can delete the design while the dialogs before are open.
+    // These checks come last, since another user can delete the design while the dialogs above are open.
     if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
         !checkStillInProject(document, save.status))
         return OpCode::keepOpen;
@@ -249,7 +254,7 @@ OpCode saveInPlace(Save save) {
 
     savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
     const NotifyDocumentTabOnSave tabs;
-    std::error_code ignored;  // writing the file reports it
+    std::error_code ignored;  // writing the file reports the error
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);
     labelDocuments(savable, label, context);
@@ -278,12 +283,13 @@ OpCode saveInPlace(Save save) {
         Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
         saved = document->save(save.status, save.info);
     }
-    // What a new item was copied from has not moved: others go on referring to it.
+    // Updates references to a design whose file has moved. The original of a new item hasn't moved, so
+    // references to it stay.
     const Ks::IString& previous = document->previousSavePath();
     if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
-    // Components are saved with their assembly, and look different too.
+    // Components are saved with their assembly, so they need new thumbnails too.
     saveThumbnails(savable);
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
@@ -351,7 +357,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isCloud_(document->isCloud()),
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
-      // A save that fails may have saved the changed components already.
+      // Includes changes of components. They may be saved before the save of the design fails.
       dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))
@@ -377,7 +383,7 @@ void DocumentIdentity::restore() const {
     Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);
-    // A copy of an earlier version pins what that shows.
+    // Saving a copy of an earlier version pins these links to the versions that it shows. This is undone.
     for (const auto& [link, versionUrn] : following_) {
         if (Ks::EarlierVersions::isPinned(*link))
             Ks::EarlierVersions::unpin(*link, versionUrn);

@@ -26,7 +26,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// `[path] [sessionWideId]`: a single word is a document's number if there is one with it, else a path.
+/// The parameters `[path] [sessionWideId]`. A single parameter is an id if there is a document with it, or
+/// else a path.
 struct Target {
     explicit Target(const Parameters& parameters) {
         const int count = parameters.parameters();
@@ -42,8 +43,8 @@ struct Target {
     Ks::IString error;
 };
 
-/// The file that the first word names, with the design's extension unless it has one. A person who types a
-/// bare name in the window means the folder that was used last.
+/// Returns the file that the first parameter names, with the design's extension unless it has one. When the
+/// user enters a name without a folder in the window, the file goes to the folder that was used last.
 fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
     const fs::path name = designFile(Ks::toPath(parameters[0]), *document);
@@ -57,10 +58,10 @@ fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document)
     return file;
 }
 
-/// Saving is done when the project has the new version. At most half a minute.
+/// Waits until the new version has arrived in the project, for at most half a minute.
 void waitForUpload(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    // The design can be closed meanwhile.
+    // Copies the path, since the design can be closed during the wait.
     const fs::path path = Ks::toPath(document->path());
     if (store && Ks::OfflineFileCache::get()->isOnline() &&
         !Ks::waitFor([&] { return !store->isDocumentUploading(path); }, 30000))
@@ -78,7 +79,8 @@ Result save(const Parameters& parameters, bool saveAs) {
                           : L"No document session associated with the document"};
 
     fs::path path = designFile(Ks::toPath(target.hasPath ? parameters[0] : L""), *document);
-    // As the name of a new design, it goes where the old one is.
+    // For Save As of a design in a project, a path without a folder is the name of the new design in the
+    // project.
     const bool isName = saveAs && document->isCloud() && !path.has_parent_path();
     if (target.hasPath && !isName)
         path = fileToWrite(parameters, document);
@@ -87,7 +89,8 @@ Result save(const Parameters& parameters, bool saveAs) {
     const Ks::Document* const other = isName ? nullptr : Ks::DocumentMgr::get()->document(path);
     if (other && other != document)
         return {1, L"A document has the same path, you need to modify the path."};
-    // What has its file or its place in a project keeps that, and the path gets a design of its own.
+    // A design that already has a file or a place in a project keeps it. The given path then gets a new
+    // design.
     const bool isElsewhere = !path.empty() && !other && (document->isCloud() || document->isOnDisk());
     const bool toProject = document->isCloud() && !path.has_parent_path();
 
@@ -99,7 +102,7 @@ Result save(const Parameters& parameters, bool saveAs) {
         context.addArgument("isSaveAs", 1);
     if (toProject)
         context.addArgument("CyclonSaveLabel", L"Save for internal tests");
-    // With a name there is nothing to ask.
+    // With a name, no dialog is needed.
     context.runBatchMode(toProject && !path.empty());
     const CommandRun run(toProject               ? L"CyclonSaveCommand"
                          : saveAs || isElsewhere ? L"SaveDocumentAsCommand"
@@ -125,7 +128,8 @@ Result copyToDesktop(const Parameters& parameters) {
     return CommandRun(L"CopyToDesktopCommand", context).result();
 }
 
-/// The picture that was saved with the design, else a new one.
+/// Writes the preview that was saved with the design. If the design has changed or has no preview, draws a
+/// new one.
 Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
     Ks::HString png =
         asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());

@@ -13,7 +13,7 @@
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 
-/// Drawing templates: the sheet of a drawing, without its views.
+/// Drawing templates. They contain the sheet of a drawing without its views.
 namespace Ku::Commands::Utils {
 
 namespace {
@@ -91,7 +91,7 @@ const Ks::TextCommandFunction saveTemplate(
         if (DocumentUtils::saveDocumentTemplate(creator, document, status, parameters[0], isNew,
                                                 parameters[1]) != OpCode::done)
             return {1, L"The template was not saved. " + status.toString()};
-        // It is the current document now, so the user has to see it.
+        // Shows the template to the user, since it is the current document now.
         if (DocumentSession* const session = SessionMgr::documentSession(document))
             session->activateDocument();
         return documentResult(document);

@@ -14,11 +14,12 @@ using Ks::CloudBrowser::Browser;
 using FilePointer = std::shared_ptr<Ks::CloudBrowser::File>;
 using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 
-/// The drawings that refer to a version of a design, by their lineages, and what hinders taking them along.
+/// Lineages of the drawings that refer to versions of a design, grouped by whether they can be copied with
+/// it.
 struct Drawings {
     std::set<Ks::HString> all, valid, outOfDate, restricted;
 
-    /// Answers how many drawings refer to this version.
+    /// Adds the drawings that refer to this version, and returns their number.
     int add(const Ks::HString& versionUrn) {
         Ks::CloudBrowser::CopySummary summary(versionUrn);
         summary.generateDrawingCopySummaryData();
@@ -93,7 +94,7 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
         return counts;
     const FilePointer file = fileOf(document);
     if (!file) {
-        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new design has none
+        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new design can't have drawings yet
         return counts;
     }
     Drawings drawings;

@@ -17,8 +17,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Writes a copy of the design, alone or with all that it refers to, to a file that the user chooses. The
-/// design stays where it is.
+/// Writes a copy of the design to a file that the user chooses, either the design alone or an archive with
+/// all designs that it refers to. The open design keeps its own file.
 class SaveDocumentCopyAsCmd : public Command {
 public:
     SaveDocumentCopyAsCmd(CommandDefinition* definition, const CommandContext& context)
@@ -39,7 +39,7 @@ protected:
             status += cancelledByUser();
             return;
         }
-        // Whoever gets the file sees what it is.
+        // Stores a preview in the file, so that other users can see what it contains.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
         const bool before = preview();
         const auto restore = qScopeGuard([&] {

@@ -35,7 +35,8 @@ FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document
                                : FileExportOptionsCallback::savedDesign;
 }
 
-/// The user can go on working meanwhile, so the dialog has to follow what becomes of the design.
+/// The request for the export dialog. The user can go on working while the dialog is open, so it has to
+/// follow changes of the design.
 class ExportRequest : public SaveFileRequest, Ks::DocumentEventSite {
 public:
     explicit ExportRequest(const Ks::Document* document) : document_(document) {
@@ -49,7 +50,8 @@ private:
         if (event.document() == document_)
             exportOptionsCallback->context(stateOf(document_));
     }
-    /// Also when the user is signed out, and the next one must not find it.
+    /// Closes the dialog together with the design. This includes a sign-out, after which the next user must
+    /// not see the dialog.
     void documentClosed(Ks::DocumentEvent& event) override {
         QDialog* const panel = exportOptionsCallback->getQTSaveFileOptions();
         if (panel && event.document() == document_)
@@ -104,7 +106,7 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
     return status;
 }
 
-/// Job Status can show the user where the file went.
+/// Adds the export to Job Status, which can show the user where the file is.
 void listAsJob(const Ks::IString& path) {
     const Ks::JSONNode job(R"({"status": "complete", "fileExport": true, "suppressUI": true})");
     job["name"] = Ks::toPath(path).filename().string();
@@ -114,7 +116,8 @@ void listAsJob(const Ks::IString& path) {
     appLog(Ks::LogType::information, L"Exported to " + path);
 }
 
-/// The dialog has said that an archive holds a saved version.
+/// Saves the changes before an export as an archive, since the dialog has announced that an archive contains
+/// a saved version.
 Ks::Status saveChanges(Ks::Document& document, const SaveQuestion& answer) {
     DocumentSession* const session = SessionMgr::documentSession(&document);
     if (!answer.fileType.ends_with(Archive::extension() + L")") || !document.isDirty() ||
@@ -149,7 +152,7 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
     if (!document)
         return;
-    // Nobody should choose a name and a place for nothing.
+    // Checked before the dialog, so that the user doesn't choose a name and a place in vain.
     const bool hasBodies = !Ks::visibleBodies(document->activeAsset()).empty();
     if (!hasBodies && !document->linkMgr()->hasLinks() && !document->isConfiguredDesign()) {
         status.addError(
@@ -177,8 +180,8 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
 
 }  // namespace
 
-/// Writes the bodies of a design for other programs, or the whole of it as an archive: to this computer, into
-/// a project, or both.
+/// Exports the bodies of a design for other programs, or the whole design as an archive. The file is written
+/// to this computer, to a project, or both.
 struct ExportCmdDef : SimpleCommand {
     ExportCmdDef()
         : SimpleCommand({.id = "ExportCommand",

@@ -4,7 +4,7 @@
 
 namespace Ku::Commands {
 
-/// Tells the user where a file is that a command has written to this computer.
+/// Shows a notice with the path of a file that a command has written to this computer.
 void showFileNotice(const Ks::IString& heading, const Ks::IString& path);
 
 }  // namespace Ku::Commands

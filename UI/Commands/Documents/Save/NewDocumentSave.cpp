@@ -28,13 +28,14 @@ namespace {
 
 using OpCode = DocumentUtils::OpCode;
 
-/// What the user typed for a save that then failed: the next attempt begins with it.
+/// The name that the user has entered for a save that then failed. The next attempt proposes it again.
 struct FailedSave {
     Ks::PassiveRef<Ks::Document> document;
     Ks::IString name;
 } failedSave;
 
-/// A design that was never named goes by what its user called the root component.
+/// Returns the name to propose. If the design has no name yet, this is the name that the user has given the
+/// root component.
 Ks::IString proposedName(const Ks::Document* document) {
     if (failedSave.document.get() == document)
         return failedSave.name;
@@ -45,7 +46,7 @@ Ks::IString proposedName(const Ks::Document* document) {
     return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();
 }
 
-/// The folder of the first design that this one refers to: a good place to start from.
+/// Returns the folder of the first design that this one refers to, where the dialog starts.
 Ks::IString relatedLocation(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
@@ -73,7 +74,8 @@ void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
     MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
 }
 
-/// The folder that is known without asking: the one that was named, or for scripts the last project's.
+/// Returns the folder if it is known without asking: the given one or, in scripts, the one of the last used
+/// project.
 static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
     auto* const browser = Ks::CloudBrowser::Browser::get();
     DocumentUtils::FolderPointer folder;
@@ -127,7 +129,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     do {
         if (place.show)
             result = SaveFileDialog::getFileNameAndProject(place);
-        // Derived geometry has to stay in its project: choose again, if somebody is there to choose.
+        // If geometry was derived from a design in another project, and the team doesn't allow such
+        // references, the user has to choose again.
         const bool refused =
             result == SaveFileDialog::confirmed && place.folder &&
             !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
@@ -164,7 +167,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     if (save.saveAs) {
         auto* const drawings = Ks::DocumentSaveAsMgr::get();
         drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
-        // An empty one keeps the number that the two designs then share.
+        // If this is empty, both designs share the present part number.
         document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
         if (auto* const table = Ks::ConfigurationTable::of(document))
             table->hasRules(place.includeConfigurationRules);
@@ -201,7 +204,7 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
     }
     const Ks::DocumentType* type = item.document->documentType();
     const auto address =
-        reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
+        reinterpret_cast<std::uintptr_t>(item.document);  // only compared with the addresses of open documents
     return DocumentUtils::createPLMNewItem(
         Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
         item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),

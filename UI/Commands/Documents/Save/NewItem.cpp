@@ -13,7 +13,7 @@ namespace Ku::Commands::Utils {
 using New = CyclonNewItemCmdDef;
 
 bool DocumentUtils::activateDocument(Ks::Document* document) {
-    // What a script has only read so far needs a tab first.
+    // A document that a script has opened in the background needs a tab first.
     if (document && document->isNoUI() && !document->openedForReference() && document->isOnDisk()) {
         Ks::DocumentEvent event(document, Ks::Event::before);
         Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
@@ -41,7 +41,7 @@ void DocumentUtils::addMilestoneVersionArguments(CommandContext& context, const 
     context.addArgument(argumentName("createVersionAction"), versionedLineageUrn);
 }
 
-/// "milestone:Release 1" gives "Release 1".
+/// Returns the text after the key, such as "Release 1" for "milestone:Release 1".
 static std::optional<Ks::IString> option(const std::vector<Ks::IString>& options, std::wstring_view key) {
     for (const Ks::IString& one : options) {
         if (one.starts_with(key))

@@ -12,13 +12,14 @@ bool DocumentUtils::isEnableSPN(const Ks::Document* document) {
            Ks::Utility::isBrightwaterOptInEnabledHub();
 }
 
-/// Asks the hub on a thread of its own, so that the window lives on. Empty when there is no answer.
+/// Asks the hub on another thread, so that the window stays alive. Returns an empty text when there is no
+/// answer.
 static Ks::HString ask(const char* question,
                        const std::function<Ks::HString(const Ks::LocalService&)>& answer) {
     return Ks::TaskInvoker(question).invoke<Ks::HString>([&] { return answer(*Ks::LocalService::get()); });
 }
 
-/// As it stands in the stored version: the open design may have been changed since.
+/// Returns the part number from the stored version, since the open design may have been changed.
 static std::optional<Ks::IString> partNumberOf(const Ks::Document* document,
                                                const Ks::Comp::Component* component, bool atTip) {
     const Ks::HString id = component ? component->persistentIdentifier() : Ks::HString();

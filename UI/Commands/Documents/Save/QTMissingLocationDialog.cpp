@@ -18,7 +18,7 @@ namespace Ku {
 using Commands::localizedQString;
 using Ks::CloudBrowser::Browser;
 
-/// Each component with the place that it was meant for, as far as that is still known.
+/// Lists the components with the folders that they were meant for, if these are still known.
 static QWidget* listOf(const std::vector<Ks::Document*>& documents) {
     auto* const content = new QWidget;
     auto* const grid = new QGridLayout(content);

@@ -9,22 +9,22 @@ class Document;
 
 namespace Ku {
 
-/// Asks for the folder of designs that were made inside another one and have no valid place.
+/// Asks for a folder for designs that were created inside another one and have no valid folder.
 class QTMissingLocationDialog : public QTFrameWindow {
 public:
     using FolderPointer = std::shared_ptr<Ks::CloudBrowser::Folder>;
 
-    /// `onlyProjectId` names the project that they have to stay in, if any. `fallback` is proposed when the
-    /// data panel shows no folder that they can go to.
+    /// `onlyProjectId` is the project that the designs have to stay in, or empty. `fallback` is proposed if
+    /// they can't go to the current folder of the data panel.
     QTMissingLocationDialog(const std::vector<Ks::Document*>& documents, Ks::HString onlyProjectId,
                             const FolderPointer& fallback);
 
-    /// Never empty after OK.
+    /// Returns the id of the chosen folder. Never empty after OK.
     Ks::HString getSelectedFolderUrn() const { return folder_ ? folder_->id() : Ks::HString(); }
 
 private:
     void onFolderSelectionButtonClicked();
-    /// Answers whether they can go there.
+    /// Returns false if the designs can't go to this folder.
     bool select(const FolderPointer& folder);
 
     const Ks::HString onlyProjectId_;

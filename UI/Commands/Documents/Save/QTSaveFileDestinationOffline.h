@@ -8,22 +8,23 @@ class QLineEdit;
 
 namespace Ku {
 
-/// A small question for offline work, in place of the folder browser: a name and a project, or a project
-/// only.
+/// A small save dialog for offline work, without the folder browser. It asks for a name and a project, or
+/// only for a project.
 class QTSaveFileDestinationOffline : public QTFrameWindow {
     Q_OBJECT
 public:
     explicit QTSaveFileDestinationOffline(QWidget* parent = nullptr, bool projectOnly = false);
 
-    /// Whether offline work asks in this form.
+    /// Whether this dialog is used for offline work.
     static bool isInUse();
 
     void proposeName(const QString& name);
-    /// Without one, the date and time. Empty unless the user has pressed Save.
+    /// Returns the entered name, or the date and time if there is none. Empty unless the user has pressed
+    /// Save.
     const QString& fileName() const { return fileName_; }
-    /// Of the chosen project.
+    /// Returns the root folder of the chosen project.
     std::shared_ptr<Ks::CloudBrowser::Folder> rootFolder() const;
-    /// False after Don't Save, too.
+    /// False after Save, and also after Don't Save.
     bool isCancelled() const { return cancelled_; }
 
 private Q_SLOTS:

@@ -28,13 +28,13 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
-/// The property of the name's field that holds what the dialog has proposed, until the user presses Save.
+/// The property of the name field that contains the proposed name, until the user presses Save.
 constexpr char proposal[] = "proposal";
 bool isNameProposed(const QLineEdit& field) {
     return field.property(proposal).isValid() && field.property(proposal) == field.text();
 }
 
-/// The file type of the last export.
+/// The index of the last export's file type.
 int lastExportTypeIndex = 0;
 
 bool lastReplaceAll = false;
@@ -49,7 +49,7 @@ const Preference configuredComponents{
         });
     }};
 
-/// What names of files can't hold on every system.
+/// Characters that file names can't contain on some systems.
 constexpr const char* forbiddenInFiles = "\\/<>|\":?*";
 
 QString asFileName(QString name) {
@@ -58,7 +58,7 @@ QString asFileName(QString name) {
     return name;
 }
 
-/// For a design that got no name.
+/// Returns the name for a design if the user enters none.
 QString nameFromTime() {
     const QDateTime now = QDateTime::currentDateTime();
     const QLocale locale;
@@ -144,7 +144,8 @@ void QTSaveFileOptions::connectEvents() {
     if (m_partNumberType) {
         connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
                 &QTSaveFileOptions::partNumberTypeChanged);
-        // Drawings that come along show another design's part number, unless this one gets its own.
+        // If drawings can be copied, the default is a new part number, since the copied drawings would
+        // otherwise show that of the original design.
         const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
                                               ? last
@@ -153,7 +154,7 @@ void QTSaveFileOptions::connectEvents() {
     }
 }
 
-// Where it goes.
+// The places to save to.
 
 bool QTSaveFileOptions::isCloudSaveChosen() const {
     return isChosen(m_question.cloud, m_checkSaveIn);
@@ -164,7 +165,7 @@ bool QTSaveFileOptions::isLocalSaveChosen() const {
 }
 
 void QTSaveFileOptions::on_checkSaveIn_clicked() {
-    // One target stays on.
+    // At least one place has to be chosen.
     if (!m_checkSaveIn->isChecked() && m_checkLocalSave)
         m_checkLocalSave->setChecked(true);
     updateTargets();
@@ -189,7 +190,7 @@ void QTSaveFileOptions::updateTargets() {
         m_BrowseLocalSave->setEnabled(local);
     }
     if (m_checkSaveIn && m_checkLocalSave && m_comboType) {
-        // Designs are what projects are for, where the list has them.
+        // If only the project is chosen, the file has to be a design, provided that the list has that type.
         const int design = m_comboType->findText(".v3d", Qt::MatchContains | Qt::MatchCaseSensitive);
         const bool fixed = cloud && !local && design >= 0;
         if (fixed)
@@ -261,7 +262,7 @@ QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
     if (name.toUcs4().size() > 100)
         return localizedQString("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
-    // Most letters of other alphabets take several bytes.
+    // The limit is in bytes, and most letters of other alphabets need several.
     if (isLocalSaveChosen() && getLocalSavePath().filename().native().size() > NAME_MAX)
         return localizedQString("dlgSaveFileOptions_tooLong",
                                 "This name is too long for a file. Choose a shorter one.");
@@ -285,7 +286,8 @@ QString QTSaveFileOptions::nameProblem() const {
     return {};
 }
 
-/// Designs don't replace each other. Files of other programs become versions of the one with their name.
+/// Whether another design in the folder has this name. Files of other programs can have the name of an
+/// existing file, since they become its next version.
 bool QTSaveFileOptions::isNameTaken() const {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     const FolderPath place = selectedPath();
@@ -310,7 +312,7 @@ QString QTSaveFileOptions::localFolderProblem() const {
 
 void QTSaveFileOptions::on_editName_textChanged() {
     const bool hidden = isLocalSaveChosen() && m_editName->text().startsWith('.');
-    // Nobody has chosen the proposed name yet.
+    // The proposed name shows no error, since the user hasn't chosen it yet.
     showHint(m_labelNameWarning, isNameProposed(*m_editName) ? QString() : nameProblem());
     showHint(m_hiddenFileLabelWarning,
              hidden ? localizedQString("dlgSaveFileOptions_hidden_file_warning",
@@ -329,8 +331,8 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
     const QTableWidgetItem* item = selectedItem();
     if (!item || isFolder(item->row()))
         return;
-    // News of the folder fill the list again and select the same file, but the user may have changed the
-    // name.
+    // When the folder changes, the list is filled again and the same file is selected. This must not replace
+    // a name that the user has entered since.
     const QString id = getIdFromTableRow(item->row());
     if (std::exchange(m_fileOfName, id) != id)
         m_editName->setText(m_folderTable->item(item->row(), 0)->text());
@@ -375,7 +377,7 @@ void QTSaveFileOptions::fillFileTypes() {
 
 void QTSaveFileOptions::fileTypeChanged(const QString& fileType) {
     if (m_projectTree) {
-        // A drawing stays with its design where references can't leave a project.
+        // Where references can't lead to other projects, a drawing has to stay with its design.
         const bool fixed = fileType.contains(".v2d") && !Browser::get()->supportCrossProjectReference();
         m_projectTree->setDisabled(fixed);
         showHint(m_labelFixedFolder, fixed ? localizedQString("dlgSaveFileOptions_fixedFolder",
@@ -466,9 +468,10 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
 void QTSaveFileOptions::save() {
     if (ignoreEvents())
         return;
-    // The connection may have come or gone since the type was chosen.
+    // Checks the file type again, since the connection may have changed.
     askCallback();
-    // A colleague may have taken the place or the name since the button was enabled. The labels say so.
+    // Checks the place and the name again, since other users may have changed the folder. The labels show
+    // what is wrong.
     m_editName->setProperty(proposal, {});
     if (!shouldEnableActionButton())
         return updateLabels();
@@ -485,7 +488,7 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
     if (file == m_agreedPath)
         return true;
     std::vector<std::filesystem::path> written{file};
-    // An archive is packed under another name first.
+    // An archive of this type is written as a .zip file first.
     if (m_question.isExport && file.extension() == ".zam")
         written.push_back(std::filesystem::path(file).replace_extension(".zip"));
     for (const auto& path : written) {

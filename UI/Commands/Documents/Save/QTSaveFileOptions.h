@@ -10,8 +10,8 @@
 
 namespace Ku {
 
-/// The dialog of every save and export: a name, what kind of file, and where it goes. It shows what the
-/// question offers and leaves the answer there.
+/// The dialog for all saves and exports. It asks for a name, a file type and a place, depending on what the
+/// question offers.
 class QTSaveFileOptions : public QTFolderBrowser {
     Q_OBJECT
 public:
@@ -19,18 +19,19 @@ public:
     static std::shared_ptr<QTSaveFileOptions> create(SaveQuestion& question);
     ~QTSaveFileOptions() override;
 
-    /// Opens the place at once, for a dialog that is not shown.
+    /// Loads the projects and opens the proposed folder at once, for a dialog that is not shown.
     void loadProjectList();
     bool isCloudSaveChosen() const;
     bool isLocalSaveChosen() const;
-    /// What the user entered, without blanks at its end. A design without a name is called after the time.
+    /// Returns the entered name without spaces at its end. A design without a name gets the date and time as
+    /// its name.
     QString getEditedName() const;
     QString getFileType() const { return m_comboType ? m_comboType->currentText() : QString(); }
-    /// "dwg" for "DWG Files (*.dwg)".
+    /// Returns "dwg" for "DWG Files (*.dwg)".
     static QString extensionOf(const QString& fileType);
-    /// Where a local file would go.
+    /// Returns the path for a file on this computer.
     std::filesystem::path getLocalSavePath() const;
-    /// Empty: the design keeps the one that it shares.
+    /// Returns the new part number. Empty if the design keeps the shared one.
     QString getPartNumber() const;
     bool replaceAllInstances() const { return isChecked(m_replaceAllInstancesCheck); }
     bool isIncludeDrawingsChecked() const { return isChecked(m_IncludeDrawingsButton); }
@@ -41,9 +42,9 @@ public:
                               bool block);
     void hideFileFilterStatus();
 
-    /// What the last dialog that offered it was told.
+    /// Returns the user's last choice for Replace All Instances.
     static bool lastReplaceAllInstances();
-    /// The next export starts with the first file type again, as after a sign-in.
+    /// Makes the next export start with the first file type again. Called after a sign-out.
     static void resetLastExportTypeIndex();
 
 protected:
@@ -64,7 +65,7 @@ protected:
     void updateLabels() override;
     void onSetOffline(bool offline) override;
 
-    // Not every question has these controls, so they are connected where they are made.
+    // These controls don't exist in every dialog, so their signals are connected where they are created.
     void on_checkLocalSave_clicked();
     void on_labelLocalSavePath_textChanged();
     void on_checkSaveIn_clicked();
@@ -96,7 +97,7 @@ private:
     void buildOptions();
     void buildButtons();
     QLabel* addLabel(const Ks::IString& text, const char* objectName = "");
-    /// A line that says what is wrong with the field above it. Hidden until there is something to say.
+    /// Adds a label that tells what is wrong with the field above it. Hidden while there is no text.
     QLabel* addHint(const char* objectName, const char* look);
     static void showHint(QLabel* label, const QString& text);
 
@@ -114,19 +115,20 @@ private:
     static bool isChecked(const QCheckBox* box) { return box && box->isChecked(); }
     QString nameProblem() const;
     bool isNameTaken() const;
-    /// Whether something is saved that is not a design.
+    /// Whether the file to save is not a design.
     bool isFileOfOthers() const;
     QString localFolderProblem() const;
-    /// Asks before a file is replaced.
+    /// Asks before a file is replaced. Returns false when the user refuses.
     bool mayWriteLocalFile();
 
     void updateIncludeDrawings();
     void setIncludeDrawings(const Ks::IString& text, const Ks::IString& tooltip, bool available);
-    /// Shown when nobody knows which drawings there are.
+    /// Visible when the service can't tell which drawings there are.
     QPointer<QLabel> m_drawingsErrorIcon;
 
     SaveQuestion& m_question;
-    /// `m_contentLayout` is the section that is being built, `m_hideableUI` has the projects and folders.
+    /// `m_contentLayout` is the section that is being built. `m_hideableUI` contains the lists of projects
+    /// and folders.
     QPointer<QVBoxLayout> m_mainLayout, m_contentLayout;
     QPointer<QWidget> m_hideableUI;
     QPointer<QLineEdit> m_editName, m_partNumberEdit;
@@ -142,7 +144,7 @@ private:
     QPointer<QPushButton> m_BrowseLocalSave;
     QPointer<QTCheckBox> m_IncludeDrawingsButton, m_IncludeConfigRulesButton;
     bool m_bBlockNextSave = false;
-    /// The file in the list whose name was taken last.
+    /// The id of the listed file whose name was last copied to the name field.
     QString m_fileOfName;
     /// The file that the user has agreed to replace.
     std::filesystem::path m_agreedPath;

@@ -8,7 +8,8 @@ namespace Ku {
 
 class QTSaveFileOptions;
 
-/// Comments on the file type that the user chooses in a save dialog. It has to outlive the dialog.
+/// Shows notes about the file type that the user chooses in a save dialog. This object has to outlive the
+/// dialog.
 class QTSaveFileOptionsCallback {
 public:
     enum StatusKind { note, warning, error };
@@ -19,11 +20,11 @@ public:
 
 protected:
     friend class QTSaveFileOptions;
-    /// Called when the dialog opens, for each choice, when Save is pressed, and when the connection comes or
-    /// goes.
+    /// Called when the dialog opens, when the user chooses a type or presses Save, and when the connection
+    /// changes.
     virtual void onFileFilterChanged(const Ks::IString& /*fileType*/) {}
 
-    /// A line below the file types. `block` keeps the user from saving with this type.
+    /// Shows a note below the file types. With `block`, the user can't save with this type.
     void showFileFilterStatus(StatusKind kind, const Ks::IString& richText, bool block);
     void hideFileFilterStatus();
 
@@ -31,7 +32,8 @@ private:
     QPointer<QTSaveFileOptions> panel_;
 };
 
-/// Says which exports need the cloud, and whether they are possible now.
+/// Tells the user which exports need the cloud and whether they are possible now, and which appearances an
+/// export would replace.
 class FileExportOptionsCallback : public QTSaveFileOptionsCallback {
 public:
     enum eCallbackContext {
@@ -41,7 +43,7 @@ public:
         neverSaved = 2
     };
     explicit FileExportOptionsCallback(eCallbackContext context) : context_(context) {}
-    /// For a dialog that is open while the design changes or is saved.
+    /// Updates the notes when the design is changed or saved while the dialog is open.
     void context(eCallbackContext context);
 
 protected:

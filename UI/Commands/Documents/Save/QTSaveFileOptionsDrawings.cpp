@@ -13,7 +13,7 @@ using Commands::Utils::DocumentUtils;
 
 namespace {
 
-/// More drawings than this are not copied along.
+/// The largest number of drawings that can be copied with a design.
 constexpr int limit = 20;
 
 Ks::IString includeDrawingsLabel(int count) {
@@ -24,7 +24,7 @@ Ks::IString includeDrawingsLabel(int count) {
     return localizedString("dlgSaveFileOptions_IncludeMultipleDrawings", "Include %1% Drawings", count);
 }
 
-/// The same sentence for one and for several drawings.
+/// Returns the text for one drawing or the one for several drawings.
 Ks::IString counted(int count, const char* oneKey, const char* one, const char* manyKey, const char* many) {
     return count == 1 ? localizedString(oneKey, one) : localizedString(manyKey, many, count);
 }
@@ -62,7 +62,7 @@ Ks::IString partlyOutOfDateTooltip(const Drawings& drawings, bool copiesOutOfDat
 
 }  // namespace
 
-/// Says how many drawings would come along, or why none can.
+/// Shows how many drawings would be copied, or why none can be copied.
 void QTSaveFileOptions::updateIncludeDrawings() {
     const Ks::Document* document = m_question.document;
     if (!m_IncludeDrawingsButton || !document || !Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled())

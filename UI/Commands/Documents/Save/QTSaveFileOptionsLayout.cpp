@@ -21,7 +21,7 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
-/// The same tooltip speaks of changes or of versions.
+/// Returns a tooltip, which says "change" instead of "version" if that wording is enabled.
 QString versionText(const Ks::HString& key, const Ks::HString& english) {
     if (!Ks::Utility::isVersionRebrandingEnabled())
         return localizedQString(key, english);
@@ -30,7 +30,7 @@ QString versionText(const Ks::HString& key, const Ks::HString& english) {
         QString::fromStdString(english).replace("latest version", "latest change").toStdString());
 }
 
-/// Of the lines that show where something goes, and of the buttons beside them.
+/// The height of the lines that show a place, and of the buttons beside them.
 constexpr int placeHeight = 28;
 
 constexpr const char* exportSteps =
@@ -56,7 +56,7 @@ void QTSaveFileOptions::build() {
         buildPartNumber();
     if (m_question.cloud.intent != Intent::notOffered) {
         buildLocation();
-        // The projects stand right below the place that is chosen there.
+        // Ends the section here, so that the list of projects is directly below the location.
         beginSection();
     }
     if (m_question.local.intent != Intent::notOffered)
@@ -65,7 +65,7 @@ void QTSaveFileOptions::build() {
     buildButtons();
 }
 
-/// What is built next stands below everything else.
+/// Starts a new section below all existing controls.
 void QTSaveFileOptions::beginSection() {
     m_contentLayout = new QVBoxLayout;
     m_contentLayout->setSpacing(6);
@@ -354,7 +354,7 @@ void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     if (!m_hideableUI)
         return;
     m_hideableUI->setVisible(expanded);
-    // Guests of a team make no projects.
+    // Guests of a team can't create projects.
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     m_newProjectButton->setVisible(expanded && (!hub || hub->canCreateProjects()));
     m_newFolderButton->setVisible(expanded);
@@ -364,7 +364,7 @@ void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     fitHeight();
 }
 
-/// Without the browser the dialog is as high as it has to be; with it, it can be made higher.
+/// Fits the dialog's height to its content. The user can only enlarge it while the folder browser is visible.
 void QTSaveFileOptions::fitHeight() {
     m_mainLayout->activate();
     const int needed = m_mainLayout->hasHeightForWidth() ? m_mainLayout->totalHeightForWidth(width())
@@ -373,7 +373,7 @@ void QTSaveFileOptions::fitHeight() {
     setMinimumHeight(needed);
     setMaximumHeight(expanded ? QWIDGETSIZE_MAX : needed);
     resize(width(), expanded ? std::max({needed, height(), 640}) : needed);
-    // One that has grown over the edge goes to the middle.
+    // Moves the dialog to the middle if it has grown beyond the lower edge of the screen.
     const QRect room = screen()->availableGeometry();
     if (isVisible() && frameGeometry().bottom() > room.bottom())
         move(x(), room.top() + std::max(0, (room.height() - height()) / 2));

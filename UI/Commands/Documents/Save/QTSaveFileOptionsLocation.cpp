@@ -14,7 +14,7 @@ using Commands::localizedString;
 
 namespace {
 
-/// The folder that the user went to in the last save, until he signs out.
+/// Remembers the folder that the user has chosen in the last save dialog, until he signs out.
 class QTDefaultSaveFileOptions : public Ks::CloudFileStoreEventSite {
 public:
     QTDefaultSaveFileOptions() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
@@ -25,8 +25,8 @@ public:
     std::shared_ptr<Folder> folder;
 } lastSave;
 
-/// From the project down, as it is now: the folder may have been moved since the user went there. Empty when
-/// it was deleted.
+/// Returns the present path of the folder from the project down, since the folder may have been moved. Empty
+/// when it was deleted.
 QTFolderBrowser::FolderPath pathTo(std::shared_ptr<Folder> folder) {
     QTFolderBrowser::FolderPath path;
     for (; folder; folder = folder->parent()) {
@@ -73,8 +73,8 @@ bool QTSaveFileOptions::setPath(FolderPath path) {
     return true;
 }
 
-/// The place may be the remembered one: the next dialog does without it. This one stays where the user is,
-/// who can try again or go elsewhere.
+/// Forgets the remembered folder, since it may have caused the error. This dialog stays where it is, so that
+/// the user can try again or choose another folder.
 void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
     lastSave.folder.reset();
@@ -82,7 +82,8 @@ void QTSaveFileOptions::initializeAfterContentError() {
     if (!getPath().empty())
         return;
     m_pahSaveIn->setPathLabel({});
-    // Whether there are projects is not known, and the reason and the way to try again have to be seen.
+    // Hides the hint that there are no projects, since that isn't known. Shows the folder browser, so that
+    // the user sees the error and can try again.
     showHint(m_labelInstruction, {});
     setLocationExpanded(isCloudSaveChosen());
 }
@@ -102,7 +103,7 @@ void QTSaveFileOptions::on_ExpandButton_clicked() {
         initializeProjectList(true, false);
 }
 
-// What the user should know about the place.
+// Notes about the chosen place.
 
 void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const int& projectCount) {
     showHint(m_labelInstruction,
@@ -144,7 +145,7 @@ void QTSaveFileOptions::updateLabels() {
                                "You do not have permission to save to this location.");
     showHint(m_labelLocationWarning, warning);
     m_saveButton->setToolTip(warning);
-    // Whether a name can be used depends on the place.
+    // Checks the name again, since it may be taken at the new place.
     on_editName_textChanged();
 }
 

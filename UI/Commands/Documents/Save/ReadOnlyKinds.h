@@ -4,7 +4,8 @@
 
 namespace Ku::Commands {
 
-/// Why a design can't be written where it is. That doesn't hold for a copy of it.
+/// The reasons why a design is read-only at its place. They don't apply to a copy, so they can be cleared,
+/// and set again.
 class ReadOnlyKinds {
 public:
     explicit ReadOnlyKinds(Ks::Document* document) : document_(document) {

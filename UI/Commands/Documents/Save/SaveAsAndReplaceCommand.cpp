@@ -21,7 +21,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The design that the selected component shows, if it is a saved one.
+/// Returns the design that the selected component shows. Null if it was never saved or has unsaved changes.
 const Ks::Document* selectedDesign(const CommandContext& context) {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* const selected =
@@ -34,7 +34,7 @@ const Ks::Document* selectedDesign(const CommandContext& context) {
     return design && design->isOnDisk() && !design->isDirty() ? design : nullptr;
 }
 
-/// A design of its own with the file's content, open only for those that are going to show it.
+/// Opens a copy of the file as a new design without a tab, to be shown as a component.
 Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& versionUrn,
                                    Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> copy = Ks::DesignFile::load(path, true, status);
@@ -48,14 +48,14 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& v
     copy->openedForReference(true);
     copy->markDirty(false);
     Ks::DocumentMgr::get()->addNew(copy);
-    // The copy of an earlier version goes on showing the components of then.
+    // The copy of an earlier version keeps showing the earlier versions of its components.
     const Ks::ContextRGNodeForDocumentOpen components(Ks::EarlierVersions::componentsOfThen(versionUrn));
     copy->linkMgr()->resolve(status);
     Ks::EarlierVersions::pinEarlierComponents(*copy);
     return copy;
 }
 
-/// So that a replay has nothing to ask.
+/// Records the user's answer, so that a replay needs no dialog.
 void record(const SaveQuestion& answer) {
     CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), answer.cloud.name);
     CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(),
@@ -102,7 +102,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         return;
     }
     Ks::EarlierVersions::followNewestComponents(*copy);
-    // The user can have selected something else while the versions of the components were fetched.
+    // Restores the selection, since the user may have changed it while components were downloaded.
     if (AssetSession* const session = context.assetSession())
         session->selectionManager()->selectionSet()->set(selected);
     CommandContext replacing(CommandContext::programCode, context.assetSession());
@@ -113,7 +113,8 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
 
 }  // namespace
 
-/// Gives the selected component a design of its own, which can be changed without changing the original.
+/// Replaces the selected component by a copy of its design, which can be changed without changing the
+/// original.
 struct SaveAsAndReplaceCmdDef : SimpleCommand {
     SaveAsAndReplaceCmdDef()
         : SimpleCommand(

@@ -25,7 +25,7 @@ void saveAsLatest(const CommandContext& context, Ks::Status& status) {
     if (!hasLaterVersions(context))
         return status.addError(
             localizedString("SaveAsLatestNothing", "Open an earlier state of a design first."));
-    // Before the user is asked for a description in vain.
+    // Checked first, so that the user doesn't enter a description in vain.
     status += Ks::EarlierVersions::checkCanBecomeLatest(*context.asset()->document());
     if (status.isError())
         return;

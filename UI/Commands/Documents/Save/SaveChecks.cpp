@@ -29,7 +29,7 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
-/// Begins the link that ends with "Learn More</a>".
+/// Returns the opening tag of a link to a help topic. The texts end the link with "Learn More</a>".
 Ks::IString helpLink(const wchar_t* topic) {
     const Ks::IString address = Ks::Utility::getLocalizedHelpWebSite(topic);
     return address.empty() ? L"<a>" : L"<a href=\"" + Ks::Strings::sanitizeName(address) + L"\">";
@@ -133,13 +133,13 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     if (!checkSavable(document, status))
         return false;
-    // Changed references that can't be saved stay changed, and the user hears why.
+    // Tells the user if changed components can't be saved. The design is saved without their changes.
     DocumentUtils::checkSaveDocumentAndNotify(document);
     return checkNewerVersions(document, asLatest, status);
 }
 
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
-    // An earlier version that was opened as such is not savable, and has its own way to be the latest.
+    // An earlier version that the user has opened isn't savable. Save As Latest checks it in another way.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     if (savable.empty() || savable.back() != document)
         return true;
@@ -214,7 +214,7 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
 }
 
 static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
-    // A sign-out closes the design though the question is about it.
+    // Keeps the document alive, since a sign-out can close it while the message box is open.
     const Ks::StrongRef<Ks::Document> kept = document;
     const auto item = isOffline() || document->lineageUrl().empty()
                           ? std::nullopt
@@ -248,7 +248,8 @@ bool checkStillInProject(Ks::Document* document, Ks::Status& status) {
                                [&](Ks::Document* saved) { return mayComeBack(saved, status); });
 }
 
-/// The project that components have to stay in, since personal hubs can't hold references between projects.
+/// Returns the project that components have to stay in. Empty if the hub allows references between projects,
+/// which personal hubs don't.
 static Ks::HString onlyProject(const Ks::IString& projectId) {
     return Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ? Ks::HString()
                                                                             : Ks::ToHString(projectId);

@@ -8,40 +8,41 @@ class Document;
 
 namespace Ku::Commands::Utils {
 
-/// Tells the user why a design can't be saved. The keys name the notices, so that each feature replaces its
-/// own.
+/// Tells the user why a design can't be saved. The keys identify the notices, so that each feature replaces
+/// only its own ones.
 struct SaveRefusals {
     const wchar_t* reserved;
     const wchar_t* readOnlyForMe;
     const wchar_t* readOnlyChild;
 
-    /// False after a notice.
+    /// Returns false after showing a notice.
     bool check(const Ks::Document* document) const;
     void tellReserved(const Ks::Document* document) const;
     void tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const;
     void tellReadOnlyChild(const Ks::Document* child) const;
 };
 
-/// Who has reserved the design, as rich text.
+/// Returns the name of the user who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
-/// Why nobody can grant the right to save at a place, like "The project was deleted"; empty for others.
+/// Returns why a place is closed for everybody, such as "The project was deleted". Empty if the place isn't
+/// closed.
 Ks::IString whyPlaceIsClosed(const Ks::Document* document);
 Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn);
-/// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
-/// nothing, when it has no read-only kind.
+/// Tells the user why the design can't be saved where it is, and what he can do. Returns false if the design
+/// isn't read-only.
 bool tellWhyUnsavable(const Ks::Document* document);
-/// False after that notice; the status says so too.
+/// Returns false, with an error in the status, after showing that notice.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
-/// False when the design can't be saved where it is, or the user doesn't want to pass over a colleague's
-/// newer version; the status says so. `asLatest` is set when the user does.
+/// Returns false, with an error in the status, when the design can't be saved where it is, or when another
+/// user has saved a newer version and the user doesn't want to save over it. `asLatest` is set when he does.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
-/// The second half of that: asks about each design that would be saved, changed references included, of which
-/// a colleague has saved a newer version.
+/// The second part of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
+/// components, if another user has saved a newer version of it.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
-/// Somebody may have deleted the design or a changed component from its project meanwhile: the user decides
-/// whether a new version brings it back. False: it stays deleted, and the status says so.
+/// If the design or a changed component was deleted from its project meanwhile, asks whether the save should
+/// restore it. Returns false, with an error in the status, when it stays deleted.
 bool checkStillInProject(Ks::Document* document, Ks::Status& status);
 
 }  // namespace Ku::Commands::Utils

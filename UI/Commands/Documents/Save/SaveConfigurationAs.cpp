@@ -13,7 +13,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Null unless the active design is a configured one in a project.
+/// Returns the active design if it is a configured one in a project, or else null.
 Ks::Document* configuredDesign(const CommandContext& context) {
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
     const auto* const table = design ? Ks::ConfigurationTable::of(design) : nullptr;
@@ -33,7 +33,7 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
     const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));
     const auto member = members.find(row);
-    // The members in the project are those of the newest version.
+    // The project only has the configurations of the newest version.
     if (member == members.end() || !design->isTipVersion()) {
         status.addError(
             localizedString("ConfigurationNeedsSave",
@@ -52,7 +52,7 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
         status += Ks::CloudBrowser::copyConfiguration(member->second.tipVersionId(), place.folder->id(),
                                                       Ks::ToHString(place.name), place.includeDrawings);
     });
-    // The window still shows the configured design.
+    // Tells the user about the new design, since the window still shows the configured one.
     if (status.isOk())
         MessageManager::get()->addMessage(
             Message::make(localizedString("ConfigurationSavedAs",
@@ -61,7 +61,7 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
                           L"save_configuration_as", MessageBox::informationIcon));
 }
 
-/// Makes a standard design of the active configuration.
+/// Saves the active configuration as a standard design.
 struct SaveConfigurationAsCmdDef : SimpleCommand {
     SaveConfigurationAsCmdDef()
         : SimpleCommand({.id = "SaveConfigurationAsCommand",

@@ -106,8 +106,8 @@ private:
     static bool save(Ks::Document& document, const Ks::IString& path, Ks::Status& status);
 };
 
-/// The design goes by its file's name until the user gives it one. The first attempt to save it may have
-/// failed.
+/// Sets the file of a design, which also gives the design its name unless the user has named it. The design
+/// may already have the path of an earlier save that has failed.
 void giveFile(Ks::Document& document, const Ks::IString& path) {
     const auto nameOf = [](const Ks::IString& file) { return Ks::ToIString(Ks::toPath(file).stem()); };
     if (document.documentName() == (document.path().empty() ? L"Untitled" : nameOf(document.path())))
@@ -120,7 +120,8 @@ bool isInProject(const Ks::IString& path) {
     return store && store->isCloudFile(Ks::toPath(path));
 }
 
-/// Whether a line names another file than the design has. Recordings hold the path that it had then.
+/// Whether the path in the arguments is another file than the design's own. Not checked in a replay, since
+/// the recorded path may be a former one.
 bool isForOtherFile(const CommandContext& context) {
     const Ks::Document* const document = commandDocument(&context);
     const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
@@ -256,7 +257,8 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
     }
 }
 
-/// A replayed script goes on only when the project has the new version, as the user had waited for it.
+/// In a replay, waits until the project has the new version, since the next lines of the script may need it
+/// there.
 void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status) {
     constexpr int minutes = 10;
     if (!isInProject(path))
@@ -271,7 +273,7 @@ void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status)
         status.addError((boost::wformat(L"Failed to upload %1% within %2% minutes") % path % minutes).str());
 }
 
-/// The name gets the design's extension when it has none. False: the user doesn't want to save.
+/// Adds the design's extension to the chosen file if it has none. Returns false when the user cancels.
 bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& path) const {
     const auto* const type = document.documentType();
     const Ks::IString filter = type->name() + L" (*" + type->extension() + L")";
@@ -282,7 +284,7 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
         if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
             return false;
         const Ks::IString named = std::exchange(path, Ks::ToIString(designFile(Ks::toPath(path), document)));
-        // A line that names its file replaces it, with or without the extension.
+        // A script that gives a path replaces the file, whether or not the path has an extension.
         std::error_code ignored;
         if (isGiven || path == named || !std::filesystem::exists(Ks::toPath(path), ignored))
             return true;
@@ -301,8 +303,8 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     return false;
 }
 
-/// What is saved elsewhere is a design of its own from then on: further saves go to its file, and others go
-/// on referring to the former one.
+/// A design that is saved to another file becomes a new design. Later saves go to that file, and other
+/// designs keep referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();

@@ -28,7 +28,7 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
-/// Takes a place that a script names in the command's arguments.
+/// Reads the place from the command's arguments. Returns false if a script has given none there.
 bool takeScriptedTarget(SaveQuestion& question) {
     if (!question.context)
         return false;
@@ -58,7 +58,8 @@ bool takeScriptedTarget(SaveQuestion& question) {
     return !path.empty() || (!name.empty() && !folder.empty());
 }
 
-/// Files of other programs become new versions of the item that has exactly their name.
+/// Returns the item with exactly this name, which gets a file of another program as its new version. Empty
+/// for a new item.
 Ks::HString existingItem(const SaveFileDialogCloud& cloud) {
     const Ks::HString name = Ks::ToHString(cloud.name), type = Ks::ToHString(cloud.type);
     if (type == "v3d" || type == "v2d" || type == "v2t" || type.empty())
@@ -75,7 +76,8 @@ void takePlace(SaveQuestion& question, QTSaveFileOptions& panel) {
     question.cloud.project = panel.getProject();
 }
 
-/// The kind of file comes last, since it decides which item gets a new version.
+/// Called after the name and the folder are set, since these and the type decide which item gets a new
+/// version.
 void takeType(SaveQuestion& question, const QTSaveFileOptions& panel) {
     SaveFileDialogCloud& cloud = question.cloud;
     question.fileType = panel.getFileType().toStdWString();
@@ -84,7 +86,7 @@ void takeType(SaveQuestion& question, const QTSaveFileOptions& panel) {
         cloud.itemId = existingItem(cloud);
 }
 
-/// Brings the user's choices into the question.
+/// Copies the user's choices from the dialog to the question.
 void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
     question.local.chosen = panel.isLocalSaveChosen();
     question.cloud.chosen = panel.isCloudSaveChosen();
@@ -122,13 +124,13 @@ void reportExport(const SaveQuestion& question) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Finds out what the script has left open.
+/// Completes a place that a script has given.
 int completeScriptedTarget(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     if (!cloud.accepted || !cloud.chosen)
         return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
     if (cloud.folder) {
-        // The script may have named the type too.
+        // The script may also have given the type.
         if (cloud.type.empty())
             takeType(question, *QTSaveFileOptions::create(question));
         else
@@ -147,18 +149,18 @@ int askOffline(SaveQuestion& question) {
     if (dialog.doModal() == 0)
         return dialog.isCancelled() || !question.offerDontSave ? SaveFileDialog::cancelled
                                                                : SaveFileDialog::dontSave;
-    // The dialog didn't ask about them.
+    // This dialog doesn't ask about drawings.
     question.includeDrawings.reset();
     SaveFileDialogCloud& cloud = question.cloud;
     cloud.accepted = cloud.chosen = true;
-    // The time that stands in for a name holds these.
+    // The date and time that replace a missing name contain these characters.
     cloud.name = QString(dialog.fileName()).replace('/', '_').replace(':', '_').toStdWString();
     cloud.folder = dialog.rootFolder();
     cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
     return cloud.folder ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
 }
 
-/// The result, when it needs no folder browser on the screen.
+/// Returns the result if the folder browser needn't be shown.
 std::optional<int> answerAtOnce(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     SaveFileDialogLocal& local = question.local;
@@ -185,7 +187,7 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
     return {};
 }
 
-/// Reads a panel that was closed.
+/// Reads the answer from a dialog that was closed.
 int onFileExport(SaveQuestion& question, QTSaveFileOptions& panel, int result) {
     question.cloud.accepted = question.local.accepted = result == QDialog::Accepted;
     if (result != QDialog::Accepted)
@@ -207,11 +209,12 @@ Ks::Status dismiss(const SaveFileRequest& request, int result) {
     return request.dismiss(result == SaveFileDialog::confirmed ? "OK" : "KO", request.question);
 }
 
-/// The panel holds itself and its request until it is closed, or the application goes without an answer.
+/// Shows the dialog without waiting for it. The connected function keeps the dialog and its request alive
+/// until the dialog is closed or the program ends.
 void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
     static std::map<std::pair<const Ks::Document*, Ks::IString>, QPointer<QTSaveFileOptions>> panels;
     QPointer<QTSaveFileOptions>& shown = panels[{request->question.document, request->question.title}];
-    // Whoever asks for the same again means the panel that is open.
+    // If the same dialog is already open for this design, brings it to the front.
     if (shown && shown->isVisible()) {
         shown->raise();
         shown->activateWindow();
@@ -232,7 +235,7 @@ void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
     QObject::connect(QCoreApplication::instance(), &QCoreApplication::aboutToQuit, owner,
                      &QObject::deleteLater);
     panel->setModal(false);
-    // It stays above the window that the user goes on working in.
+    // Keeps the dialog above the window in which the user goes on working.
     if (const QWidget* const window = QApplication::activeWindow(); window && panel->winId())
         panel->windowHandle()->setTransientParent(window->windowHandle());
     panel->show();
@@ -252,7 +255,7 @@ Ks::Status SaveFileRequestUI::tryToProcess(const std::shared_ptr<SaveFileRequest
     question.context = &request->context;
     if (request->exportOptionsCallback)
         question.callback = &*request->exportOptionsCallback;
-    // A script has given its answers beforehand, and counts on the result.
+    // A script has given its answers before, and needs the result at once.
     if (ScriptedAnswers::get()->automated())
         return dismiss(*request, SaveFileDialog::saveDialog(question));
     if (const auto result = answerAtOnce(question))

@@ -13,51 +13,53 @@ namespace Ku {
 class CommandContext;
 class QTSaveFileOptionsCallback;
 
-/// What can be said about the export of a configured design.
+/// Options for the export of a design with configurations.
 struct ConfigExport {
     enum Type { none = 0, configuredDesign = 1, activeConfiguration = 2 };
     Type type = none;
     bool isConfiguredDesign = false;
     bool isConfigurableAssembly = false;
-    /// Its configured components can become configured designs of their own.
+    /// Whether its configured components can be exported as configured designs.
     bool offerConfiguredDesigns = false;
     bool asConfiguredDesigns = false;
     Ks::IString activeConfigurationName;
 };
 
-/// One question where to save: what is known and offered, and then the answer.
+/// The question where to save something: what is known and offered and, after the dialog, the user's answer.
 struct SaveQuestion {
     Ks::IString title;
     /// The proposed name.
     Ks::IString name;
     SaveFileDialogCloud cloud;
     SaveFileDialogLocal local;
-    /// File types, as in "PNG (*.png);;JPEG (*.jpg *.jpeg)". None for designs, which have one.
+    /// File types, as in "PNG (*.png);;JPEG (*.jpg *.jpeg)". Empty for designs, which have only one type.
     Ks::IString filters;
-    /// The chosen one.
+    /// The chosen file type.
     Ks::IString fileType;
-    /// Names a target for scripts, and is told the one that the user chose.
+    /// The arguments of the command. A script gives the target there, and the user's choice is added for
+    /// recordings.
     CommandContext* context = nullptr;
-    /// Without it, the place is the one where the dialog would open.
+    /// If false, no dialog is shown, and the result is the place that it would propose.
     bool show = true;
     bool isExport = false;
     bool offerDontSave = false;
     bool offerPartNumber = false;
-    // Offered when they hold a value, which becomes the user's choice.
+    // Options that are offered if they have a value. The value then becomes the user's choice.
     std::optional<bool> replaceAllInstances, includeDrawings, includeConfigurationRules;
     ConfigExport configExport;
     /// The design that is saved.
     Ks::Document* document = nullptr;
-    /// The member of a configured design that is saved alone.
+    /// The name of the configuration, if only one of a configured design is saved.
     Ks::IString configurationId;
-    /// Comments on the chosen file type.
+    /// Shows notes about the chosen file type.
     QTSaveFileOptionsCallback* callback = nullptr;
 };
 
-/// Where in the projects something is saved: what is known before the question, and the user's answer.
+/// A place in the projects where something is saved: what is known before the question, and then the user's
+/// answer.
 struct CloudPlace {
     Ks::IString title;
-    /// The folder to begin in: the URN of a related design's place.
+    /// The URN of the folder where the dialog starts, which contains a related design.
     Ks::IString relatedLocation;
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
     Ks::IString name;
@@ -73,12 +75,12 @@ struct CloudPlace {
     bool offerPartNumber = false;
     bool offerConfigurationRules = false;
     Ks::Document* document = nullptr;
-    /// The member of a configured design that is saved alone.
+    /// The name of the configuration, if only one of a configured design is saved.
     Ks::IString configurationId;
 
     /// "NonCadAssetType" for files of other programs.
     Ks::IString assetType{};
-    /// The user's answers about what goes along.
+    /// Whether the user wants to copy these too.
     bool includeDrawings = false;
     bool includeConfigurationRules = false;
 };
@@ -90,7 +92,7 @@ public:
 
     static int saveDialog(SaveQuestion& question);
     static int getFileNameAndProject(CloudPlace& place);
-    /// There is no project to save to at the moment.
+    /// Tells the user that there is no project to save to at the moment.
     static void showErrorMessage();
 
     SaveFileDialog() = delete;

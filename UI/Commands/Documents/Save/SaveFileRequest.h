@@ -6,19 +6,20 @@
 
 namespace Ku {
 
-/// A question where to save that keeps nobody waiting: the user can go on working while it is open.
+/// A question where to save that doesn't block: the user can go on working while the dialog is open.
 struct SaveFileRequest {
     SaveQuestion question;
-    /// A path or a folder among its arguments is the answer: no dialog is shown.
+    /// If its arguments contain a path or a folder, these are the answer and no dialog is shown.
     CommandContext context;
-    /// With one, the dialog says what each file type needs.
+    /// If this is set, the dialog shows notes about the chosen file type.
     std::optional<FileExportOptionsCallback> exportOptionsCallback;
-    /// Called once, with "OK" and the answer, or with "KO". The user is told of an error that it returns.
+    /// Called once, with "OK" and the answer, or with "KO", but not when the program ends before the answer.
+    /// The user sees the error that it returns.
     std::function<Ks::Status(std::string_view reason, const SaveQuestion& answer)> dismiss;
 };
 
 struct SaveFileRequestUI {
-    /// Returns at once when a person has to answer. Else it returns what `dismiss` has returned.
+    /// Returns at once when the user has to answer. Otherwise returns the result of `dismiss`.
     static Ks::Status tryToProcess(const std::shared_ptr<SaveFileRequest>& request);
 };
 

@@ -19,7 +19,7 @@ namespace Ku::Commands::Utils {
 
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId) {
     auto* const documents = Ks::DocumentMgr::get();
-    // The user can close them while a component is fetched.
+    // Keeps the designs alive, since the user can close them while a component is downloaded.
     std::vector<Ks::StrongRef<Ks::Document>> holders;
     for (int i = 0; i < documents->documents(); ++i)
         holders.emplace_back(documents->document(i));
@@ -33,7 +33,8 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
         }
         if (!holdsIt || !holder->isOpen())
             continue;
-        // One that can't be read shows as a missing reference; the save has succeeded all the same.
+        // Errors are ignored: the save has succeeded, and a design that can't be loaded is shown as a missing
+        // reference.
         Ks::Status ignored;
         holder->linkMgr()->resolve(ignored);
         Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
@@ -58,7 +59,7 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
-    // A new item has no newer version, and is no design's configuration.
+    // A new item has no newer version, and isn't a configuration of another design.
     document->isCloudTipVersion(true);
     document->setIsConfigMember(false);
     const bool created =
@@ -113,7 +114,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
 
 namespace {
 
-/// Saves designs that were made inside another one, together with it.
+/// Saves designs that were created inside another one, when that one is saved.
 class InPlaceCreatedXRefSaver : public Ks::DocumentEventSite {
 public:
     InPlaceCreatedXRefSaver() { Ks::DocumentEventSource::get()->subscribe(this); }

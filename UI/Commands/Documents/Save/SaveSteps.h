@@ -5,10 +5,10 @@
 
 #include <boost/uuid/uuid.hpp>
 
-/// Steps that the ways of saving share.
+/// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
 
-/// What a design is saved as. Values above `convert` are questions to the user.
+/// How a design with configurations is saved. For values above `convert`, the user has to be asked.
 enum class ConfigurationState {
     standard = 1,
     configured = 2,
@@ -23,16 +23,16 @@ struct SaveConfiguration {
     ConfigurationState state{};
     SaveAction action = SaveAction::save;
 };
-/// An answer that `context` holds is taken, and a new one is left there: for recordings, and for later steps
-/// of the same save. It may be null.
+/// Returns how to save the design, and asks the user if necessary. An answer in `context` is used. A new
+/// answer is stored there for recordings and for later steps of the same save. `context` may be null.
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
                                          bool promptsAllowed, CommandContext* context);
-/// Whether closing the design needs more than a plain save.
+/// Whether the design may be converted to a configured one when it is saved.
 bool isConfigurationPending(Ks::Document* document);
-/// A configured design may get its milestones only when somebody asks for one, never with a save.
+/// Returns false for a configured design if it only gets milestones on request, and never with a save.
 bool takesMilestone(const Ks::Document* document);
 
-/// Asks where a design goes that gets a new place, and makes the item there.
+/// Asks where to save a design that gets a new place, and creates the item there.
 struct NewDocumentSave {
     Ks::Document* document;
     Ks::IString& fileName;
@@ -48,7 +48,7 @@ struct NewDocumentSave {
 };
 DocumentUtils::OpCode querySaveNewDocument(const NewDocumentSave& save);
 
-/// Says why there is no place to save to at the moment.
+/// Tells the user why there is no place to save to at the moment.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);
 
 struct NewItem {
@@ -65,7 +65,8 @@ struct NewItem {
 };
 bool createCloudItemInFolder(const NewItem& item, Ks::Status& status);
 
-/// What makes a design the one it is in the cloud and on disk. A save that fails gives it back.
+/// The properties that identify a design in the cloud and on disk. After a failed save, `restore` sets them
+/// again.
 class DocumentIdentity {
 public:
     explicit DocumentIdentity(Ks::Document* document);
@@ -80,30 +81,32 @@ private:
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, dirty_;
-    /// The links that follow the newest versions, with those that they name.
+    /// The links that follow the newest versions, with the versions that they had.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
 
-/// Open designs that refer to the former item go on showing it, and not the copy that the document now is.
+/// Makes open designs that refer to the former item show that item again, and not the copy that the document
+/// has become.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
-/// The new item no longer is the one that somebody may have reserved or marked read-only.
+/// Completes Save As for the former item: ends its reservation, and makes other designs refer to it again.
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
-/// After a save that failed, with the reason.
+/// Asks whether to close a design although its save has failed. `status` contains the reason.
 bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
 bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
                                           bool milestone, bool defaultMilestoneName,
                                           const Ks::IString& milestoneName, bool closing, Ks::Status& status);
 
-/// Asks where designs go that were made inside this one and have no place yet. False: the user cancelled.
+/// Asks for a folder for designs that were created inside this one and have no valid folder. Returns false
+/// when the user cancels.
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
 
-/// Writes the pictures of those designs that are saved by now beside their cached files, and shows them in
-/// lists. Files elsewhere get none, since a picture of that name may be the user's own.
+/// Writes thumbnails beside the cached files of the designs that were saved, and shows them in lists. Designs
+/// outside the cache get none, since a picture with that name may be the user's own.
 void saveThumbnails(const std::vector<Ks::Document*>& designs);
 void sendConfiguredDesignProgress(const Ks::IString& path);
 

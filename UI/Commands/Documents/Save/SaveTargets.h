@@ -11,7 +11,7 @@ enum class SaveDialogSubdialogIntent {
     always = 2
 };
 
-/// Somewhere a file can be saved to: how it is offered, and what the user chose.
+/// A place where a file can be saved, with how it is offered and what the user has chosen.
 struct SaveTarget {
     explicit SaveTarget(SaveDialogSubdialogIntent intent) : intent(intent) {}
 
@@ -21,9 +21,9 @@ struct SaveTarget {
     }
 
     SaveDialogSubdialogIntent intent;
-    /// The state in which its check box appears.
+    /// The initial state of its check box.
     bool checkedByDefault = false;
-    /// The dialog was confirmed.
+    /// Whether the dialog was confirmed.
     bool accepted = false;
     bool chosen = false;
 };
@@ -33,7 +33,7 @@ struct SaveFileDialogLocal : SaveTarget {
     explicit SaveFileDialogLocal(SaveDialogSubdialogIntent intent) : SaveTarget(intent) {}
     explicit SaveFileDialogLocal(bool offered = false)
         : SaveTarget(offered ? SaveDialogSubdialogIntent::optional : SaveDialogSubdialogIntent::notOffered) {}
-    /// Whether to save there.
+    /// Whether to save a file there.
     bool enabled() const { return isChosen() && !path.empty(); }
 
     Ks::IString path;
@@ -44,7 +44,7 @@ struct SaveFileDialogCloud : SaveTarget {
     explicit SaveFileDialogCloud(const Ks::IString& defaultName = {})
         : SaveTarget(SaveDialogSubdialogIntent::always), defaultName(defaultName) {}
     bool enabled() const { return isChosen() && !name.empty(); }
-    /// What the import of a file wants to know. Null without a project and a folder.
+    /// Returns the arguments for the import of a file. Null without a project and a folder.
     std::shared_ptr<Ks::JSONNode> importDocumentArgs() const;
 
     Ks::IString defaultName;
@@ -55,10 +55,10 @@ struct SaveFileDialogCloud : SaveTarget {
     Ks::IString type;
     Ks::IString assetType;
     Ks::IString description;
-    /// The lineage of an item that the file becomes a version of; empty for a new item.
+    /// The lineage of the item that gets the file as a new version. Empty for a new item.
     Ks::HString itemId;
     Ks::IString partNumber;
-    /// What the caller wants to be told about the save: "milestone:Release 1".
+    /// Options for the save, such as "milestone:Release 1".
     std::vector<Ks::IString> options;
 };
 

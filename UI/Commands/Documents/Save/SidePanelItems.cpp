@@ -17,7 +17,7 @@ namespace {
 
 using Ks::CloudBrowser::Browser;
 
-/// Tells lists how an upload goes, as news of the file store do.
+/// Tells lists about the progress of an upload, with the same event as the file store.
 void sendProgress(const char* progress, const Ks::JSONRef& item, const Ks::HString& region) {
     Ks::JSONNode news;
     news["itemProgress"] = progress;
@@ -76,7 +76,7 @@ void DocumentUtils::sendThumbnailToSidePanel(const Ks::IString& documentPath, co
     const auto file = cachedFile(documentPath);
     if (!file)
         return;
-    // Nothing but pictures gets into pages.
+    // Only pictures may be sent to the pages.
     const bool isPicture = QImageReader(Ks::toQString(thumbnail), "PNG").canRead();
     const auto bytes = isPicture ? Ks::FileUtil::readTextFile(Ks::toPath(thumbnail)) : std::nullopt;
     Ks::JSONNode item;

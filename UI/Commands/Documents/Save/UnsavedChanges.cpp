@@ -36,7 +36,7 @@ bool isInProject(const Ks::Document* document) {
     return store && store->isCloudFile(Ks::toPath(document->path()));
 }
 
-/// Asks what is new in the version. False when the user doesn't want to save after all.
+/// Asks for the description and the milestone of the new version. Returns false when the user cancels.
 bool queryLabelBeforeClosingSave(Ks::Document* document) {
     Ks::IString description, milestoneName;
     bool isMilestone = false, isDefaultName = false;
@@ -55,7 +55,7 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
     return true;
 }
 
-/// Saves a design that has its place, while it is being closed.
+/// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
@@ -66,7 +66,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     const CommandRun run(L"SaveDocumentCommand", context);
-    // The user has just cancelled, and needs no second question.
+    // The user has just cancelled the save, so he isn't asked again.
     if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
         return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
@@ -95,7 +95,7 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::saveFailed;
 }
 
-/// For designs that can't be saved where they are.
+/// Asks about the changes of a design that can't be saved where it is.
 OpCode askAboutReadOnly(Ks::Document* document) {
     const Ks::IString question = localizedString(
         "ClosingDirtyReadOnlyDocument", "Do you want to save changes made to the %1% as a new document?",
@@ -126,13 +126,13 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
         manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
                                 context);
-    // The changes may be those of its components alone.
+    // Checks the components too, since only these may have changes.
     return Ks::Utility::wouldLoseChanges(document) ? OpCode::keepOpen : OpCode::done;
 }
 
 using Documents = std::vector<Ks::Document*>;
 
-/// All that would be lost, and what the user can't save in any case.
+/// Lists all designs that would lose changes, and those that can't be saved in any case.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
     Ks::IString shown = localizedString("UnsavedEdits",
                                         "If you don't save, your unsaved changes to these designs will "
@@ -149,7 +149,8 @@ Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocu
 Ks::IString unsavedChangesText(Ks::Document* document, Documents savable,
                                const Ks::Utility::UnsavableDocuments& unsavable,
                                const DocumentUtils::DocumentName& text) {
-    // A save would store them too, but without one they lose nothing: they are unchanged, or stay open.
+    // Leaves out designs that a save would include but that lose nothing without it, because they are
+    // unchanged or stay open.
     std::erase_if(savable, [document](const Ks::Document* each) {
         return !each->isDirty() || (each != document && !each->openedForReference());
     });
@@ -180,7 +181,8 @@ Ks::IString unsavedChangesText(Ks::Document* document, Documents savable,
     return shown;
 }
 
-/// A command that is still open may hold changes that the user expects in the saved design.
+/// Ends the active command. With `accept`, its changes are committed first, since the user expects them in
+/// the saved design.
 void finishActiveCommand(bool accept) {
     CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
     const Ks::StrongRef<CommandBase> command = manager ? manager->activeCommand() : nullptr;
@@ -193,8 +195,8 @@ void finishActiveCommand(bool accept) {
         command->destroy(CommandBase::cancelled);
 }
 
-/// A replay closes designs without saving them, so the save gets a line of its own before that of the
-/// closing.
+/// Saves the design. A replay closes designs without saving them, so a recording gets a separate line for the
+/// save before the one for closing.
 OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
     auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording())
@@ -227,7 +229,7 @@ OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
-    // Also at a sign-out from elsewhere: what has a backup by then counts as saved.
+    // "IsForceClose" marks unfinished automated drawings, which the user has agreed to discard.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
         document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;
@@ -264,7 +266,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
             CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
         return saveAndRecord(document, session);
     }
-    // A box that was closed is no answer: only the button gives the changes up.
+    // Closing the message box is no answer. Only the button discards the changes.
     if (answer != dontSaveButton)
         return OpCode::keepOpen;
     finishActiveCommand(false);
@@ -278,7 +280,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
 }
 
 OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {
-    // The user should see which design the question is about.
+    // Shows the design that the question is about.
     const DocumentSession* session = SessionMgr::documentSession(document);
     if (session && SessionMgr::get(session->workspaceIndex())->activeDocumentSession() != session)
         activateDocument(document);
@@ -303,7 +305,7 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
 }
 
 bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
-    // Whoever cancels the save has cancelled the closing too.
+    // By cancelling the save, the user has also cancelled the closing.
     if (Ks::LongWork::wasCancelled(status))
         return false;
     MessageBox box;
