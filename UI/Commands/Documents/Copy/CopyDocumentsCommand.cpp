@@ -24,8 +24,8 @@
 
 #include <QtWidgets/QPushButton>
 
-/// Copying and moving what is selected in the data panel or on the home tab. Pages run these commands with
-/// "datasets": [{"id", "versionUrn", "mimeType", "isFolder"}]; the id is enough.
+/// Commands that copy and move the items selected in the data panel or on the home tab. Pages pass the items
+/// in the argument "datasets": [{"id", "versionUrn", "mimeType", "isFolder"}]. Only the id is required.
 namespace Ku::Commands {
 
 namespace {
@@ -41,7 +41,7 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
-/// Where a replay's next line copies to.
+/// The destination for the next copy in a replay.
 std::shared_ptr<Folder> recordedDestination;
 
 const Ks::TextCommandFunction copyTo{
@@ -55,7 +55,7 @@ const Ks::TextCommandFunction copyTo{
         return Ks::TextCommandResult(status);
     }};
 
-/// The line that makes the user's choice in a dialog again.
+/// Returns the script line that repeats the user's choice in a dialog.
 Ks::IString answerLine(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
                        bool components = false) {
     return L"Test.CopyUI " +
@@ -109,7 +109,7 @@ public:
             goesOn = askAboutDrawings();
         if (!goesOn)
             return cancelCopy(items_);
-        // Nothing can be copied to where a sample lies.
+        // Nothing can be copied to the folder of a sample, so the picker doesn't start there.
         showPicker(argument(context_, "source") == "AppHome" && !file_->isSample() ? file_->parentFolderUrn()
                                                                                    : Ks::HString());
     }
@@ -118,7 +118,8 @@ private:
     bool isConfigured() const { return file_->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType; }
     bool isHistoric() const { return version_ != file_->tipVersionUrn(); }
 
-    /// What was saved just before belongs to the copy, if it arrives soon. False when the user cancels.
+    /// Waits up to ten seconds for uploads of the selected items, so that the copy contains the last save.
+    /// Returns false when the user cancels.
     bool awaitUploads() const {
         const auto areOnTheirWay = [this] {
             return std::ranges::any_of(items_.children(), [](const Ks::JSONRef& item) {
@@ -132,13 +133,13 @@ private:
                     Ks::waitFor([&] { return progress.isCancelled() || !areOnTheirWay(); }, 10'000);
                 }))
             return false;
-        // Pages name the version that was the newest until now.
+        // The versions that the page has passed may be outdated by these uploads.
         for (const Ks::JSONRef& item : items_.children())
             item["versionUrn"] = "";
         return true;
     }
 
-    /// Adds what the page has left out. False when a file can't be read any more.
+    /// Adds the data that the page has left out. Returns false when a file can't be read any more.
     bool completeItems() const {
         for (const Ks::JSONRef& item : items_.children()) {
             const Ks::HString id = item["id"].asHString();
@@ -159,7 +160,8 @@ private:
         return true;
     }
 
-    /// Folders go straight to the picker, which opens at their parent.
+    /// If a folder is selected, shows the picker at once, starting at the folder's parent. Otherwise returns
+    /// false.
     bool processFolderSelection() const {
         for (const Ks::JSONRef& item : items_.children()) {
             if (!item["isFolder"].asBool() || !Switches::selworthCopyMultiSelectEnabled())
@@ -176,7 +178,7 @@ private:
         return false;
     }
 
-    /// What the dialogs need to know.
+    /// Adds the data that the dialogs need.
     void describeDesign() const {
         const Ks::JSONRef design = items_[0];
         design["designVersionUrn"] = version_;
@@ -189,7 +191,8 @@ private:
         design["isSampleFile"] = file_->isSample();
     }
 
-    /// A sample is copied whole or not at all.
+    /// Asks whether to copy a sample, which is only possible together with all its components. Returns false
+    /// when it isn't copied.
     bool askAboutSample() const {
         CopySummary summary(version_);
         summary.generateDesignCopySummaryData();
@@ -209,7 +212,7 @@ private:
         return confirmSampleCopy(summary.xrefCount());
     }
 
-    /// A replayed script presses the recorded button, once the dialog has its summary.
+    /// Shows the dialog. In a replay, presses the recorded button as soon as the dialog has its summary.
     template <class Dialog>
     int runDialog(Dialog& dialog) const {
         if (!Ks::TranscriptMgr::get()->replaying())
@@ -270,7 +273,7 @@ private:
         const Ks::IString line = answerLine(version_, includes ? L"includeDrawingsButton"
                                                       : skips  ? L"skipDrawingsButton"
                                                                : L"cancelButton");
-        // It is written together with the folder that the picker asks for.
+        // This line is recorded later, together with the folder that the user chooses in the picker.
         if (includes || skips)
             items_[0]["answerLine"] = line;
         else
@@ -313,7 +316,7 @@ const SimpleCommands commands{
     {"CopyDocumentsCmdDef", [] { return hidden("CopyDocumentsCommand", "Copy documents", copyDocuments); }},
     {"MoveDocumentsCmdDef", [] { return hidden("MoveDocumentsCommand", "Move documents", moveDocuments); }}};
 
-/// The same for pages that open a ticket with {"items": […]}, or with one item.
+/// Runs the same commands for pages that send a ticket with {"items": […]}, or with one item.
 const Ks::Initializer tickets([] {
     for (const auto& [ticket, command] : {std::pair("copy_items", L"CopyDocumentsCommand"),
                                           std::pair("move_items", L"MoveDocumentsCommand")}) {

@@ -5,24 +5,25 @@
 
 #include <QtCore/QString>
 
-/// What the ways of copying share.
+/// Functions that the different ways of copying have in common.
 namespace Ku::Commands {
 
-/// Whether the services that copy components and drawings are away, by the request's first item.
+/// Whether services for copying components and drawings are unavailable. `design` is the first item of the
+/// request.
 bool isCopyBlocked(const Ks::JSONRef& design);
-/// Tells the cloud browser that nothing comes of the request.
+/// Tells the cloud browser that the request was cancelled.
 void cancelCopy(const Ks::JSONRef& request);
-/// Says why nothing came of a copy or a move. What the user cancelled is not shown as an error.
+/// Tells the user why a copy or a move has failed. If he has cancelled it, this isn't shown as an error.
 void reportCopyMove(const Ks::Status& status);
-/// Writes the line that gives the same answer in a dialog again, after one that has it copy to the same
-/// folder.
+/// Records two lines: one that chooses the same folder for the next copy, and `answerLine`, which repeats the
+/// user's answer in the dialog.
 void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine);
 QString drawingLimitText();
 
 // Samples.
 void showSampleCopyUnsupportedMessage(const Ks::HString& designName);
 void showSampleCopyServiceDownMessage();
-/// True for Continue alone.
+/// Returns true only when the user has chosen Continue.
 bool confirmSampleCopy(int externalDesigns);
 
 }  // namespace Ku::Commands

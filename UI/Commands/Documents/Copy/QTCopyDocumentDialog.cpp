@@ -37,7 +37,8 @@ QLabel* makeIcon() {
     return icon;
 }
 
-/// Without a picture the label is empty. Tooltips are always rich text, since the names in them are escaped.
+/// Shows a picture, or none if `picture` is null. The tooltip is always shown as rich text, since the names
+/// in it are escaped.
 void showIcon(QLabel* label, const char* picture, const QString& tooltip) {
     label->setPixmap(picture ? Theme::get()->picture(picture, 16) : QPixmap());
     label->setToolTip(tooltip.contains('&') && !Qt::mightBeRichText(tooltip) ? "<qt>" + tooltip : tooltip);
@@ -111,7 +112,7 @@ void logStart() {
 
 }  // namespace
 
-// ---- building it
+// ---- layout
 
 QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                                            std::shared_ptr<Ks::CloudBrowser::File> file)
@@ -156,7 +157,7 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     connect(m_cancelButton, &QPushButton::clicked, this, &QTCopyDocumentDialog::_onCancelClicked);
     connect(m_okButton, &QPushButton::clicked, this, &QTCopyDocumentDialog::_onOkClicked);
 
-    // The home tab shows a folder of its own, and no data panel beside it.
+    // While the home tab is shown, the data panel is hidden, so the design's own folder is proposed first.
     const auto panelFolder = Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn());
     const bool isAtHome = Commands::HomeTabSelectionUtility::isHomeTabShown();
     if (!setDestination(isAtHome ? m_file->parent() : panelFolder))
@@ -183,7 +184,7 @@ void QTCopyDocumentDialog::addOption(QVBoxLayout* column, Option& option, const 
         showIcon(option.icon, "progress", busyTooltip);
         ++m_computing;
         updateOkButton();
-        // The icon is painted first.
+        // Delayed, so that the icon is painted first.
         QTimer::singleShot(100, this, [this, &option] {
             generateCopySummary();
             showIcon(option.icon, nullptr, {});
@@ -203,7 +204,7 @@ void QTCopyDocumentDialog::addDestination(QVBoxLayout* column) {
     m_destinationText = new QLineEdit;
     m_destinationText->setReadOnly(true);
     m_destinationText->setFocusPolicy(Qt::NoFocus);
-    // None is proposed where the user can't write.
+    // This is shown if the user can't write to the folders that would be proposed.
     m_destinationText->setPlaceholderText(
         localizedQString("DeepCopyDialog_NoDestination", "Choose a folder"));
     auto* const row = new QHBoxLayout;
@@ -270,7 +271,7 @@ bool QTCopyDocumentDialog::setDestination(const std::shared_ptr<Ks::CloudBrowser
         return false;
     m_destination = folder;
     const QString path = QTFolderSelectionDlg::displayPath(folder);
-    // There is no room for the project too.
+    // The project's name is left out, since there is no room for it.
     const QString belowProject = path.section(" > ", 1);
     m_destinationText->setText(belowProject.isEmpty() ? path : belowProject);
     m_destinationText->setToolTip(Qt::mightBeRichText(path) ? "<qt>" + path.toHtmlEscaped() : path);
@@ -378,8 +379,8 @@ void QTCopyDocumentDialog::_validateDrawingsAndManageCheckboxVisibility() const 
         m_drawings.disable();
 }
 
-/// What is copied counts only while its box can be used; what can't be copied is told as soon as it is
-/// wanted.
+/// Copies are only counted for options that are checked and enabled. What can't be copied is shown for all
+/// checked options.
 void QTCopyDocumentDialog::_updateWidgets() const {
     const CopySummary nothing({});
     const CopySummary& components = m_components.applies() ? m_copySummary : nothing;
@@ -400,7 +401,7 @@ void QTCopyDocumentDialog::_updateWidgets() const {
     m_inaccessibleRow.show(inaccessible, inaccessibleText(inaccessible));
 }
 
-// ---- the end
+// ---- OK and Cancel
 
 void QTCopyDocumentDialog::_onOkClicked() {
     accept();
@@ -447,7 +448,7 @@ void QTCopyDocumentDialog::fetchDialogDetails() const {
     if (!Ks::TranscriptMgr::get()->recording() && !Ks::TranscriptMgr::get()->replaying())
         return;
     const auto flag = [](bool value) { return value ? "true" : "false"; };
-    // Keys are made of one name, as in "designsCount" and "isDesignsWarningIconVisible".
+    // The keys are built from one name, as in "designsCount" and "isDesignsWarningIconVisible".
     const auto is = [](Ks::HString name) {
         return "is" + name.replace(0, 1, 1, char(std::toupper(name[0])));
     };

@@ -11,26 +11,26 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Copies one design, with or without its components and drawings, after showing what would be copied, reused
-/// and left out. OK does the copy.
+/// Copies one design, with or without its components and drawings. Before that, shows what would be copied,
+/// reused and left out. OK starts the copy.
 class QTCopyDocumentDialog : public QTFrameWindow {
 public:
-    /// The request lists the design alone, with what the copy command has found out about it.
+    /// The request contains only this design, with the data that the copy command has added.
     QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                          std::shared_ptr<Ks::CloudBrowser::File> file);
 
-    // For transcripts. A box counts as checked also when it was disabled afterwards.
+    // For transcripts. A box that was checked and then disabled still counts as checked.
     bool isChildComponentCheckBoxChecked() const;
     bool isCopyDrawingsCheckBoxChecked() const;
     void clickCopyChildComponentCheckbox() const;
     void clickCopyDrawingsCheckbox() const;
     void autoButtonClick(const QString& objectName) const;
     const std::shared_ptr<Ks::CloudBrowser::Folder>& destination() const { return m_destination; }
-    /// Answers whether the copy can go there.
+    /// Returns false when the copy can't go to this folder.
     bool setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);
 
 private:
-    /// A check box, with the icon that says why it is busy or can't be used.
+    /// A check box, and an icon that tells why the option is busy or disabled.
     struct Option {
         QCheckBox* box = nullptr;
         QLabel* icon = nullptr;
@@ -42,7 +42,7 @@ private:
         QLabel *count = nullptr, *icon = nullptr;
         void show(int number, const QString& warning = {}) const;
     };
-    /// A heading with its total, above rows that fold away.
+    /// A heading with a total, and rows below it that can be hidden.
     struct Section {
         QPushButton* header = nullptr;
         QWidget* list = nullptr;
@@ -70,7 +70,7 @@ private:
     const std::shared_ptr<Ks::CloudBrowser::File> m_file;
     Ks::CloudBrowser::CopySummary m_copySummary;
     std::shared_ptr<Ks::CloudBrowser::Folder> m_destination;
-    /// Clicks whose summary is still to come.
+    /// The number of clicks whose summary isn't ready yet.
     int m_computing = 0;
 
     Option m_components, m_drawings;

@@ -7,17 +7,17 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Lists the drawings of a design that is copied, and asks whether they come along.
+/// Lists the drawings of a design that is being copied, and asks whether to copy them too.
 class QTDrawingListDialog : public QTFrameWindow {
 public:
     enum Result { include = 0, skip = 1, cancel = 2 };
 
-    /// The summary has found the drawings.
+    /// The summary must already contain the drawings.
     QTDrawingListDialog(const Ks::CloudBrowser::CopySummary& summary, bool isHistoricCopy,
                         const Ks::IString& designName);
 
     bool isDoNotShowAgainChecked() const { return m_doNotShowAgain; }
-    /// Closing it goes on with what it proposes; the picker that follows can still be cancelled.
+    /// Closing the dialog means its default answer. The user can still cancel in the picker that follows.
     void reject() override { done(m_canInclude ? include : skip); }
 
     // For transcripts that are being replayed.
@@ -33,7 +33,7 @@ private:
     const bool m_isHistoricCopy, m_tooMany, m_canInclude;
     bool m_doNotShowAgain = false;
     QString m_relatedDrawingsText;
-    /// Text and tooltip.
+    /// The text and the tooltip of each row.
     std::vector<std::pair<QString, QString>> m_rows;
 };
 

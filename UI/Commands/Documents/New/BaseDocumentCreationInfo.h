@@ -16,16 +16,16 @@ namespace Ku {
 class AssetSession;
 class CommandContext;
 
-/// One kind of design that New can make, such as a part or an assembly. Modules hand theirs to
+/// A kind of design that New can create, such as a part or an assembly. Modules add their kinds to
 /// NewDocumentHandler, which owns them.
 class BaseDocumentCreationInfo {
 public:
     virtual ~BaseDocumentCreationInfo() = default;
 
-    /// Positive, and the order in which kinds are offered.
+    /// A positive number. Kinds are offered in the order of their ids.
     int getId() const { return id_; }
     const Ks::IString& getTitle() const { return title_; }
-    /// The large picture, and a small badge on it; both may be missing.
+    /// The large picture, and a small one for its corner. Both may be null.
     Ks::ImageSetResource* getIconResource() const { return iconResource_; }
     Ks::ImageSetResource* getSubIconResource() const { return subIconResource_; }
     bool preselected() const { return preselected_; }
@@ -35,22 +35,24 @@ public:
     void saveAsPreferences(bool value) { saveAsPreferences_ = value; }
 
     virtual bool enabled() const { return true; }
-    /// Why it can't be chosen.
+    /// Returns the reason why this kind can't be chosen.
     virtual Ks::IString getDisabledTooltip() const { return {}; }
-    /// Brings it up to date, before a list of kinds is shown.
+    /// Updates this object. Called before a list of kinds is shown.
     virtual void initialise() = 0;
     virtual Ks::IString getAssetType() const = 0;
-    /// The command that makes such a design, and the arguments it needs for that.
+    /// The command that creates such a design, and the arguments that it needs.
     virtual Ks::IString getCommandId() const = 0;
     virtual void setCommandArguments(CommandContext& context) = 0;
 
-    /// The settings beside the list while this kind is selected. The caller owns the widget.
+    /// Creates the settings that are shown beside the list while this kind is selected. The caller owns the
+    /// widget.
     virtual QWidget* createRightPanelWidget(QWidget* parent) = 0;
     virtual void updateFromPanelSettings(const QVariantMap& settings) = 0;
-    /// The user has decided for it.
+    /// Called when the user has chosen this kind.
     virtual void onSelected() = 0;
     virtual void updatePreferences() const {}
-    /// Turns a design that was just made into one of this kind. False: it has to be made anew.
+    /// Converts a design that was just created to this kind. Returns false if a new design has to be created
+    /// instead.
     virtual bool updateDocument(const Ks::Document* document, AssetSession* session) const { return true; }
 
 protected:

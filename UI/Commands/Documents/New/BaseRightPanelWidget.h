@@ -9,8 +9,8 @@ namespace Ku {
 
 class BaseDocumentCreationInfo;
 
-/// The settings of one kind of design, shown while it is selected. They are kept in the kind itself, so they
-/// survive looking at another one.
+/// The settings of one kind of design, shown while that kind is selected. The kind stores them, so they are
+/// kept when the user selects another one.
 class BaseRightPanelWidget : public QWidget {
     Q_OBJECT
 public:
@@ -23,7 +23,7 @@ public:
 
     BaseDocumentCreationInfo* getDocumentCreationInfo() const { return info_; }
     void setDocumentCreationInfo(BaseDocumentCreationInfo* info) { info_ = info; }
-    /// Hands what the user has set to the kind.
+    /// Stores the user's settings in the kind.
     void updateDocumentCreationInfo() const;
 
     virtual QVariantMap getUiData() const = 0;

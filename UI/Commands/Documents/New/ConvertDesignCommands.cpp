@@ -12,7 +12,8 @@ namespace {
 using Settings = Ks::CommonData::CommonDataAssetSettings;
 constexpr int part = 1, assembly = 2;
 
-/// Only assemblies have the toolbar's commands that place other designs, so a part has to become one first.
+/// Returns a command that converts a part to an assembly, or the reverse. Only assemblies have the toolbar
+/// commands for inserting other designs.
 CommandDeclaration conversion(const char* id, const char* name, int from, int to) {
     const auto fits = [from](const CommandContext& context) {
         const Settings* const settings = Settings::of(context.asset());

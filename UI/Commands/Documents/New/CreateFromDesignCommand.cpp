@@ -17,7 +17,8 @@ static bool hasEntries(const CommandContext& context) {
            });
 }
 
-/// A menu with what can be made from the active design. Its entries stand in the toolbar's file.
+/// A menu of commands that create something from the active design. Its entries are defined in the toolbar's
+/// file.
 struct CreateFromDesignCmdDef : SimpleCommand {
     CreateFromDesignCmdDef()
         : SimpleCommand(

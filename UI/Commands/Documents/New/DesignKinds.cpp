@@ -21,7 +21,7 @@ constexpr char standard[] = "Standard";
 
 using Options = Ks::GeneralOptionGroup;
 
-/// What is said about a kind, and whether it comes as sheet metal too.
+/// The texts and the icon of a kind, and whether it has a sheet metal variant.
 struct Kind {
     int id;
     Ks::EDocumentStructureType structure;
@@ -45,7 +45,7 @@ const Kind kinds[] = {
      &Resources::HybridDesign, Options::veltraDesign},
 };
 
-/// The option's initial value is a preference only once the user has chosen it.
+/// Whether the user prefers this kind. The option's default value only counts if he has chosen it himself.
 bool isPreferred(const Kind& kind) {
     const auto* const options = Options::get();
     return options->defaultDocumentType() == kind.preference &&

@@ -26,7 +26,7 @@ constexpr int replayInterval = 100;  // milliseconds
 
 void DocumentTypeRecording::recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel) {
     const bool accepted = chosenId != -1;
-    // Also when it was proposed: whoever replays this may be proposed another.
+    // Recorded even if the kind was preselected, since a replay may preselect another one.
     if (accepted)
         CommandTranscript::write(L"Commands.SelectDocumentType " + std::to_wstring(chosenId));
     const QVariantMap settings = accepted && panel ? panel->getUiData() : QVariantMap();
@@ -97,7 +97,7 @@ void applyUiData(BaseRightPanelWidget* panel, const Ks::HString& json) {
     panel->setUiData(settings);
 }
 
-/// Takes the next answer. False when the dialog has been ended.
+/// Applies the next recorded answer. Returns false when the dialog has been closed.
 bool replayNext(QTDocumentTypeSelectorDialog& dialog) {
     using namespace DocumentTypeReplay;
     if (const auto id = std::exchange(documentTypeChangeState(), std::nullopt)) {

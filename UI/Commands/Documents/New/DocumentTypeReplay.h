@@ -9,14 +9,14 @@ namespace Ku {
 class BaseRightPanelWidget;
 class QTDocumentTypeSelectorDialog;
 
-/// Writes what the user does in the selector into the recording. The lines stand before the one that opens
-/// the selector, so that a replay finds the answers ready.
+/// Records what the user does in the dialog for the kind of design. These lines come before the one that
+/// opens the dialog, so that a replay already has the answers then.
 namespace DocumentTypeRecording {
 /// `chosenId` is -1 when the user has cancelled.
 void recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel);
 }  // namespace DocumentTypeRecording
 
-/// New was chosen while recording: its own line is written after those of the selector.
+/// The pending line of the New command, which is recorded after the lines of its dialog.
 namespace DeferredNewDocCmdRecording {
 void setDeferredRecording(bool fromPlusButton, bool fromFileMenuHotkey);
 bool hasDeferredRecording();
@@ -24,7 +24,7 @@ void clearDeferredRecording();
 void recordDeferredCommand();
 }  // namespace DeferredNewDocCmdRecording
 
-/// Answers for the next selector that opens during a replay.
+/// The answers for the next dialog that opens during a replay.
 namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 
@@ -34,7 +34,7 @@ std::optional<Ks::HString>& uiDataJsonState();
 std::optional<DialogAction>& dialogActionState();
 void clear();
 
-/// Has the dialog take the answers, one after the other, once it is shown.
+/// After the dialog is shown, applies the answers to it one after the other.
 void setupDialogReplayTimer(QTDocumentTypeSelectorDialog* dialog);
 }  // namespace DocumentTypeReplay
 

@@ -20,7 +20,7 @@ void showPartAssemblyGuideIfNeeded() {
     auto& wanted = Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow;
     if (!wanted())
         return;
-    // Scripts use up the one time, too.
+    // The guide is offered only once, even if a script is running at that time.
     wanted(false);
     QWidget* const window = Utility::UI::topLevelWidget();
     if (!window || !FirstLaunchUtils::isAttended())
@@ -30,7 +30,8 @@ void showPartAssemblyGuideIfNeeded() {
     delete guide;
 }
 
-/// Null when the user was signed out meanwhile: the dialog would take the keyboard from the sign-in page.
+/// Returns null if the user was signed out while the guide was open, since the dialog would take the keyboard
+/// focus from the sign-in page.
 QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDialog::Infos& infos) {
     const bool wasSignedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated();
     showPartAssemblyGuideIfNeeded();
@@ -55,11 +56,11 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     const bool accepted = DialogScript::get()->run(*dialog) == QDialog::Accepted;
     WorkspaceMgr::get()->showOverlay(false, nullptr, -1);
 
-    // The dialog goes with its window, should that be closed meanwhile.
+    // The dialog is null here if its parent window was closed meanwhile.
     const int selectedId = accepted && dialog ? dialog->getSelectedDocumentId() : -1;
     if (transcripts->recording() && !transcripts->replaying())
         DocumentTypeRecording::recordDialogInteraction(selectedId, dialog ? dialog->rightPanel() : nullptr);
-    // What a script has left over is not meant for the next dialog.
+    // Removes answers that a script has not used, since they aren't meant for the next dialog.
     DocumentTypeReplay::clear();
     delete dialog;
     return selectedId;

@@ -4,16 +4,16 @@
 
 namespace Ku {
 
-/// Asks the user which kind of design to make.
+/// Asks the user which kind of design to create.
 class DocumentTypeSelectorDialog {
 public:
     using Infos = QTDocumentTypeSelectorDialog::Infos;
 
-    /// Waits for the answer: the id of a kind, or -1 when the user thought better of it.
+    /// Waits for the answer. Returns the id of a kind, or -1 when the user has cancelled.
     static int show(const Infos& infos);
 
-    /// Shows the question beside the user's work. `chosen` is called later, from the task queue, and not at
-    /// all when the user goes on without an answer.
+    /// Shows the dialog without blocking the user's work. `chosen` is called later from the task queue, or
+    /// not at all if the user chooses nothing.
     static void showModeless(const Infos& infos, std::function<void(int)> chosen);
 };
 

@@ -22,7 +22,7 @@ const Origin* originOf(const Ks::IString& path) {
         {"Generative Design - Generative Design", "FromVGDManyformToVeltra", ""},
         {"Generative Design - Veltra Native", "FromNativeGDToVeltra", ""},
         {"Generative Design - Veltra", "FromVGDToVeltra", "File From Generative"}};
-    // A binary file may have no end of line at all.
+    // The length of a line is limited, since a binary file may have no line ends.
     constexpr int lines = 4, longestLine = 4096;
     QFile file(Ks::toPath(path));
     if (!file.open(QIODevice::ReadOnly))

@@ -8,7 +8,8 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Reports that a design was made of a file, if the file says that it comes from a generative study.
+/// Reports to analytics that a design was created from a file, if the file says that it comes from a
+/// generative study.
 void sendAnalyticsReport(const Ks::IString& path, const Ks::HString& context, const Ks::Document& design,
                          unsigned computeStatus);
 

@@ -35,7 +35,8 @@ const Ks::UniqueString* displayName() {
     return name;
 }
 
-/// What a design counts as until the user says more: 32, and 64 for one that holds parts and assemblies.
+/// Returns the subtype of a new design: 0 for a standard part, 1 for sheet metal. If the options have no part
+/// type, it is 64 for a design with parts and assemblies, or else 32.
 int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) {
     const Ks::HString partType = options["part"]["type"].asHString();
     if (partType == "Standard")
@@ -78,7 +79,7 @@ const Ks::UniqueString* NewDocumentCmdDef::newDocCreationOptions() {
     return name;
 }
 
-/// With a single kind of design there is nothing to choose, and another command takes this one's place.
+/// If there is only one kind of document, NewSingleDocumentCommand is used instead.
 bool NewDocumentCmdDef::onIsApplicable(const CommandContext*) const {
     return Ks::AssetTypeMgr::get()->assetTypes() > 1;
 }
@@ -116,12 +117,12 @@ bool NewDocumentCmd::isSet(const char* argument) const {
 void NewDocumentCmd::onExecute(Ks::Status& status) {
     CommandContext& context = commandContext();
     if (context.hasArgument(CommandContext::trackAnalyticsOnlyName())) {
-        // The design is there already: only the report of this run is wanted.
+        // The design already exists. The command only runs for its analytics report.
         context.executionBehavior(4);
         return;
     }
     const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled();
-    // A key means what the menu's entry means: the user chooses the kind.
+    // The keyboard shortcut does the same as the menu entry: the user chooses the kind.
     if (context.commandAccessPoint() == CommandContext::shortcut && offersKinds) {
         for (const char* argument : {"delayExecution", "fromFileMenu_Hotkey"})
             context.addArgument(Ks::UniqueString::find(argument), 1);
@@ -130,7 +131,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // What a script doesn't say about the kind isn't taken from the user's habits.
+    // A choice from the list of kinds sets both arguments. In scripts, the structure alone is ignored.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());
@@ -154,7 +155,7 @@ void NewDocumentCmd::makeLater() {
     const bool fromMenu = isSet("fromFileMenu_Hotkey");
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (transcripts->recording() && !transcripts->replaying()) {
-        // Its line comes after those of the choice that it leads to.
+        // The line of this command is recorded later, after those of the dialog that it opens.
         commandContext().executionBehavior(4);
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
     }
@@ -165,7 +166,7 @@ void NewDocumentCmd::makeLater() {
     };
     if (!byHand || isSignedIn())
         return executeCreateNewDocumentTask(false, type, byHand, false, false);
-    // Who leaves the sign-in page doesn't want the design any more.
+    // If the user closes the sign-in page, no design is created.
     const auto signInFirst = [type, isSignedIn] {
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
         if (isSignedIn())
@@ -174,12 +175,13 @@ void NewDocumentCmd::makeLater() {
     Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");
 }
 
-/// The kind that was asked for, else the user's default. `selected`: somebody has decided only now.
+/// Returns the asset type in the arguments, or else the user's default. `selected` is set if the kind is
+/// decided only here, so that the event about the choice still has to be fired.
 Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
     CommandContext& context = commandContext();
     Ks::HString type = Ks::ToHString(context.argumentAsString(CommandContext::assetTypeArgumentName()));
     if (type.empty()) {
-        // Scripts don't depend on the user's habits.
+        // Tests and recordings must not depend on the user's preferences.
         if (!Ks::Test::TestMgr::testing() && !Ks::TranscriptMgr::get()->recording())
             type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
         // The preference may name a kind whose module isn't installed.

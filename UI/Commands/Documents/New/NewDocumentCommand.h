@@ -8,17 +8,17 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Makes an empty design and shows it.
+/// Creates an empty design and shows it.
 class NewDocumentCmdDef : public CommandDefinition {
 public:
     NewDocumentCmdDef();
     static Info* info();
 
-    /// 0 part, 1 assembly, 2 both in one.
+    /// The kind of design: 0 for a part, 1 for an assembly, 2 for both in one.
     static const Ks::UniqueString* documentStructureType();
-    /// Given by those who let the user choose the kind.
+    /// Set if the kind comes from the list of kinds in NewDocumentHandler.
     static const Ks::UniqueString* designExperienceDocumentType();
-    /// JSON, as in {"part": {"type": "SheetMetal"}}.
+    /// Options as JSON, such as {"part": {"type": "SheetMetal"}}.
     static const Ks::UniqueString* newDocCreationOptions();
 
     void onClicked() override;
@@ -32,12 +32,13 @@ class NewDocumentCmd : public Command {
 public:
     NewDocumentCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// A new design that belongs to a file which does not exist yet. Null when it could not be made or shown.
+    /// Creates a design for a file that doesn't exist yet. Returns null when the design could not be created
+    /// or shown.
     static Ks::Document* NewFile(const Ks::IString& path, const Ks::IString& name, Ks::Status& status,
                                  const Ks::HString& assetType);
 
-    /// Has a design made as soon as the program is ready for it, unless that is planned already.
-    /// `secondaryList` chooses the queue; without `defaultWithoutPrompt` the user chooses the kind.
+    /// Queues a task that creates a design as soon as the program is ready, unless there is such a task
+    /// already. `secondaryList` selects the queue. Without `defaultWithoutPrompt`, the user chooses the kind.
     static void executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
                                              bool secondaryList, bool defaultWithoutPrompt, bool showHomeTab);
     static bool isCreateNewDocTaskInQueue();

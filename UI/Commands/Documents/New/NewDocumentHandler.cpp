@@ -91,11 +91,11 @@ void NewDocumentHandler::showNonModalPromptIfNeeded() {
     Ks::Application::get()->tasks(0)->add(ask, "ShowDocumentTypeSelectorDialogOnStartup");
 }
 
-/// The fresh design becomes one of the chosen kind, where it can; else a second one is made beside it.
+/// Converts the new design to the chosen kind if possible, or else creates a second design.
 bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const Ks::IString& assetType) {
     AssetSession* const session = SessionMgr::get()->currentAssetSession();
     const Ks::Document* const document = session ? session->asset()->document() : nullptr;
-    // A link may have opened one of the user's designs while the question was up.
+    // The current design may be another one, if a link has opened it while the dialog was shown.
     const bool isFresh = document && Ks::DocumentMgr::get()->isValid(document) && !document->isOnDisk() &&
                          !document->isDirty();
     const bool adapted =

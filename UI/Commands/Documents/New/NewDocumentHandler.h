@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// The kinds of design that New can make, and the user's choice among them.
+/// The kinds of design that New can create, and the user's choice among them.
 class NewDocumentHandler {
 public:
     using Infos = std::vector<std::unique_ptr<BaseDocumentCreationInfo>>;
@@ -16,16 +16,16 @@ public:
 
     void addNewDocCreationInfoObject(std::unique_ptr<BaseDocumentCreationInfo> info);
     void setNewDocCreationInfoObjects(Infos&& infos);
-    /// All kinds, brought up to date, in the order of their ids. Kept until others are set.
+    /// Returns all kinds, updated and sorted by their ids. They are valid until other kinds are set.
     std::vector<BaseDocumentCreationInfo*> infos() const;
     BaseDocumentCreationInfo* info(int id) const;
 
-    /// Prepares a command that makes the default kind without a question.
+    /// Prepares the command that creates the default kind without asking the user.
     void setDefaultDocumentCreationArguments(CommandContext& context, Ks::IString& commandId) const;
-    /// Asks the user. False: nothing was chosen.
+    /// Asks the user for the kind. Returns false when he has chosen none.
     bool setDocumentCreationArguments(CommandContext& context, Ks::IString& commandId) const;
 
-    /// After a design was made without a question, the user may be offered the choice once.
+    /// Whether to offer the choice of the kind once, after a design was created without asking.
     void setShouldShowNonModalPrompt(bool value) { shouldShowNonModalPrompt_ = value; }
     void showNonModalPromptIfNeeded();
 

@@ -33,7 +33,8 @@ bool supportsDefaultDocument() {
     return Ks::Services::ApplicationEditionService::get()->defaultDocument();
 }
 
-/// Whether the user has no design. References, and designs that are only there for another one, don't count.
+/// Whether the user has no design open. Designs that are only open as references, or for another design,
+/// don't count.
 bool isZeroDocState() {
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {
@@ -44,8 +45,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// A replay comes to the design by itself, and needs only a name for it. The exception is a request whose
-/// line waited for a choice that was not offered: the command that makes the design is recorded in its place.
+/// The command isn't recorded, since a replay creates the design by itself. The script only needs an id for
+/// it. But if the line of the New command is still pending, because no dialog was shown, this command is
+/// recorded instead of it.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();
@@ -55,7 +57,7 @@ void prepareRecording(CommandContext& context) {
                             Ks::ToIString(to_string(SessionTranscriptingHelper::defaultDocumentUuid())));
 }
 
-/// Makes a design when the program is ready for it, and lets the user choose its kind before.
+/// Creates a design as soon as the program is ready, after the user has chosen its kind.
 class CreateNewDocTask : public Ks::Task {
     KS_INTERFACE("CreateNewDocTask", CreateNewDocTask, Ks::Task)
 public:
@@ -98,7 +100,7 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
     return Readiness::ready;
 }
 
-/// False: the user doesn't want a design after all.
+/// Returns false when the user has cancelled.
 bool CreateNewDocTask::chooseKind(CommandContext& context, Ks::IString& commandId) const {
     const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
                              !(Ks::Test::TestMgr::testing() && skipIfNotZeroDoc_);
@@ -113,7 +115,8 @@ bool CreateNewDocTask::chooseKind(CommandContext& context, Ks::IString& commandI
 }
 
 bool CreateNewDocTask::onExecute() {
-    // Making a design runs the queues, and with them maybe a second task: one design is enough.
+    // Creating a design runs the task queues, which may contain a second task of this kind. One design is
+    // enough.
     if (running)
         return true;
     switch (readiness()) {
@@ -146,7 +149,7 @@ bool isWaiting(const Ks::Tasks* tasks) {
     return !tasks->tasks(CreateNewDocTask::interfaceId()).empty();
 }
 
-/// Where the home tab can't take its place, a new design follows the last one that was closed.
+/// Creates a new design after the last one was closed, unless the home tab can be shown instead.
 class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }

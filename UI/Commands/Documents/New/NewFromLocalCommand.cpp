@@ -20,7 +20,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Makes a new design of a file: one of our own, or one that a translator can read.
+/// Creates a new design from a file, which is a design itself or can be read by a translator.
 class NewFromLocalCmd : public Command {
 public:
     NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context)
@@ -42,7 +42,7 @@ private:
     Ks::IString documentId_, fileType_;
 };
 
-/// Files that hold a design, or geometry for one.
+/// The translators for files that contain a design, or geometry for one.
 const std::set<Ks::HString> translators{"IGESTranslator",   "SATTranslator",  "STEPTranslator",
                                         "OBJTranslator",    "STLTranslator",  "3MFTranslator",
                                         "OsprelTranslator", "KicadTranslator"};
@@ -111,7 +111,7 @@ Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& sta
     Ks::Document* const document = OpenDocumentUtil::openDocument(params, status);
     if (!document)
         return nullptr;
-    // It leaves its file behind, and is a design of its own from now on.
+    // From now on, the new design is independent of the file.
     document->markDirty(true);
     document->clearPath();
     document->onDisk(false);
@@ -129,7 +129,7 @@ Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IStr
                                                                     commandDefinition(), true);
     if (document && !displayName().empty())
         document->documentName(displayName());
-    // Meshes are taken as they are: there is nothing to compute that could fail.
+    // Meshes are imported without a computation that could fail, so the status is 0.
     if (document && translator->fileFilterExtensions() == L"*.stl")
         sendAnalyticsReport(path, "NewDesignFromFile", *document, 0);
     return document;

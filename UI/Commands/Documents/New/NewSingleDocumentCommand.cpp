@@ -56,7 +56,7 @@ Ks::IString plainName() {
 
 }  // namespace
 
-/// Takes the place of New where there is only one kind of document, and says which.
+/// Replaces New if there is only one kind of document, and shows the name of that kind.
 struct NewSingleDocumentCmdDef : SimpleCommand {
     NewSingleDocumentCmdDef()
         : SimpleCommand({.id = "NewSingleDocumentCommand",

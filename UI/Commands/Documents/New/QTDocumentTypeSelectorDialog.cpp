@@ -91,12 +91,12 @@ QWidget* QTDocumentTypeSelectorDialog::makeBody() {
     body->setObjectName("Body");
     auto* const grid = new QGridLayout;
     grid->setSpacing(10);
-    // In a group, the arrow keys choose a tile.
+    // The group makes the arrow keys select a tile.
     auto* const group = new QButtonGroup(body);
     for (int i = 0; i < int(infos_.size()); ++i) {
         tiles_.push_back(makeTile(*infos_[std::size_t(i)]));
         group->addButton(tiles_.back());
-        // All that have no room in the first row share the second.
+        // All tiles that don't fit into the first row go to the second.
         grid->addWidget(tiles_.back(), i < columns ? 0 : 1, i < columns ? i : i - columns);
     }
     auto* const left = new QVBoxLayout;
@@ -105,7 +105,7 @@ QWidget* QTDocumentTypeSelectorDialog::makeBody() {
 
     panelArea_ = new QScrollArea(body);
     panelArea_->setObjectName("RightSection");
-    // On a small screen it gives way to the tiles.
+    // On a small screen the panel can become narrower, to leave room for the tiles.
     panelArea_->setMinimumWidth(panelWidth / 2);
     panelArea_->setMaximumWidth(panelWidth);
     panelArea_->setWidgetResizable(true);
@@ -188,7 +188,7 @@ QWidget* QTDocumentTypeSelectorDialog::makeFooter() {
     return footer;
 }
 
-/// The default kind, where it can be made; else the first that can.
+/// Selects the default kind if it is enabled, or else the first enabled one.
 void QTDocumentTypeSelectorDialog::preselect() {
     const auto choose = [&](auto wanted) {
         const auto found = std::find_if(infos_.begin(), infos_.end(), wanted);
@@ -216,7 +216,7 @@ void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         const bool isSelected = infos_[i]->getId() == selectedId_;
         tiles_[i]->setChecked(isSelected);
-        // The Tab key comes to the selected one, and the arrow keys to the others.
+        // The Tab key only reaches the selected tile, and the arrow keys reach the others.
         tiles_[i]->setFocusPolicy(isSelected ? Qt::StrongFocus : Qt::ClickFocus);
     }
     if (selected && selected->enabled())
@@ -244,7 +244,7 @@ void QTDocumentTypeSelectorDialog::showRightPanel(BaseDocumentCreationInfo* info
         panel->setDocumentCreationInfo(info);
         panel->loadFromDocumentCreationInfo();
     }
-    // The area deletes the panel that it has shown so far.
+    // This also deletes the panel that was shown before.
     panelArea_->setWidget(frame);
 }
 
@@ -308,7 +308,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();
-    // A question above this one, such as the list of recovered designs, gets its press.
+    // If another dialog is open above this one, such as the list of recovered designs, it also gets the
+    // click.
     return !QApplication::activeModalWidget();
 }
 

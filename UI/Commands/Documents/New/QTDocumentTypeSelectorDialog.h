@@ -14,7 +14,8 @@ namespace Ku {
 
 class BaseRightPanelWidget;
 
-/// "What do you want to design?": a tile for each kind of design, and the settings of the selected one.
+/// The dialog "What do you want to design?". It has a tile for each kind of design, and the settings of the
+/// selected kind.
 class QTDocumentTypeSelectorDialog : public QTFrameWindow, private Ks::PulsaroEventSite {
     Q_OBJECT
 public:
@@ -24,9 +25,9 @@ public:
     QTDocumentTypeSelectorDialog(const QString& title, Infos infos, QWidget* parent);
     ~QTDocumentTypeSelectorDialog() override;
 
-    /// -1 when nothing is selected, or the dialog was cancelled.
+    /// Returns -1 when nothing is selected, or the dialog was cancelled.
     int getSelectedDocumentId() const { return selectedId_; }
-    /// A click elsewhere in the application cancels the dialog.
+    /// Makes a click elsewhere in the program cancel the dialog.
     void installClickOutsideFilter();
 
     BaseRightPanelWidget* rightPanel() const;
@@ -45,7 +46,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    /// Also when cancelling is blocked: the next user gets a design of his own.
+    /// Closes the dialog even if cancelling is blocked, since the next user gets a new design.
     void onLoggedOut(Ks::AuthenticationEvent&) override { done(Rejected); }
 
     QWidget* makeBody();
@@ -66,7 +67,7 @@ private:
     QScrollArea* panelArea_ = nullptr;
     QPointer<QWidget> panel_;
     int selectedId_ = -1;
-    /// The program can't be without a design: one has to be chosen.
+    /// Whether the user has to choose a kind, because the program can't be without a design.
     const bool cancelBlocked_;
     bool filterInstalled_ = false;
 };

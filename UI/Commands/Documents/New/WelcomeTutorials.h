@@ -2,7 +2,7 @@
 
 namespace Ku::Commands {
 
-/// Plans to open the panel with first steps, once for each user who wants to see it.
+/// Queues a task that opens the panel with first steps, once for each user who hasn't turned it off.
 void queueWelcomeTutorials();
 
 }  // namespace Ku::Commands
