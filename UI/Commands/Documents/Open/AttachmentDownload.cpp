@@ -43,9 +43,10 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
         return;
     const Ks::HString wanted = Ks::ToHString(this->uri);
     version = Ks::LinkUtility::isVersionURI(wanted) ? file->versions().find(wanted) : file->latestVersion();
-    // In place of an earlier version nothing else will do. The newest may be open with unsaved changes.
+    // An earlier version can't be replaced by another one. Not even by the newest, which may be open with
+    // unsaved changes.
     openVersion = openVersion || isEarlierVersion();
-    // Whoever can't change the design sees its newest state, whichever version that is.
+    // If the user can't change the design, its name is shown without the version.
     if (file->isReadOnly())
         readOnly = hideVersionInfo = true;
 }
@@ -144,7 +145,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     return result;
 }
 
-/// A drawing shows nothing without its design.
+/// Whether a drawing can't be opened because its design is missing. If so, tells the user.
 bool AttachmentOpening::isBlockedDrawing() const {
     const auto root = graph ? graph->getRootNode() : nullptr;
     if (!root || root->fileType() != L"v2d")
@@ -166,7 +167,8 @@ bool AttachmentOpening::isBlockedDrawing() const {
     return false;
 }
 
-/// A design that is made of others is opened whole, or the user hears what is missing and how to get it.
+/// Whether a design can't be opened because it refers to designs that aren't accessible. If so, tells the
+/// user what is missing and how to get it.
 bool AttachmentOpening::isBlockedDesign() const {
     const auto root = graph ? graph->getRootNode() : nullptr;
     std::vector<Ks::HString> unreachable;
@@ -207,7 +209,7 @@ eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::Relation
     return eDownloadStatus::noContent;
 }
 
-/// Whether the user wants the version before the newest one.
+/// Tells the user that the newest version isn't available yet. Returns true when he wants the previous one.
 bool AttachmentOpening::askLatestNotYetAvailable() const {
     struct Question {
         const wchar_t* operation;
@@ -273,7 +275,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     return false;
 }
 
-/// The service is too busy: the copy on this computer has to do.
+/// Uses the copy on this computer, since the service is too busy.
 void AttachmentOpening::useCachedDesign() {
     path = cachedPath();
     if (path.empty())
@@ -324,7 +326,7 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
         requestInfo->rateLimited(true, 0.0);
-        // Any version that is here will do.
+        // In this case, any cached version can be used.
         openVersion = false;
         useCachedDesign();
         version = nullptr;

@@ -82,7 +82,7 @@ void notify(const wchar_t* id, int type, int presentation, const Ks::IString& he
     Ks::NotificationStore::get()->createNotification(std::move(notice));
 }
 
-/// Tells the user and the caller.
+/// Shows the error to the user, and adds it to the status.
 void fail(Ks::Status& status, const Ks::IString& message) {
     CloudFileStore::fireErrorMessage(message);
     status.addError(message);
@@ -109,7 +109,7 @@ void explainMissingFile(const AttachmentOpening& opening) {
     fail(opening.status, message);
 }
 
-/// Shows that a download takes its time, and lets the user end it.
+/// Shows that a download takes some time, and lets the user cancel it.
 class DownloadProgress : public QTFrameWindow {
 public:
     explicit DownloadProgress(const AttachmentOpening& opening) {
@@ -147,7 +147,8 @@ public:
         follow(true);
     }
     bool isCancelled() const { return cancelled_; }
-    /// While the user is asked something, he has to see that.
+    /// Shows the dialog after a second. Without a download, hides it, so that it doesn't cover a question to
+    /// the user.
     void follow(bool isDownloading) {
         if (isDownloading && isWanted_)
             return delay_.start(1000);
@@ -175,9 +176,10 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
-/// Brings the design onto this computer. False: it can't be had, and `status` tells why.
+/// Downloads the design or finds it in the cache. Returns false when it isn't available, with the reason in
+/// `status`.
 bool download(AttachmentOpening& opening, bool offline) {
-    // A copy may still be here.
+    // Checked first, since the cache may still contain a deleted design.
     if (!offline && opening.file && isOnlyInTrash(opening.file->lineageUrn())) {
         opening.requestInfo->setResponseInfo(Ks::ToHString(
             Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
@@ -231,7 +233,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
-/// The same design, open for editing from another file: it is shown instead of opening a second copy.
+/// Returns the same design if it is open for editing from another file. It is then shown, instead of opening
+/// a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
          Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
@@ -264,7 +267,8 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
 }
 
-/// Before the download, which may fail: what a crash has left needs no service.
+/// Offers the recovery copy of the design. Called before the download, since a recovery copy can be opened
+/// even if the download fails.
 Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     const Ks::IString path = opening.isNewDesign ? L"" : Ks::ToIString(opening.cachedPath());
     if (path.empty() || Ks::DocumentMgr::get()->document(path))
@@ -280,14 +284,14 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     return document;
 }
 
-/// A design that shows this one may have opened it before others saved. That state would come up in place of
-/// the newest.
+/// If the design is open as a component in an older version, replaces it by the newest. Otherwise the older
+/// version would be shown.
 void renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
     const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file.localPath));
     if (!open || !open->openedForReference() || open->url() == Ks::ToIString(file.versionUrn) ||
         !opening.file || opening.file->tipVersionUrn() != file.versionUrn)
         return;
-    Ks::Status ignored;  // opening it again says what is wrong
+    Ks::Status ignored;  // opening the design below reports the error
     Ks::EarlierVersions::openForReference(file.versionUrn, ignored);
 }
 
@@ -317,12 +321,14 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     params.relationshipGraph = opening.graph;
     params.requestInfo = opening.requestInfo;
     params.lineageUrn = opening.uri;
-    // An earlier version shows the others as they were then; all else follows their newest versions.
+    // An earlier version shows its components as they were at that time. Otherwise the newest versions are
+    // shown.
     const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);
     return OpenDocumentCmd::OpenSingleFile(params, opening.status);
 }
 
-/// A file that nothing here can read is handed to the user as it is. False for all others.
+/// If the program can't open the file, lets the user save it to this computer. Returns false for all other
+/// files.
 bool saveToThisComputer(AttachmentOpening& opening) {
     const auto file = CloudFileStore::get()->fileByPath(opening.path);
     if (!file || Ks::CloudService::canConvert(file->extension) ||
@@ -339,11 +345,12 @@ bool saveToThisComputer(AttachmentOpening& opening) {
     return true;
 }
 
-/// Says of a design from a project which version it is, and whether there are later ones.
+/// Stores in the document whether it is the latest version. If there are later ones, its file becomes
+/// read-only.
 void describeVersion(Ks::Document* document) {
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
-    // What waits for its upload will be the latest version.
+    // A version that still waits for its upload will be the latest one.
     if (Ks::CloudService::QueueItem queued;
         !item || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
         return document->isCloudTipVersion(true);
@@ -355,8 +362,8 @@ void describeVersion(Ks::Document* document) {
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
-/// Other designs may show components that they opened before others saved these. Whoever waits for the design
-/// doesn't wait for them.
+/// Updates components that other designs have opened earlier, in older versions. Done later, so that the user
+/// doesn't have to wait for it.
 void renewComponentsLater(Ks::Document* document) {
     Ks::Application::get()->tasks()->add(
         [design = Ks::PassiveRef<Ks::Document>(document)] {
@@ -366,7 +373,7 @@ void renewComponentsLater(Ks::Document* document) {
         "Newest components");
 }
 
-/// The file becomes a design of its own, which has to be saved first.
+/// Turns the opened document into a new design, which still has to be saved.
 void detach(Ks::Document* document) {
     Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
     if (name.starts_with(L'_'))
@@ -380,10 +387,11 @@ void detach(Ks::Document* document) {
     document->markDirty(true);
 }
 
-/// Designs of other teams can be looked at, but perhaps not saved.
+/// Warns the user if the design or its components belong to another team, since he may not be able to save
+/// them.
 void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
-    // A service that works on designs by itself must not go on with one that it can't save.
+    // An automated service gets an error, so that it doesn't continue with a design that it can't save.
     const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
         status.addWarning(
@@ -444,7 +452,8 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         return detach(document);
     if (const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()))) {
         document->isCloud(true);
-        // The file of a design that was open already may just have been replaced by a newer version.
+        // If the design was already open, its file may have been replaced by a newer version since. So its
+        // URL is kept.
         if (document->url().empty())
             document->url(Ks::ToIString(file->versionUrn));
         if (file->isReady())
@@ -481,7 +490,8 @@ void explainFailure(const AttachmentOpening& opening) {
             localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
 }
 
-/// What has to happen on every way out.
+/// Ends every attempt to open a design, also after an error: updates the recent items and restores the
+/// cursor.
 class FinishAttachmentOpen {
 public:
     explicit FinishAttachmentOpen(const CommandContext* context) : context_(context) {}
@@ -558,7 +568,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
         return nullptr;
     }
     if (store->isCloudFile(opening.path)) {
-        // To change an earlier version would undo the work of the later ones.
+        // Earlier versions are read-only, since saving one would undo the changes of the later versions.
         opening.readOnly = opening.readOnly || opening.isEarlierVersion();
         Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                           : L"Making the document writable: ") +

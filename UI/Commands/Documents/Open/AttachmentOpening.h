@@ -14,24 +14,24 @@ struct NWReqInfo;
 
 namespace Ku::Commands {
 
-/// When the version was made: "2026-03-01T12:00:00.000Z".
+/// Returns the time when the version was created, such as "2026-03-01T12:00:00.000Z".
 Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version);
 
-/// What is asked of one opening of a design, and what has become known of it on the way.
+/// The parameters for opening a design, and the data that are collected meanwhile.
 struct AttachmentOpening {
     AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                       Ks::Status& status);
 
-    /// Whether a version is wanted that later ones have followed.
+    /// Whether the wanted version is not the newest one.
     bool isEarlierVersion() const;
-    /// Whether a flag among the arguments is set; only the text "true" sets one.
+    /// Whether the argument has the value "true".
     bool isSet(const char* argument) const;
-    /// The file on this computer, without asking the service; empty when there is none.
+    /// Returns the path of the file on this computer, without asking the service. Empty when there is none.
     std::filesystem::path cachedPath();
-    /// Fetch the design, set `path` and, the first one, `graph`.
+    /// Download the design and set `path`. The first function also sets `graph`.
     Ks::eDownloadStatus prepareForOpenWithRG();
     Ks::eDownloadStatus prepareForLegacyOpen();
-    /// What a person calls it; safe for rich text.
+    /// Returns the name that the user knows, escaped for rich text.
     Ks::IString nameForPeople() const;
 
     const Ks::IString uri;
@@ -39,7 +39,7 @@ struct AttachmentOpening {
     CommandContext* const context;
     Ks::Status& status;
 
-    /// The item in its project.
+    /// The id of the item in its project.
     Ks::HString itemId;
     std::shared_ptr<Ks::CloudBrowser::File> file;
     std::shared_ptr<Ks::CloudBrowser::FileVersion> version;
@@ -47,10 +47,12 @@ struct AttachmentOpening {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;
     std::shared_ptr<Ks::RelationshipGraph> graph;
-    /// The user has been asked about a recovery copy, if there is one, and doesn't want this one.
+    /// Whether the user was already asked about a recovery copy. If he doesn't want it, the next member has
+    /// its path.
     bool recoveryChecked = false;
     Ks::IString declinedRecoveryFile;
-    /// Called with false before the user is asked something, so that nothing stands in front of it.
+    /// Called with false before the user is asked something, so that the progress dialog doesn't cover the
+    /// question.
     std::function<void(bool)> showProgress = [](bool) {};
 
 private:
@@ -61,7 +63,7 @@ private:
     void useCachedDesign();
 };
 
-/// Whether the design was deleted, and is neither open here nor has changes that wait for their upload.
+/// Whether the design was deleted, is not open here, and has no changes that wait for their upload.
 bool isOnlyInTrash(const Ks::HString& lineageUrn);
 
 }  // namespace Ku::Commands

@@ -46,7 +46,7 @@ protected:
     }
 
 private:
-    /// What the derivation that led here has to say, as an alert on the new design.
+    /// Shows the errors and warnings of a derivation as an alert on the new design.
     void showDeriveStatus(AssetSession* session) {
         const auto* const name = Ks::UniqueString::find("DeriveStatus", true);
         if (!session || !commandContext().hasArgument(name))

@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Switches to another open design. On toolbars and in menus it is the list of these designs.
+/// Switches to another open design. On toolbars and in menus, the command is a list of the open designs.
 class CurrentlyOpenDocumentsCmdDef : public CompanionedCommandDefinition<CurrentlyOpenDocumentsCmdDef>,
                                      private SessionEventSite,
                                      private Ks::DocumentEventSite {
@@ -19,7 +19,7 @@ public:
     void updateListControl(const CommandContext& context) {
         tell(&CommandDefinitionUI::onUpdateSelectedControl, context);
     }
-    /// The list is built anew when it is shown next.
+    /// Empties the list, so that it is built again when it is shown next.
     void clearListControl() { tell(&CommandDefinitionUI::onClearListControl); }
 
 protected:

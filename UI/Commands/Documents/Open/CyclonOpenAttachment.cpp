@@ -63,7 +63,7 @@ const Ks::UniqueString* argumentName(const char* name) {
     return Ks::UniqueString::find(name);
 }
 
-/// The selected instance, when it is the only thing selected.
+/// Returns the selected component instance, or null if something else is selected too.
 Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* selection) {
     if (!selection || selection->size() != 1)
         return nullptr;
@@ -71,7 +71,7 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
     return selected ? selected->componentInstance() : nullptr;
 }
 
-/// Ids differ wherever a recording is replayed; names stay.
+/// Records the path by its names, since the ids are different where the recording is replayed.
 void record(CommandContext& context, const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->recording())
         return;
@@ -103,15 +103,15 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* instance = selectedComponentInstance(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
-    // A file of another CAD system is no design, and one that was made in place has no file until it is
-    // saved.
+    // A file of another CAD system is not a design, and a component that was created in place has no file
+    // until it is saved.
     if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk())
         return false;
     OpenAttachmentAllowEvent event(*target->asset()->document());
     OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);
     if (!event.allow())
         return false;
-    // What is edited in place is open for editing already.
+    // A component that is being edited in place is already open for editing.
     const auto* const session = SessionMgr::get(-1, true)->activeAssetSession();
     const Ks::Document* const document = session && session->asset() ? session->asset()->document() : nullptr;
     return !document || !Ks::EIPMgr::get()->isEdited(document, selection->paths().front());
@@ -137,7 +137,7 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     context.addArgument(argumentName("versionedFileAndLineage"), lineage);
     context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
-    // The user can try again.
+    // After an error, the user can try again.
     if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
         job->setCustomPostCompleteStatus({});
 }
@@ -153,7 +153,7 @@ void CyclonOpenAttachmentCmd::onBegin() {
         return Command::onBegin();
     const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
     record(context, path.empty() ? context.argumentAsString(CyclonOpenAttachmentCmdDef::fileUri()) : path);
-    // Whoever asked for it may have marked the item as being opened.
+    // The caller may have marked the item as being opened. The destructor of this object resets that.
     const CleanupCloudBrowserUtil busy(Ks::ToHString(context.argumentAsString(argumentName("extUrn"))));
     cancelAndEndCommand();
 }
@@ -205,13 +205,13 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     if (opened_ && arguments["composition"].asHString() == "latest")
         status += Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->executeBUComputeOnOAL(
             opened_->activeAsset());
-    // Only for those who take it: what is kept here stays in memory after the design was closed.
+    // Only stored for callers that read the result, since it keeps the design in memory after it was closed.
     if (opened_ && (context.runAPIMode() || context.hasArgument(argumentName("IsPullDerive"))))
         commandDefinition()->cacheCommandResult(opened_.get());
     commandDefinition()->cacheCommandStatus(status);
 }
 
-/// Tells which moment of the design's history is wanted.
+/// Fires an event about the point in the design's history that will be shown.
 void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IString& fileUri) {
     const Ks::HString uris[] = {Ks::ToHString(item), Ks::ToHString(fileUri)};
     Ks::HString version, lineage;
@@ -229,7 +229,7 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
     const auto text = [&context](const char* name) { return Ks::ToHString(context.argumentAsString(name)); };
     Ks::HString time = text("timestamp");
     if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
-        // An earlier version is shown with everything it refers to as it was then.
+        // An earlier version is shown with all designs that it refers to as they were at that time.
         const auto file = Browser::get()->getFileById(lineage);
         const auto wanted =
             file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
@@ -264,7 +264,7 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
     const auto* store = CloudFileStore::get();
     const Ks::IString file = link->resolvedToPath();
     const bool isCloud = !link->lineageUrn().empty();
-    // For the list of recent designs.
+    // The list of recent designs needs this argument.
     if (isCloud)
         commandContext().addArgument(CyclonOpenAttachmentCmdDef::fileUri(), link->lineageUrn());
     if (!isCloud || Ks::OfflineFileCache::get()->isOffline()) {
@@ -294,7 +294,7 @@ void CyclonOpenAttachmentCmd::onEnd(ETerminationReason reason) {
     if (!opened_ || !document || document == opened_.get() || document->isDirty() || document->isOnDisk() ||
         document->isCloud() || commandContext().hasArgument(argumentName("IsPullDerive")))
         return;
-    // The empty design of the start has served its purpose.
+    // Closes the empty design that the program has started with, since it isn't needed any more.
     Ks::Application::get()->tasks()->add(
         [unused = defaultDocument_] {
             DocumentSession* session =
@@ -325,8 +325,8 @@ void CyclonOpenAttachmentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& re
 
 namespace {
 
-/// Dashboard.OpenAttachmentCmd <filename>: a path, a version or a lineage. With a second parameter it is
-/// opened from this computer.
+/// Dashboard.OpenAttachmentCmd <filename> [offline]: opens a path, a version or a lineage. With a second
+/// parameter, the copy on this computer is opened.
 class OpenTextCommand : public TranscriptedCommandTextCommand {
 public:
     OpenTextCommand()

@@ -15,21 +15,21 @@ public:
     CyclonOpenAttachmentCmdDef();
     static Info* info();
 
-    /// The version or lineage to open, where no path is given.
+    /// The version or lineage to open if no path is given.
     static const Ks::UniqueString* fileUri();
     /// With any value, the copy on this computer is opened.
     static const Ks::UniqueString* loadOffline();
     static const Ks::UniqueString* composition();
     static const Ks::UniqueString* getFilePathfromCache();
 
-    /// Opens the new design that a finished job has made, once.
+    /// Opens the new design that a finished job has created, but only once.
     static void openAttachmentForSpecialJob(Ks::JobManager::Job* job);
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override;
     bool onAddToContextMenu(const CommandContext* context) const override { return canAddToContextMenu(); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
-    /// Whether the selection is one design from another file.
+    /// Whether one component is selected that shows another design, which can be opened.
     bool canAddToContextMenu() const;
 };
 
@@ -37,8 +37,8 @@ class CyclonOpenAttachmentCmd : public Command {
 public:
     CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// Opens a version, a lineage or a cached file. The document, or null; `status` tells why, and is marked
-    /// as reported when the user knows already.
+    /// Opens a version, a lineage or a cached file. Returns null when no design was opened. `status` then has
+    /// the reason, and is marked as reported if the user already knows it.
     static Ks::Document* openAttachment(const Ks::IString& lineageUri, const Ks::JSONNode& openArguments,
                                         Ks::Status& status, bool loadOffline, bool visible,
                                         CommandContext* context);
@@ -50,14 +50,15 @@ protected:
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
     ECommandType onCommandType() const override { return undisturbing; }
 
-    /// Finds what the selected instance shows. False: there is nothing to open.
+    /// Finds the design that the selected component shows. Returns false when there is nothing to open.
     bool openFromSelection(Ks::IString& path, bool& loadOffline);
 
 private:
     void refuse(const Ks::IString& path, const Ks::Status& reasons, Ks::Status& status) const;
     void announceTime(const Ks::IString& item, const Ks::IString& fileUri);
 
-    /// The design that the program has started with, while nobody has touched it.
+    /// The design that was the only open one before the command. If it is new and unchanged, it is closed
+    /// after the command.
     Ks::PassiveRef<Ks::Document> defaultDocument_;
     Ks::PassiveRef<Ks::Document> opened_;
 };

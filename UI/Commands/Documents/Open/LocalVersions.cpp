@@ -17,7 +17,7 @@ namespace OpenDocumentUtil {
 
 namespace {
 
-/// Another version of the same design.
+/// Whether both files are versions of the same design, but different ones.
 bool isOtherVersion(const Ks::CloudService::CloudFileStore& store, const std::filesystem::path& queued,
                     const std::filesystem::path& wanted) {
     const auto a = store.fileByPath(queued);
@@ -71,9 +71,10 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(path))
         return open;
-    // An earlier version may have been asked for, with the components of then. This is the newest one.
+    // Without a graph, the newest components are shown. This version is the newest one, even if an earlier
+    // one was requested.
     const Ks::ContextRGNodeForDocumentOpen newest(nullptr);
-    // When it can't be opened, the one that was asked for is.
+    // If this version can't be opened, the requested one is opened instead.
     Ks::Status attempt;
     Ks::Document* const document = documents->open(path, attempt);
     if (document || Ks::LongWork::wasCancelled(attempt))

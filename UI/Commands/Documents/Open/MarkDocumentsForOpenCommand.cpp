@@ -12,7 +12,8 @@ static void markAsOpening(const CommandContext& context) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(id.asHString(), opening);
 }
 
-/// Shows files of a project as being opened: the ids are a JSON list. For other code, never for people.
+/// Shows files of a project as being opened. The argument "datasets" is a JSON array of their ids. The
+/// command is only run by other code, and the user can't see it.
 struct MarkDocumentsForOpenCmdDef : SimpleCommand {
     MarkDocumentsForOpenCmdDef()
         : SimpleCommand(

@@ -7,8 +7,8 @@
 
 namespace Ku::Commands {
 
-/// An event about a run of the open command. A copy, as it is delivered later, has a copy of the command's
-/// context.
+/// An event about a run of the open command. A copy of the event, which may be delivered later, has its own
+/// copy of the command's context.
 class OpenAttachmentEvent : public Ks::Event {
 public:
     explicit OpenAttachmentEvent(CommandContext& context) : context_(&context) {}
@@ -59,7 +59,8 @@ private:
 class OpenAttachmentPostOpenEvent : public OpenAttachmentEvent {
 public:
     using OpenAttachmentEvent::OpenAttachmentEvent;
-    /// The design and all it refers to; empty when it was opened without that knowledge.
+    /// Returns the graph of the design and all that it refers to. Null if the design was opened without a
+    /// graph.
     std::shared_ptr<Ks::RelationshipGraph> getCurrentRG() const { return graph_; }
     void setRelationshipGraph(std::shared_ptr<Ks::RelationshipGraph> graph) { graph_ = std::move(graph); }
 

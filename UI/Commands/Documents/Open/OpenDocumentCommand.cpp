@@ -32,14 +32,14 @@ bool localFilesAllowed() {
            Ks::AutoSaveController::get()->inFileRecoveryProcess();
 }
 
-/// Where the files of the running script are expected.
+/// Returns the folder where the running test script expects its files.
 Ks::IString dataSetPath() {
     const auto script = Ks::Test::TestMgr::get()->getCurrentRuuningCase();
     return Ks::ToIString(script.empty() ? Ks::PathInfo::testSampleDirectory() : script.parent_path());
 }
 
-/// The file of the design in an archive. While that is open, the same archive leads to it again, unless a
-/// copy is wanted.
+/// Unpacks an archive and returns the path of its design. If that design is still open, returns the same path
+/// again, unless a copy is wanted.
 Ks::IString unpack(const Ks::IString& path, bool isCopy, Ks::Status& status) {
     struct Archive {
         std::filesystem::path file;
@@ -82,7 +82,7 @@ ARGUMENT_NAME(asManyformOpenArgument, "asManyformOpen")
 ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 #undef ARGUMENT_NAME
 
-/// Designs live in projects; plain files are opened by scripts, and by those who look for faults.
+/// Users open designs from projects. This command is for debugging, and for the recovery of files.
 bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
     return UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
            Ks::AutoSaveController::get()->inFileRecoveryProcess();
@@ -92,7 +92,7 @@ std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandCo
     return std::make_unique<OpenDocumentCmd>(this, context);
 }
 
-/// A design that was only read so far is shown now. It stays what it is: from a project, or a plain file.
+/// Shows a design that was only open in the background. It remains a design from a project or a local file.
 void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
     if (event.timing() != Ks::Event::before || !event.document())
         return;
@@ -108,7 +108,7 @@ OpenDocumentCmd::OpenDocumentCmd(CommandDefinition* definition, const CommandCon
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues() {
-    // An edition may offer other files.
+    // An edition of the program may support other files.
     if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())
         return own;
     Ks::TranslatorFileRecognizer recognizer;
@@ -116,7 +116,7 @@ Ks::IString OpenDocumentCmd::getFilterValues() {
     std::vector<const Ks::DocumentType*> types;
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documentTypes(); ++i) {
-        // Files of other programs are kept but not opened, and their type has no extension.
+        // Files of other programs can be stored but not opened, so their type has no extension.
         if (!documents->documentType(i)->extension().empty())
             types.push_back(documents->documentType(i));
     }
@@ -181,7 +181,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         path, context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()), false);
     params.asTemplate = asTemplate;
     params.lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName());
-    // What is unpacked goes when the program ends, so nothing may be saved there.
+    // Unpacked files are deleted when the program ends, so nothing may be saved there.
     params.readOnly = archive.isValid();
     params.commandContext = &context;
     params.commandDefinition = commandDefinition();
@@ -192,14 +192,14 @@ KU_ADDIN_MEMBER(OpenDocumentCmdDef);
 
 namespace {
 
-/// Opens files of this computer that somebody chose where designs of projects are chosen.
+/// Opens files of this computer that the user has chosen in a dialog for designs from projects.
 class ChosenFiles : public Ks::AddInFileEventSite {
 public:
     ChosenFiles() { Ks::AddInFileEventSource::get()->subscribe(this); }
 
     void fileOpen(Ks::AddInFileEvent& event) override {
         for (const Ks::HString& file : event.fileNames())
-            // The dialog of the choice is still open.
+            // Delayed, since that dialog is still open.
             Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); },
                                                  "Open a chosen file");
     }

@@ -17,10 +17,10 @@ public:
     static Info* info();
 
     static const Ks::UniqueString* displayNameArgument();
-    /// Any text: a new design is made with the file's content.
+    /// With any text, a new design is created with the file's content.
     static const Ks::UniqueString* asTemplateArgument();
     static const Ks::UniqueString* asManyformOpenArgument();
-    /// The design gets a tab, and the user stays where he is.
+    /// With this argument, the design gets a tab, but the current tab stays active.
     static const Ks::UniqueString* openButNotActivateDocument();
 
 protected:
@@ -36,11 +36,11 @@ class OpenDocumentCmd : public Command {
 public:
     OpenDocumentCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// Opens one file, by a translator where it needs one.
+    /// Opens a file, with a translator if the file needs one.
     static Ks::Document* OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params, Ks::Status& status);
-    /// Everything that can be opened, for file dialogs.
+    /// Returns the filter for file dialogs with everything that can be opened.
     static Ks::IString getFilterValues();
-    /// The same for some translators and some of our own types.
+    /// The same for the given translators and document types.
     static Ks::IString getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
                                        const std::vector<const Ks::DocumentType*>& types);
 

@@ -65,21 +65,23 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    // One that has never been here has no path yet.
+    // A design that was never on this computer has no path yet.
     const Ks::IString target = link.toPath().empty()
                                    ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
                                    : Ks::ToIString(Ks::toPath(link.toPath()).filename());
     status.addError((boost::wformat(text) % document.displayName() % target).str());
 }
 
-/// Signing out closes all designs, and the questions about them.
+/// Returns false if the document was closed, and then marks the status as cancelled. A sign-out closes all
+/// designs, also while the user is being asked about them.
 bool isStillOpen(const Ks::Document& document, Ks::Status& status) {
     if (!document.isOpen())
         status += Ks::LongWork::cancelled();
     return document.isOpen();
 }
 
-/// Lets the user say where the missing designs of a local file are. False when a required one can't be had.
+/// Lets the user choose replacements for missing designs of a local file. Returns false when a required one
+/// is still missing.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
     for (const auto& link : missingLinks(*document)) {
         MessageBox::information(
@@ -101,7 +103,8 @@ bool replaceMissing(Ks::Document* document, Ks::Status& status) {
     return status.isOk();
 }
 
-/// A new design stands on its own: it can't refer to files that only its original knew.
+/// Removes all links of a new design, since it must not depend on files that belong to its original. Returns
+/// false if the design needs them.
 bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const Ks::LinkInfos links = document->linkMgr()->allLinkInfos();
     const bool needed = std::any_of(links.begin(), links.end(), [](const auto& entry) {
@@ -124,10 +127,10 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     if (isNewFromLocal(params.commandContext))
         return dropLinks(document, params.commandContext, status);
     const auto file = cloudFile(*document);
-    // Nobody can change what came out of an archive.
+    // A design from an archive can't be changed, so its missing links aren't replaced.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    // Drawings are nothing without their designs; others are shown with gaps.
+    // A drawing can't be shown without its design. Other designs are shown without the missing components.
     const auto missing = missingLinks(*document);
     if (file->assetType != Ks::drawingAssetType || missing.empty() ||
         !Ks::OfflineFileCache::get()->isOnline())
@@ -155,8 +158,8 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
         KS_BUG("The document has no asset " + Ks::ToHString(name) + type);
 }
 
-/// Earlier versions say which one they are, unless just the name is wanted. The newest doesn't: with the next
-/// save it would be wrong.
+/// Returns the name to show. For an earlier version it contains the version, unless only the name is wanted.
+/// For the newest version it doesn't, since that would be wrong after the next save.
 Ks::IString nameOf(const Ks::CloudService::CloudFile& file, const Ks::IString& wanted) {
     const auto item = Ks::CloudBrowser::Browser::get()->getCachedFileById(file.lineageUrn);
     const bool isEarlier = item && file.versionNumber < item->tipVersion();
@@ -194,7 +197,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     return false;
 }
 
-/// Without a connection nobody else will make the picture that lists show.
+/// While offline, creates the thumbnail that lists show, since the service can't do that.
 void makeThumbnail(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto picture = Ks::toPath(path).replace_extension("png");
@@ -205,7 +208,8 @@ void makeThumbnail(const Ks::IString& path) {
                                                                L" " + Ks::Strings::quote(path));
 }
 
-/// A faulty program may have saved instances of components that aren't there. The rest can still be used.
+/// Warns the user about instances of components that the design doesn't contain. A faulty program may have
+/// saved them. The rest of the design can still be used.
 void validateReferences(const Ks::Document& document) {
     if (!Ks::GeneralOptionGroup::get()->refValidationOn())
         return;
@@ -222,7 +226,7 @@ void validateReferences(const Ks::Document& document) {
                           L"opendoc_badreferences", MessageBox::warningIcon));
 }
 
-/// Only what is a file of its own, and will be there tomorrow.
+/// Adds the design to the recent ones, if it has its own file and that isn't temporary.
 void noteAsRecent(const OpenDocumentParams& params) {
     const Ks::Document& document = *params.document;
     const bool isTemporary = !params.isCloud && (params.readOnly || cloudFile(document));
@@ -232,7 +236,7 @@ void noteAsRecent(const OpenDocumentParams& params) {
                                           document.displayName(), params.isCloud);
 }
 
-/// False when the file didn't fail for being newer than the program.
+/// If the file was saved by a newer version of the program, tells the user and returns true.
 bool displayApplicationOutofDateMessage(const Ks::Status& status, const Ks::IString& name) {
     if (!status.matchingError("TOO_NEW"))
         return false;
@@ -269,12 +273,12 @@ Message makeOpenFailureMessage(const Ks::Status& status) {
                          status.isError() ? MessageBox::errorIcon : MessageBox::warningIcon, title);
 }
 
-/// What the report about the opening should say of the design.
+/// Adds properties of the design to the analytics report about the opening.
 void noteProperties(const OpenDocumentParams& params) {
     auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
     if (!missingLinks(*params.document).empty())
         tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
-    // Designs that came with an archive remember who they were before.
+    // Designs from an archive contain the ids of their former versions.
     if (!params.document->getCustomFlag("OldVersionUris").empty())
         tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }
@@ -369,7 +373,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = params.document;
     activateContextAsset(params.commandContext, params.document);
     if (!params.alreadyOpen) {
-        // A recovered design is shown as it is: closing it again would give up the work that it holds.
+        // A recovered design is not checked, since closing it because of missing references would discard the
+        // user's work.
         if (!params.openedFromRecovery && !checkReferences(params, status)) {
             std::exchange(params.document, nullptr)->close();
             return fail(params, status);

@@ -13,7 +13,7 @@ class CommandContext;
 class CommandDefinition;
 }  // namespace Ku
 
-/// How designs are opened, whoever asks for it.
+/// Functions that all commands use to open designs.
 namespace OpenDocumentUtil {
 
 struct OpenDocumentParams {
@@ -22,70 +22,72 @@ struct OpenDocumentParams {
 
     Ks::IString filePath;
     Ks::IString displayName;
-    /// The file is the local copy of a design from a project.
+    /// Whether the file is the local copy of a design from a project.
     bool isCloud;
-    /// Make a new design with the file's content.
+    /// Whether to create a new design with the file's content.
     bool asTemplate = false;
-    /// Take the user to the design.
+    /// Whether to show the design to the user.
     bool activate = true;
     bool readOnly = false;
     bool skipRecoveryCheck = false;
-    /// The command that opens, for its arguments and results. May be null.
+    /// The command that opens the design, which provides arguments and stores the results. May be null.
     Ku::CommandContext* commandContext = nullptr;
     Ku::CommandDefinition* commandDefinition = nullptr;
     std::shared_ptr<Ks::RelationshipGraph> relationshipGraph;
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     Ks::IString lineageUrn;
 
-    // What came of it.
+    // The results.
     bool openedFromRecovery = false;
-    /// The recovery copy that the user doesn't want. It goes when the design itself has been opened.
+    /// The recovery copy that the user doesn't want. It is deleted after the design itself was opened.
     Ks::IString declinedRecoveryFile;
     bool alreadyOpen = false;
     Ks::Document* document = nullptr;
 };
 
-/// Opens a design, or shows it when it is open already. Null when nothing was opened; the status says why.
+/// Opens a design, or shows it if it is already open. Returns null when nothing was opened. The status has
+/// the reason.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
                            Ku::CommandDefinition* definition = nullptr);
-/// Checks, names, shows and announces the document in `params`; for those that have opened it themselves.
+/// Checks, names, shows and announces the document in `params`. For callers that have opened it themselves.
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 
-/// Has a translator make a new design of a file. Null when that failed.
+/// Creates a new design from a file with a translator. Returns null when that has failed.
 Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
                              bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
                              bool markDirty);
 
-/// Made before the user is asked or waits for something. Signing out closes all designs, and none may open
-/// after it.
+/// Detects a sign-out while a design is being opened. Create this object before you ask the user or wait for
+/// something. A sign-out closes all designs, and none may be opened after it.
 class OpeningSession {
 public:
     OpeningSession();
-    /// False after a sign-out: the opening counts as cancelled.
+    /// Returns false after a sign-out, and then marks the status as cancelled.
     bool goesOn(Ks::Status& status) const;
 
 private:
     const bool wasSignedIn_;
 };
 
-/// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without
-/// one, or when the user wants the file itself.
+/// If there is a recovery copy of the file, offers it to the user and opens it in place of the file. Returns
+/// null if there is none, or if the user wants the file itself.
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
-/// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
+/// Opens a recovery copy that the user has chosen. It replaces its file, if that still exists.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
-/// The same one after the other, until the user would rather keep what is open. A design is opened once, from
-/// its latest copy, and earlier ones stay in the list. False when a copy could not be opened.
+/// Opens several recovery copies one after the other, until the user cancels. Each design is opened only
+/// once, from its newest copy. Older copies stay in the list. Returns false when a copy could not be opened.
 bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
 
-/// Whether the command makes a new design from a file.
+/// Whether the command creates a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);
 
-/// A version that was saved here and still waits for its upload, when the user wants that one.
+/// Finds a version that was saved on this computer and still waits for its upload. Returns false when there
+/// is none, or when the user doesn't want it.
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile);
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status);
-/// "yyyyMMddThhmmss" as people read it; empty when it is no time.
+/// Formats a time such as "yyyyMMddThhmmss" for the user. Empty if the text is not a valid time.
 Ks::IString formatSavedTime(const Ks::IString& stamp);
 
 }  // namespace OpenDocumentUtil

@@ -7,7 +7,7 @@
 
 namespace Ku::Commands {
 
-/// The list of open designs, the newest first. Choosing one shows it.
+/// The list of open designs. The last opened one is first. Choosing a design activates it.
 class CurrentlyOpenDocumentsCmdDefUI : public CommandDefinitionUI, public IListControlHandler {
     KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDefUI", CurrentlyOpenDocumentsCmdDefUI,
                  CommandDefinitionUI)
@@ -39,7 +39,8 @@ private:
 
 namespace {
 
-/// Two designs may have the same name, and two versions of one have the same identifier too.
+/// Returns a unique key. Two designs may have the same name, and two versions of one design also have the
+/// same identifier.
 Ks::IString keyOf(const Ks::Document* document) {
     return std::to_wstring(document->sessionWideID());
 }
@@ -94,7 +95,7 @@ void CurrentlyOpenDocumentsCmdDefUI::show(Items items) {
 }
 
 void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
-    // The run builds the list anew, and the item goes.
+    // Read first, since the command rebuilds the list and deletes the item.
     const Ks::Document* const document = item ? documentWithKey(item->key()) : nullptr;
     AssetSession* const session = document ? SessionMgr::assetSession(document->activeAsset()) : nullptr;
     if (!session)

@@ -10,9 +10,9 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Whether the design belongs to another hub than the one that the user works in.
+/// Whether the design belongs to another hub than the current one.
 bool isInOtherTeam(const Ks::Document* document);
-/// "Team > Project" for people; empty when the place isn't known.
+/// Returns "Team > Project" for messages. Empty when the place isn't known.
 Ks::IString teamAndPlace(const Ks::Document* document);
 std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document);
 

@@ -33,8 +33,8 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// Whether this is a project's file that was deleted, or that has left the user's reach, so that this
-/// computer keeps it no longer.
+/// Whether the design was deleted from its project, or its file has left the cache because the user can't
+/// access it any more.
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return file->isReady() && isOnlyInTrash(file->lineageUrn);
@@ -44,7 +44,7 @@ bool isGone(const Ks::IString& path) {
 
 }  // namespace
 
-/// A list of the designs that the user worked with lately. Choosing one opens it.
+/// A list of the designs that the user has worked with recently. Choosing a design opens it.
 class RecentDocumentsCmdDef : public SimpleCommand,
                               public IListControlHandler,
                               private Ks::DocumentEventSite,
@@ -116,7 +116,7 @@ void RecentDocumentsCmdDef::refresh() {
     for (const auto& item : items)
         shown.push_back(item.get());
     control_->items(shown);
-    // Only now nobody shows the old ones any more.
+    // The old items are deleted only now, since the control has shown them until here.
     items_ = std::move(items);
 }
 
@@ -131,7 +131,7 @@ void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
         RecentDocumentMgr::get()->clearRecent();
         return refresh();
     }
-    // Opening may refresh the list, and the item with it.
+    // Copied, since opening may refresh the list and so delete the item.
     open(Info(*item));
 }
 
@@ -143,7 +143,7 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
         CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
         return;
     }
-    // It has its file, but has not arrived in its project yet.
+    // The design hasn't arrived in its project yet, so its local file is opened.
     Ks::Status status;
     std::error_code ignored;
     if (std::filesystem::exists(file.localPath, ignored)) {

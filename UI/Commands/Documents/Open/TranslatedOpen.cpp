@@ -14,7 +14,7 @@
 
 namespace {
 
-/// Parts of a file in several formats are imported anew while this lives.
+/// Sets the option for importing the parts of a file again, and restores it in the destructor.
 class ReimportSetting {
 public:
     explicit ReimportSetting(bool wanted) : previous_(option()()) {

@@ -26,7 +26,8 @@ Ks::Asset* activeAsset() {
     return session ? session->asset() : nullptr;
 }
 
-/// The second parameter: a path, a name or a number. Null with the reason in `error`.
+/// Returns the document that the second parameter names by its path, name or number. Without that parameter,
+/// returns the active document. If there is none, returns null with the reason in `error`.
 Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     if (parameters.parameters() < 2) {
         const DocumentSession* const session = SessionMgr::get(-1, true)->activeDocumentSession();
@@ -67,7 +68,7 @@ Result activate(const Parameters& parameters) {
     return {};
 }
 
-/// Designs that were closed, and that something still holds on to.
+/// Remembers closed designs, to find those that are still in memory because something refers to them.
 class LeakedAssets : public Ks::DocumentEventSite {
 public:
     LeakedAssets() { Ks::DocumentEventSource::get()->subscribe(this); }
@@ -89,7 +90,7 @@ private:
 };
 LeakedAssets leakedAssets;
 
-/// An asset is known by its document and its name.
+/// Returns an id that is made from the document's identifier and the asset's name.
 Ks::IString guidOf(const Ks::Asset& asset) {
     const QUuid document(Ks::toQString(to_string(asset.document()->identifier())));
     return QUuid::createUuidV5(document, Ks::toQString(asset.name()))
@@ -195,7 +196,7 @@ Result listTypes(const Parameters&) {
     return {0, text};
 }
 
-/// What the commands for tests work on in place of the active asset.
+/// The asset that test commands use instead of the active one.
 Ks::PassiveRef<Ks::Asset> assetForTesting;
 
 Result useForTesting(const Parameters& parameters) {

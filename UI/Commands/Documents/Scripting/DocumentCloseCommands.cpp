@@ -14,12 +14,14 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// Documents without a tab are closed as they are; others may have something to ask.
+/// Whether the document can be closed without the command, which may ask the user something. This is true for
+/// documents without a tab, unless they are locked.
 bool closesDirectly(const Ks::Document* document) {
     return document->isNoUI() && !document->isUnlockNeeded();
 }
 
-/// A design that stays open, since a question about it was not answered or its save failed, is a failure.
+/// Closes a design. If it stays open, because the user has cancelled or its save has failed, returns an
+/// error.
 Result closeWithCommand(DocumentSession* session) {
     const Ks::StrongRef<Ks::Document> document(session->document());
     CommandContext context = CommandContext::emptyContext();
@@ -39,7 +41,7 @@ Result closeDocument(const Parameters& parameters) {
                                        : Ks::Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
-    // What others show goes with the last of them.
+    // A design that is open as a component is closed together with the last design that shows it.
     if (document->openedForReference())
         return {0, L"0"};
     if (closesDirectly(document))
@@ -61,7 +63,7 @@ Result closeAll(const Parameters& parameters) {
         return {0, L"No documents to close."};
     Result result;
     for (const auto& document : open) {
-        // Closing one may have closed others.
+        // Closing a document may have closed others.
         if (!Ks::DocumentMgr::get()->isValid(document.get()))
             continue;
         if (closesDirectly(document.get()))

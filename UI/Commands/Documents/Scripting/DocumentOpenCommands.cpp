@@ -35,7 +35,8 @@ CommandContext withPath(const fs::path& path) {
     return context;
 }
 
-/// A name that a person types in the window may also mean a file of the folder that was used last.
+/// Returns the file that the first parameter names. If the user has entered it in the window, this may also
+/// be a file in the folder that was used last.
 fs::path findFile(const Parameters& parameters) {
     const fs::path file = Ks::FileUtil::fullPath(parameters[0]);
     const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(parameters[0]);
@@ -49,7 +50,8 @@ Result openFromProject(const Ks::HString& urn) {
         .documentResult(L"Failed in opening the document.");
 }
 
-/// For scripts that only read: the design isn't drawn, and without a user interface it gets no tab either.
+/// Opens a design for scripts that only read it. With `noGraphics` it isn't drawn, and with `noUI` it gets no
+/// tab.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document = Ks::openFile(Ks::ToIString(file), noUI, noGraphics, status);
@@ -148,7 +150,7 @@ Result activateDocument(const Parameters& parameters) {
     return {};
 }
 
-/// Scripts may call documents by names of their own.
+/// The names that scripts have given to documents, with the session-wide ids of these documents.
 std::map<Ks::IString, std::uint32_t>& documentKeys() {
     static std::map<Ks::IString, std::uint32_t> keys;
     return keys;
@@ -184,7 +186,8 @@ Result activateByKey(const Parameters& parameters) {
     return {0, L"Success, document associated with provided key activated"};
 }
 
-/// Loads what a first document brings with it, so that tests find the same objects before and after each run.
+/// Loads everything that a first document needs, so that tests find the same number of objects before and
+/// after each run.
 Result exampleDocument(const Parameters&) {
     static bool done = false;
     if (done)

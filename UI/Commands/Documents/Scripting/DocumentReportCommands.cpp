@@ -42,7 +42,7 @@ Ks::IString assetsInfo(const Ks::Document& document, bool withSegments, bool wit
     return text;
 }
 
-/// The design that a report is about, or why there is none.
+/// The active document, or the reason why there can be no report about it.
 struct Subject {
     explicit Subject(const wchar_t* closing) {
         document = activeDocument();
@@ -77,7 +77,8 @@ Result dumpData(const Parameters& parameters) {
     return {0, text};
 }
 
-/// A line for each reference that is not the newest version, with the way that leads to it.
+/// Returns a line for each reference that is not the newest version, with the chain of designs that leads to
+/// it.
 Ks::IString outOfDateReferences(const Ks::Document& document, const Ks::IString& way,
                                 std::vector<const Ks::Document*> above = {}) {
     Ks::IString text;
@@ -188,7 +189,7 @@ Result designIntent(const Parameters&) {
     return {0, text + L"\nSelworth:\n" + (experience ? structures[structure] : L"UnknownIntent Design")};
 }
 
-/// Bodies whose colour is no colour.
+/// Lists the designs that have bodies with invalid colours.
 Result validateMaterials(const Parameters&) {
     Ks::IString invalid;
     for (const Ks::Asset* asset : Ks::DocumentMgr::get()->getAssetsInMemory()) {

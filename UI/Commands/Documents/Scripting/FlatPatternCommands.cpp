@@ -27,7 +27,7 @@ bool hasGeometry(const Ks::ZipFolder& folder) {
     return false;
 }
 
-/// Flat patterns that have lost their geometry.
+/// Returns the flat patterns that have lost their geometry.
 std::vector<Ks::ZipFolder*> damagedPatterns(const Ks::ZipFolder& root) {
     std::vector<Ks::ZipFolder*> damaged;
     for (std::uint32_t i = 0; i < root.folders(); ++i) {
@@ -38,14 +38,15 @@ std::vector<Ks::ZipFolder*> damagedPatterns(const Ks::ZipFolder& root) {
     return damaged;
 }
 
-/// Only an untouched new design may be open: the files are changed behind its back.
+/// Whether any design is open, except for a new and unchanged one. Open designs would not notice that their
+/// files are changed.
 bool isAnythingOpen() {
     const auto sessions = SessionMgr::documentSessions();
     const Ks::Document* only = sessions.size() == 1 ? sessions.front()->document() : nullptr;
     return !sessions.empty() && (!only || only->displayName() != L"Untitled" || only->isDirty());
 }
 
-/// Copies of repaired designs would bring the damage back.
+/// Deletes the cached copies of referenced designs, since these would bring the damage back.
 bool clearReferences(const fs::path& folder) {
     std::error_code ignored;
     for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))

@@ -21,8 +21,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// The kinds of objects that designs hold, with what is known of each, for those who write tools for the
-/// files.
+/// Collects the types of the objects in designs and writes them to an XML file, for developers whose tools
+/// read design files.
 class MetaTypeSchemaDumper {
 public:
     void collect(const Ks::Document& document) {
@@ -47,7 +47,7 @@ private:
     struct Type {
         Ks::HString base, addIn;
         bool isKnown = true;
-        /// The names of its values with their types. What is no object has none.
+        /// The names and types of the object's properties. Empty for the types of properties.
         std::map<Ks::HString, Ks::HString> members;
     };
 
@@ -96,7 +96,7 @@ private:
     std::map<Ks::HString, Type> types_;
 };
 
-/// Why nothing can be written; empty when it can.
+/// Returns the reason why the file can't be written, or an empty text.
 Ks::IString refusal(const Parameters& parameters) {
     if (!parameters.parameters())
         return L"No dump file path name parameter error";
@@ -138,7 +138,7 @@ Result dumpOpen(const Parameters& parameters) {
             L"All opened documents' meta type schemas were successfully dumped out to file " + parameters[0]};
 }
 
-/// The kind of a design file as its flag names it: "v3d".
+/// Returns the kind of a design file as the command's flags name it, such as "v3d".
 Ks::HString kindOf(const fs::path& file) {
     const Ks::HString extension = boost::to_lower_copy(file.extension().string());
     if (extension == ".sim")
@@ -195,7 +195,7 @@ Result dumpFiles(const Parameters& parameters) {
     }
     if (!dumper.write(Ks::ToIString(output)))
         return {1, L"Failed to dump out the meta type schemas"};
-    // What could be read is there all the same.
+    // The file contains everything that could be read. The errors are still returned.
     if (status.isError())
         return Result(status);
     return {0, L"Meta type schemas were successfully dumped out to file " + Ks::ToIString(output)};
