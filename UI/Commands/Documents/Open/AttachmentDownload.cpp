@@ -275,7 +275,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     return false;
 }
 
-/// Uses the copy on this computer, since the service is too busy.
+/// Uses the copy on this computer, since the service is too busy. Tells the user about it.
 void AttachmentOpening::useCachedDesign() {
     path = cachedPath();
     if (path.empty())

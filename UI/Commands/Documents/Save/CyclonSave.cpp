@@ -525,8 +525,8 @@ protected:
     }
 
 private:
-    /// If the design lies in an ordinary folder, or has another name in its project, it stays unchanged there
-    /// and is saved to the project as a new design.
+    /// Makes the command save a new design to the project if the current one lies in an ordinary folder, or
+    /// has another name in the project than the given one. The current one stays unchanged.
     static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
         if (!document || !document->isOnDisk())

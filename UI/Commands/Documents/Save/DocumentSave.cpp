@@ -383,7 +383,8 @@ void DocumentIdentity::restore() const {
     Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);
-    // Saving a copy of an earlier version pins these links to the versions that it shows. This is undone.
+    // The attempt to save a copy of an earlier version has pinned these links. They follow the newest
+    // versions again.
     for (const auto& [link, versionUrn] : following_) {
         if (Ks::EarlierVersions::isPinned(*link))
             Ks::EarlierVersions::unpin(*link, versionUrn);

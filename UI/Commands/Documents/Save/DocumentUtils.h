@@ -36,7 +36,7 @@ public:
     using RequestInfo = std::shared_ptr<Ks::NWReqInfo>;
     using DocumentName = Ks::IDocMgmtHandler::DocumentName;
     using FolderPointer = std::shared_ptr<Ks::CloudBrowser::Folder>;
-    /// When passed as the description, the default text is used and the user isn't asked.
+    /// Pass this as the description to use the default text without asking the user.
     static constexpr wchar_t defaultDescription[] = L"%default%";
 
     /// Saves a design in place, or as a new item of a project after asking for the place. `description`
@@ -99,7 +99,7 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    // Checks whether a design can be saved. They tell the user why not.
+    // Checks before a save. They tell the user why the design can't be saved.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
     static void displaySaveDocumentReservationError(const Ks::Document* document);
 

@@ -129,8 +129,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     do {
         if (place.show)
             result = SaveFileDialog::getFileNameAndProject(place);
-        // If geometry was derived from a design in another project, and the team doesn't allow such
-        // references, the user has to choose again.
+        // Where references between projects aren't possible, the user has to choose again if the design would
+        // refer to another project.
         const bool refused =
             result == SaveFileDialog::confirmed && place.folder &&
             !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
@@ -204,7 +204,7 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
     }
     const Ks::DocumentType* type = item.document->documentType();
     const auto address =
-        reinterpret_cast<std::uintptr_t>(item.document);  // only compared with the addresses of open documents
+        reinterpret_cast<std::uintptr_t>(item.document);  // only compared with open documents
     return DocumentUtils::createPLMNewItem(
         Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
         item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),
