@@ -322,7 +322,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
     m_bUserNavigated = true;
     const Ks::HString id = m_folderTable->item(row, 0)->data(folderNodeIdRole()).toString().toStdString();
     if (id == "?") {
-        showFolderCreationFailed();
+        showFolderCreationFailed({});
         m_path.clear();
         openPath(getCurrentDatapanelPath());
         return false;
