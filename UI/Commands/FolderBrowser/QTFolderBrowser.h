@@ -57,8 +57,6 @@ public:
 
     /// Whether nothing was confirmed.
     bool isCanceled() const { return m_bCanceled; }
-    /// How many projects are offered.
-    int availableProjects() const { return m_availableProjects; }
     const FolderPath& getPath() const { return m_path; }
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
     bool isOffline() const { return m_bOffline; }
@@ -288,7 +286,6 @@ private:
     FolderColl m_shownFolders;
     /// The name cells by id. Empty when it has to be made again.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;
-    int m_availableProjects = 0;
 
     // What the user is making.
     /// The row of the last new folder. Not valid once the user has left its place.

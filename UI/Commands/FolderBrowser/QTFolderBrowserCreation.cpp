@@ -185,7 +185,6 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
             localizedString("dlgSaveFileOptions_CouldNotCreateProject", "The new project was not created."),
             status);
     }
-    ++m_availableProjects;
     item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
     // The list that selections are looked up in has to know it too. A slow service would not tell in time.

@@ -263,7 +263,7 @@ bool QTFolderBrowser::selectActiveProject(bool scroll) {
             m_projectTree->scrollTo(item->index());
         m_projectTree->viewport()->update();
     }
-    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(), m_availableProjects);
+    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(), m_projectsItem->rowCount());
     return item != nullptr;
 }
 

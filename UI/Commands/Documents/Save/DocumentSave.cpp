@@ -249,7 +249,9 @@ bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
                    : document->saveAs(Ks::ToIString(save.target), save.status);
 }
 
-OpCode saveInPlace(const Save& save) {
+/// Where a colleague has saved a newer version, the user may save this one as the latest: `save` changes
+/// then.
+OpCode saveInPlace(Save save) {
     Ks::Document* const document = save.document;
     noteOrigin(save);
     Ks::Presence::refreshPermissions();

@@ -6,6 +6,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
+#include "UI/Commands/Support/Localized.h"
 
 using namespace std::chrono_literals;
 

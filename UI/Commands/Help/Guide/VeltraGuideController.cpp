@@ -291,7 +291,7 @@ void VeltraGuideController::showGuide(bool show) {
     if (!panel)
         return;
     const bool changes = show != options().guidePanelVisible();
-    if (!std::exchange(m_guideShowReported, true) || changes)
+    if (!std::exchange(m_sinceSignIn.guideShowReported, true) || changes)
         analyticsEvent("GuideShow", {{"visible", show ? "true" : "false"}});
     const bool opens = show && !panel->visible();
     options().guidePanelVisible(show);
@@ -317,7 +317,7 @@ void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
     // The layout has hidden the panel already, which is still to be reported.
-    m_guideShowReported = false;
+    m_sinceSignIn.guideShowReported = false;
     close();
     if (options().showGuideFirstCloseNotification())
         showFirstCloseNotification();
@@ -350,21 +350,20 @@ void VeltraGuideController::checkFeatureFlagStatus() {
     if (m_closing || !palette() || currentWorkspace().empty())
         return;
     if (toggleAccordingToFeatureFlag(false))
-        m_flagToggleDone = true;
-    if (m_flagToggleDone || insights->guideDisabled() || !insights->firstLaunch())
+        m_sinceSignIn.guideOffered = true;
+    if (m_sinceSignIn.guideOffered || insights->guideDisabled() || !insights->firstLaunch())
         return;
-    // A new user gets the guide unasked, once.
     if (Ks::FlagsManager::get()->isOn(guideFeatureFlag)) {
-        m_flagToggleDone = true;
+        m_sinceSignIn.guideOffered = true;
         toggleAccordingToFeatureFlag(true);
-    } else if (m_bFlagsDownloaded && isDesignWorkspace()) {
+    } else if (m_sinceSignIn.flagsDownloaded && isDesignWorkspace()) {
         insights->guideDisabled(true);
         analyticsEvent("GuideDisabled");
     }
 }
 
 void VeltraGuideController::featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) {
-    m_bFlagsDownloaded = true;
+    m_sinceSignIn.flagsDownloaded = true;
     checkFeatureFlagStatus();
     if (InsightsManager::get()->firstLaunch())
         InsightsManager::get()->analyticsFFStateEvent(true);
@@ -382,7 +381,8 @@ void VeltraGuideController::followWorkspace() {
 
 void VeltraGuideController::userLoggedOut(Ks::Event&) {
     m_availability = Availability::undetermined;
-    m_flagToggleDone = m_bFlagsDownloaded = m_newInsightNotificationShown = m_guideShowReported = false;
+    m_sinceSignIn = {};
+    m_newInsightNotificationShown = false;
     // The next user must not get this one's tips.
     m_pendingJsEvents.clear();
 }

@@ -155,10 +155,13 @@ private:
     bool m_pageReady = false;
     bool m_devMode = false;
     bool m_iconified = false;
-    bool m_guideShowReported = false;
-    bool m_flagToggleDone = false;
-    bool m_bFlagsDownloaded = false;
     bool m_closing = false;
+    struct SinceSignIn {
+        bool flagsDownloaded = false;
+        /// A new user gets the guide unasked, once.
+        bool guideOffered = false;
+        bool guideShowReported = false;
+    } m_sinceSignIn;
 };
 
 }  // namespace Ku::Commands
