@@ -44,7 +44,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
             Utils::reservationHolder(document), shownName(document));
     if (overtaken)
         return localizedString("NewerVersionSaved",
-                               "A project member has saved a newer version of <b>%1%</b>.",
+                               "A project member has saved newer changes to <b>%1%</b>.",
                                shownName(document));
     return {};
 }
