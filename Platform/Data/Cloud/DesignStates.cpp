@@ -48,8 +48,7 @@ constexpr About table[] = {
      "Its project is archived."},
     {LinkMgmtType::inactiveFolder, Remedy::restore, missingIcon, "MissingFolderInTrash",
      "Its folder is in the trash."},
-    {LinkMgmtType::softDeleted, Remedy::restore, missingIcon, "MissingInTrash",
-     "It is in the trash."},
+    {LinkMgmtType::softDeleted, Remedy::restore, missingIcon, "MissingInTrash", "It is in the trash."},
     {LinkMgmtType::projectPermission, Remedy::requestAccess, missingIcon, "MissingProjectAccess",
      "You are not a member of its project. Request access to the project."},
     {LinkMgmtType::folderPermission, Remedy::requestAccess, missingIcon, "MissingFolderAccess",
@@ -141,20 +140,17 @@ std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const 
 }
 
 IString DesignState::reason() const {
-    const auto textOf = [](Condition condition) {
-        const About& about = table[condition];
-        return StringTable::getLocalizedString("KsData", about.key, about.text);
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("KsData", key, english);
     };
-    IString text = textOf(main());
-    if (main() == reserved)
-        text = (boost::wformat(text) % holder).str();
-    if (table[main()].remedy == Remedy::restore)
-        text += L" " + (mayRestore ? StringTable::getLocalizedString("KsData", "RestoreIt",
-                                                                     "Restore it, then try again.")
-                                   : StringTable::getLocalizedString(
-                                         "KsData", "AskToRestore",
-                                         "Ask an administrator of its project to restore it."));
-    return isReadOnly() && has(newerVersion) ? text + L" " + textOf(newerVersion) : text;
+    const About &about = table[main()], &newer = table[newerVersion];
+    const IString fact = text(about.key, about.text);
+    if (about.remedy == Remedy::restore)
+        return fact + L" " +
+               (mayRestore ? text("RestoreIt", "Restore it, then try again.")
+                           : text("AskToRestore", "Ask an administrator of its project to restore it."));
+    const IString whole = main() == reserved ? (boost::wformat(fact) % holder).str() : fact;
+    return isReadOnly() && has(newerVersion) ? whole + L" " + text(newer.key, newer.text) : whole;
 }
 
 bool DesignState::isHelpedBy(Remedy remedy) const {
@@ -351,7 +347,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     const Store::Role role = service().role(folderId);
     const bool isClosed = project && service().role(project->id) == Store::Role::none;
     const bool isFolderGone = folder && folder->trashed;
-    state.set(DesignState::deletedProject, !project);
+    state.set(DesignState::deletedProject, !project && !projectId.empty());
     state.set(DesignState::archivedProject, project && project->archived);
     state.set(DesignState::noProjectAccess, isClosed);
     // Whoever has no access to the project can't restore anything there.

@@ -59,7 +59,8 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
-    const Ks::IString closed = forbidden ? Utils::whyPlaceIsClosed(Ks::DesignStates::get()->of(*document)) : Ks::IString();
+    const Ks::IString closed =
+        forbidden ? Utils::whyPlaceIsClosed(Ks::DesignStates::get()->of(*document)) : Ks::IString();
     if (!closed.empty())
         return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};

@@ -133,10 +133,9 @@ void QTSaveFileOptions::updateLabels() {
         m_pahSaveIn->setPathWithProject(place, m_activeProjectId, false);
     const bool readOnly = isCloudSaveChosen() && !m_bOffline && !place.empty() &&
                           !place.back()->permission(Actions::WRITE_ACTION);
-    const Ks::IString closed =
-        readOnly ? Commands::Utils::whyPlaceIsClosed(
-                       Ks::DesignStates::ofPlace(place.back()->projectId(), place.back()->id()))
-                 : Ks::IString();
+    const Ks::IString closed = readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
+                                              place.back()->projectId(), place.back()->id()))
+                                        : Ks::IString();
     const QString warning =
         !readOnly ? QString()
         : !closed.empty()

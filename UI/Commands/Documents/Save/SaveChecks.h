@@ -5,7 +5,7 @@
 namespace Ks {
 class DesignState;
 class Document;
-}
+}  // namespace Ks
 
 namespace Ku::Commands::Utils {
 

@@ -84,8 +84,7 @@ protected:
     static HString ticket(const HString& name, const HString& arguments) {
         std::optional<HString> answer;
         CloudBrowser::Aggregator::get()->openTicket(
-            name, arguments,
-            [&](const HString&, const HString& data, bool, bool, bool) { answer = data; });
+            name, arguments, [&](const HString&, const HString& data, bool, bool, bool) { answer = data; });
         Tests::waitUntil([&] { return answer.has_value(); });
         return answer.value_or("nothing");
     }
@@ -111,8 +110,8 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 
 struct Case {
     const char* name;
-    /// What happens to the component: by the colleague, or as a text command.
-    std::vector<HString> steps;
+    /// What happens to the component: by the colleague, or as text commands.
+    const char* steps;
     /// What tree and tab say about it, and the picture on the tab.
     const char* reason;
     const wchar_t* mark;
@@ -133,6 +132,9 @@ protected:
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
         EXPECT_TRUE(isTabMarked(GetParam().mark));
         Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
+        if (DesignStates::get()->of(lineage).isMissing())
+            EXPECT_THAT(ticket("get_item_history", R"({"id":")" + lineage + "\"}"),
+                        HasSubstr(GetParam().reason));
         const char* const row = GetParam().row;
         EXPECT_THAT(listSays(), row ? testing::Matcher<HString>(HasSubstr(row)) : Not(HasSubstr(pinName)));
     }
@@ -143,8 +145,9 @@ protected:
 TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     const Case& each = GetParam();
     online(false);
-    for (const HString& step : each.steps)
-        step.find('.') == HString::npos ? colleague(step) : void(run(step + " \"" + project.name + "\""));
+    for (const QString& step : QString(each.steps).split(", "))
+        step.contains('.') ? void(run(step.toStdString() + " \"" + project.name + '"'))
+                           : colleague(step.toStdString());
     settle();
     const char* const offline = "You are working offline";
     EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
@@ -173,26 +176,26 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
 INSTANTIATE_TEST_SUITE_P(
     All, DesignStateOf,
     testing::Values(
-        Case{"Reserved", {"reserve"}, "Robin Berg is editing it", L"Lock", "Robin Berg is editing",
+        Case{"Reserved", "reserve", "Robin Berg is editing it", L"Lock", "Robin Berg is editing",
              R"("reservedBy":"Robin Berg")", nullptr},
-        Case{"Locked", {"lock"}, "It is locked", L"Lock", "is locked", R"("locked":"It is locked)", nullptr},
-        Case{"Newer", {"save"}, "There are newer changes", L"Newer", "saved newer changes", R"("version":2)",
+        Case{"Locked", "lock", "It is locked", L"Lock", "is locked", R"("locked":"It is locked)", nullptr},
+        Case{"Newer", "save", "There are newer changes", L"Newer", "saved newer changes", R"("version":2)",
              L"GetLatestComponentCommand"},
-        Case{"OnlyReadable", {"folderRole reader"}, "You can only read it", L"Lock", "Insufficient permission",
+        Case{"OnlyReadable", "folderRole reader", "You can only read it", L"Lock", "Insufficient permission",
              R"("permission":"READER")", L"RequestComponentAccessCommand"},
-        Case{"ClosedFolder", {"folderRole none"}, "You have no access to its folder", L"Missing",
+        Case{"ClosedFolder", "folderRole none", "You have no access to its folder", L"Missing",
              "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
-        Case{"ClosedProject", {"role none"}, "You are not a member of its project", L"Missing",
+        Case{"ClosedProject", "role none", "You are not a member of its project", L"Missing",
              "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
-        Case{"InTrash", {"trash"}, "It is in the trash. Restore it", L"Missing", "is in the trash", nullptr,
+        Case{"InTrash", "trash", "It is in the trash. Restore it", L"Missing", "is in the trash", nullptr,
              L"RestoreComponentCommand"},
-        Case{"InTrashForReaders", {"folderRole reader", "trash"}, "in the trash. Ask an administrator",
-             L"Missing", "is in the trash", nullptr, nullptr},
-        Case{"FolderInTrash", {"trashFolder"}, "Its folder is in the trash. Restore it", L"Missing",
+        Case{"InTrashForReaders", "folderRole reader, trash", "in the trash. Ask an administrator",
+             L"Missing", "in the trash. Ask an administrator", nullptr, nullptr},
+        Case{"FolderInTrash", "trashFolder", "Its folder is in the trash. Restore it", L"Missing",
              "The folder was deleted", nullptr, L"RestoreComponentCommand"},
-        Case{"Archived", {"Store.DeleteProject /archive"}, "Its project is archived. Restore it", L"Missing",
+        Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
              "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand", false},
-        Case{"ProjectDeleted", {"Store.DeleteProject"}, "Its project was deleted", L"Missing",
+        Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
              "The project was deleted", nullptr, nullptr, false}),
     [](const auto& info) { return info.param.name; });
 
