@@ -132,11 +132,10 @@ protected:
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
         EXPECT_TRUE(isTabMarked(GetParam().mark));
         Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
-        if (DesignStates::get()->of(lineage).isMissing())
-            EXPECT_THAT(ticket("get_item_history", R"({"id":")" + lineage + "\"}"),
-                        HasSubstr(GetParam().reason));
         const char* const row = GetParam().row;
         EXPECT_THAT(listSays(), row ? testing::Matcher<HString>(HasSubstr(row)) : Not(HasSubstr(pinName)));
+        EXPECT_THAT(ticket("get_item_history", R"({"id":")" + lineage + "\"}"),
+                    HasSubstr(row ? "versions" : GetParam().reason));
     }
 };
 
