@@ -34,10 +34,14 @@ struct Missing {
     }
 };
 
+/// Of the design itself, and of its components.
 std::vector<Missing> missingOf(const Ks::Document& document) {
     std::vector<Missing> missing;
-    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document))
-        missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    std::set<Ks::IString> known;
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document, true)) {
+        if (known.insert(link->name()).second)
+            missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    }
     return missing;
 }
 
@@ -96,13 +100,12 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
     }
     MessageBox box;
     box.icon(MessageBox::question);
-    box.title(text("ReferencesInTrashTitle", "Designs in the Trash"));
-    box.text(
-        (boost::wformat(text("ReferencesInTrash",
-                             "<b>%1%</b> shows designs that are in the trash: %2%.<br><br>Do you want to "
-                             "restore them, or to work without them?")) %
-         Ks::Strings::sanitizeName(document->displayName()) % names)
-            .str());
+    box.title(text("RestorableReferencesTitle", "Missing Designs"));
+    box.text((boost::wformat(text("RestorableReferences",
+                                  "<b>%1%</b> shows designs that are in the trash or in an archived project: "
+                                  "%2%.<br><br>Do you want to restore them, or to work without them?")) %
+              Ks::Strings::sanitizeName(document->displayName()) % names)
+                 .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.addButton(text("OpenWithoutThem", "Open Without Them"));
     if (box.show() == restored && document->isOpen())

@@ -3,11 +3,11 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Web/PageDialog.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 
 #include <QtGui/QScreen>
-#include <QtWidgets/QDialog>
 #include <QtWidgets/QToolButton>
 #include <QtWidgets/QVBoxLayout>
 
@@ -15,8 +15,8 @@ namespace Ku {
 
 namespace {
 
-/// A window for web pages, for computers without a web browser.
-class WebWindow : public QDialog, private IWebBrowserObserver {
+/// Shows web pages where the computer has no browser for them.
+class WebWindow : public PageDialog, private IWebBrowserObserver {
 public:
     static void showPage(const QUrl& address) {
         static QPointer<WebWindow> window;
@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    explicit WebWindow(QWidget* parent) : QDialog(parent), back_(new QToolButton(this)) {
+    explicit WebWindow(QWidget* parent) : PageDialog(parent), back_(new QToolButton(this)) {
         setObjectName("webWindow");
         setWindowTitle(clientText("WebPage", "Web Page"));
         setAttribute(Qt::WA_DeleteOnClose);

@@ -3,8 +3,9 @@
 #include "Platform/Base/Status.h"
 
 namespace Ks {
+class DesignState;
 class Document;
-}
+}  // namespace Ks
 
 namespace Ku::Commands::Utils {
 
@@ -25,12 +26,10 @@ struct SaveRefusals {
 /// Returns the name of the user who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
-/// Returns why a place is closed for everybody, such as "The project was deleted". Empty if the place isn't
-/// closed.
-Ks::IString whyPlaceIsClosed(const Ks::Document* document);
-Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn);
-/// Tells the user why the design can't be saved where it is, and what he can do. Returns false if the design
-/// isn't read-only.
+/// Why nobody can grant the right to save at a place, like "The project was deleted"; empty for others.
+Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
+/// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
+/// nothing, when it has no read-only kind.
 bool tellWhyUnsavable(const Ks::Document* document);
 /// Returns false, with an error in the status, after showing that notice.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
