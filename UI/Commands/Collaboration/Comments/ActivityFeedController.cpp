@@ -47,7 +47,7 @@ Ks::IString activityFeedUrl() {
 }  // namespace
 
 ActivityFeedController::ActivityFeedController() : IJavaScriptHandler(jsObjectIdentifier()) {
-    // The handler is made first, so that it is destroyed last.
+    // Creates the handler before this constructor ends, so that the handler is destroyed after this object.
     handler();
     static const PageCommandList offered{L"CyclonOpenAttachmentCommand", L"CommentInteractiveCmd",
                                          L"ViewCommentCmd"};
@@ -90,7 +90,7 @@ bool ActivityFeedController::canCreateWebControl(Area*, const Ks::UniqueString* 
 WebControl* ActivityFeedController::createWebControl(Area*, QWidget* parent) {
     if (!CommentsFollower::hasSession())
         return nullptr;
-    // Each design's layout has a place for the panel, and the page moves from one to the other as it is.
+    // Each design's layout has a place for the panel. The loaded page is moved from one place to the next.
     if (webControl && webControl->getQWidget())
         return webControl;
     releaseWebControl();
@@ -117,7 +117,7 @@ void ActivityFeedController::releaseWebControl() {
         webControl->destroy();
 }
 
-/// Samples are there for everybody, and nobody would read a comment on them.
+/// Samples get no panel, since nobody would read comments on them.
 void ActivityFeedController::updateVisibility() {
     const Ks::Document* const document = CommentsFollower::shownDocument();
     if (!document)
@@ -153,7 +153,7 @@ void ActivityFeedController::load(bool force) {
     CommentsFollower::updateOnline();
     if (!CommentsFollower::hasSession() || !getWebBrowser() || (std::exchange(loaded_, true) && !force))
         return;
-    // The new page would know nothing of them.
+    // A running command belongs to the old page, and the new page wouldn't know about it.
     CommentCommands::end();
     getWebBrowser()->load(activityFeedUrl());
 }
@@ -179,7 +179,7 @@ bool ActivityFeedController::handle(const HString& message, const HString& argum
         "currentUserHub", "currentTabText",   "getTabTexts"};
     if (message.starts_with("Comments."))
         return handler().handle(message, arguments, answer);
-    // The page shows what other people wrote, so it runs scripts only for tests.
+    // The page shows texts of other people, so it may run scripts only during tests.
     if (asDataPanel.contains(message) || (message == "playTextScript" && Ks::Test::TestMgr::testing()))
         return DataPanel::answer(message, arguments, answer);
     return IJavaScriptHandler::handle(message, arguments, answer, page);
@@ -202,7 +202,7 @@ void ActivityFeedController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent
 
 void ActivityFeedController::optionValueChanged(Ks::OptionEvent& event) {
     followTheme(event, jsObject());
-    // The pin of a comment would stay on the design without a way to take it off.
+    // Removes the pin of the viewed comment from the design. Without the panel the user couldn't remove it.
     if (event.option() == &wanted() && event.timing() != Ks::Event::before && !wanted()())
         CommentCommands::end();
 }

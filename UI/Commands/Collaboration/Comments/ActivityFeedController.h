@@ -10,7 +10,7 @@
 
 namespace Ku::Commands {
 
-/// The comments panel, and its page. That exists only once the user has shown the panel.
+/// The comments panel and its page. The page is created when the user shows the panel for the first time.
 class ActivityFeedController : public IJavaScriptHandler,
                                public WebControlFactory,
                                private IWebBrowserObserver,
@@ -21,23 +21,24 @@ class ActivityFeedController : public IJavaScriptHandler,
 public:
     static ActivityFeedController* get();
     static const Ks::UniqueString* jsObjectIdentifier();
-    /// Where downloaded pictures are kept. Empty when the folder can't be made.
+    /// The folder for downloaded pictures. Empty when the folder can't be created.
     static std::filesystem::path commentImagesFolder();
 
     void load(bool force);
-    /// Null without a page.
+    /// Null while there is no page.
     JavaScriptObject* jsObject() const;
-    /// From any thread. Without a page the event is dropped.
+    /// Can be called on any thread. Without a page the event is dropped.
     void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload);
-    /// Shows the panel, unfolded.
+    /// Shows the panel and expands it.
     void expandIfCollapsed();
-    /// Shows the panel where the user wants it and the design can be commented on.
+    /// Shows or hides the panel: it is visible if the user wants it and the design is no sample.
     void updateVisibility();
-    /// The panel stands empty while nobody is signed in.
+    /// Creates the panel's contents, which are missing while nobody is signed in.
     void fillEmptyPlace();
     void releaseWebControl();
 
-    /// Version 1 of the page has neither links to the design nor a way back to a comment's view.
+    /// Version 1 of the page can't link comments to objects of the design, and can't restore the view of a
+    /// comment.
     int commentVersion() const { return commentVersion_; }
     void setCommentVersion(int version) { commentVersion_ = version; }
 
@@ -64,7 +65,7 @@ private:
     CommentsFollower follower_{*this};
 };
 
-/// Tells a page of the comments about a new theme, if that is what the event is about.
+/// If the event is about the theme, sends the name of the new theme to a page with comments.
 void followTheme(const Ks::OptionEvent& event, JavaScriptObject* page);
 
 }  // namespace Ku::Commands

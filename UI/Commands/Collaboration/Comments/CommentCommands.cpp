@@ -91,7 +91,7 @@ void CommentsUIAdapter::setActiveCamera(const CameraInfo& info) {
     constexpr double nothing = 1e-10;
     if (next.position.distanceTo(next.target) < nothing || next.up.length() < nothing)
         return;
-    // The extents are the largest square that the view shows.
+    // The extents are the largest square that fits into the view.
     if (info.projection == CameraProjectionType::perspective) {
         next.projection = EProjection::perspective;
         next.extentsWidth = next.extentsHeight =
@@ -168,8 +168,8 @@ void paintPin(QPainter& painter) {
     painter.drawEllipse(QPointF(0, -22), 3, 3);
 }
 
-/// Marks an object, or a point on it, until it ends. It only pauses what the user was doing, and looking
-/// around only pauses it.
+/// Marks an object, or a point on it, while the command runs. It pauses the running command, and is itself
+/// only paused by commands that change the view.
 class CommentCmd : public InteractiveCommandBase, protected MouseEventSite {
 public:
     static inline Ks::PassiveRef<CommentCmd> running;
@@ -198,10 +198,10 @@ public:
     }
 
 protected:
-    /// A click that was no drag.
+    /// Called when the user clicks without dragging.
     virtual void clicked(const MouseEvent& event) = 0;
 
-    /// `offset` is in the object's own space. Without one the whole object is meant.
+    /// `offset` is in the object's coordinates. Without it, the whole object is marked.
     void mark(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& offset) {
         object_ = object;
         offset_ = offset;
@@ -228,7 +228,8 @@ protected:
         GraphicsCanvas::overlayAll(this, {});
         if (SelectionMgr* const selection = selectionManager()) {
             selection->highlightSet()->clear();
-            // The user may have selected something else in the browser meanwhile, for the next command.
+            // Deselects only the marked object. The user may have selected other objects in the browser for
+            // the next command.
             if (object_.leaf() && !offset_)
                 selection->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
         }
@@ -298,7 +299,8 @@ private:
     bool entered_ = false;
 };
 
-/// Each click chooses anew; one beside the design chooses nothing.
+/// Lets the user click an object or a point. Each click replaces the choice, and a click beside the design
+/// clears it.
 class CommentInteractiveCmd : public CommentCmd, private Ks::AssetEventSite {
 public:
     using CommentCmd::CommentCmd;
@@ -351,7 +353,7 @@ private:
     const bool picksPoint_ = commandContext().argumentAsString("cmdContext") == L"point";
 };
 
-/// Only the panel knows their arguments, so nothing else offers them.
+/// These commands are internal, because only the panel can supply their arguments.
 class CommentCmdDef : public CommandDefinition {
 protected:
     explicit CommentCmdDef(Info* info) : CommandDefinition(info) {
@@ -377,7 +379,7 @@ public:
     }
 
 private:
-    /// A change of workspace ends all commands, so it comes first.
+    /// Switches the workspace before creating the command, because a switch ends all commands.
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         const auto node =
             Comments::CacheManager::get()->getCache(Ks::ToHString(context.argumentAsString("id")));

@@ -11,14 +11,16 @@ class Document;
 
 namespace Ku::Commands {
 
-/// The commands that connect a comment with the canvas. At most one of them runs.
+/// Commands that connect a comment with the canvas. Only one of them can run at a time.
 namespace CommentCommands {
-/// Shows the design as the comment "id" saw it; in its workspace if "action" is "switchWorkspace".
+/// Restores the view for which the comment "id" was written. With "switchWorkspace" as "action", also
+/// activates the comment's workspace.
 inline constexpr wchar_t view[] = L"ViewCommentCmd";
-/// Lets the user click what a new comment is about: "cmdContext" is "object" or "point".
+/// Lets the user click the object or the point that a new comment is about. "cmdContext" is "object" or
+/// "point".
 inline constexpr wchar_t pick[] = L"CommentInteractiveCmd";
 
-/// Ends the one with this id, or whichever runs.
+/// Ends the running command if it has this id. An empty id means either command.
 void end(std::wstring_view id = {});
 /// Paints the marker of the running command into a picture of the active view.
 void addMarkerTo(const std::filesystem::path& picture);
@@ -26,11 +28,11 @@ void addMarkerTo(const std::filesystem::path& picture);
 
 /// A viewable is a design in one of its workspaces. Its id is JSON, in which "type" names the workspace.
 namespace Viewables {
-/// Empty while no design is shown.
+/// Returns an empty text while no design is shown.
 Ks::HString getActiveViewableID();
-/// Shows the viewable and returns its asset, if it is one of this document.
+/// Activates the viewable and returns its asset. Returns null if the viewable isn't part of this document.
 Ks::Asset* setActiveViewableID(Ks::Document& document, const Ks::HString& id);
-/// The name of its workspace; empty when that is the active one.
+/// Returns the name of the viewable's workspace, or an empty text if that workspace is active.
 Ks::HString otherWorkspace(const Ks::HString& id);
 }  // namespace Viewables
 

@@ -42,7 +42,7 @@ public:
         std::error_code ignored;
         return is_regular_file(path, ignored) && (file = path.string(), true);
     }
-    /// When it fails, the picture is downloaded later.
+    /// If the copy fails, the picture is downloaded when it is needed.
     void addToCache(const HString& key, const HString& file) override {
         const fs::path target = cachePath(key);
         if (const auto bytes = Ks::FileUtil::readTextFile(file); bytes && !target.empty())
@@ -61,7 +61,7 @@ private:
         answer = response.getData();
         return response.getCode() == 200;
     }
-    /// Empty for a key that names no file.
+    /// Returns an empty path if the key contains no valid file name.
     fs::path cachePath(const HString& key) const {
         const fs::path folder = ActivityFeedController::commentImagesFolder();
         const HString name = cacheFileName(key);

@@ -4,14 +4,15 @@
 
 namespace Ku::Commands {
 
-/// The pictures of comments in the service's storage, with a copy of each on this computer.
+/// Creates the access to the comments' pictures in the service's storage. Downloaded pictures are cached on
+/// this computer.
 std::unique_ptr<Ks::CloudBrowser::Comments::IOSSService> ossServiceFactory(Ks::HString nameSpace);
 
-/// The longer side of a picture in the panel, in pixels.
+/// The length in pixels of the longer side of a picture in the panel.
 inline constexpr int commentPreviewSize = 640;
 
-/// A picture for a page, encoded anew and, with `largestSide`, reduced to it. Empty when the file is no
-/// picture. From any thread.
+/// Returns a picture as a data URL for a page. The picture is encoded again and, with `largestSide`, reduced
+/// to that size. Empty when the file is no picture. Can be called on any thread.
 Ks::HString imageDataUrl(const std::filesystem::path& file, int largestSide = 0);
 
 }  // namespace Ku::Commands

@@ -21,7 +21,7 @@ CommentsHandler& handler() {
     return CommentsHandler::instance();
 }
 
-/// Also for a design whose first version is still on its way.
+/// Also finds a design whose first version is still being uploaded.
 std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path) {
     return CloudFileStore::get() ? CloudFileStore::get()->fileByPath(Ks::toPath(path)) : nullptr;
 }
@@ -51,7 +51,7 @@ bool CommentsFollower::hasSession() {
     return store && !store->isBlocking() && store->isSignedIn();
 }
 
-/// Others' comments are followed only while the user is online.
+/// Receives the comments of other people only while the user is online.
 void CommentsFollower::updateOnline() {
     handler().isOnline(hasSession() && Ks::OnlineStatusController::get()->isOnline());
     Comments::ServiceTaskExecutor& executor = *Service::get()->taskExecutor();
@@ -108,7 +108,7 @@ void CommentsFollower::documentSwitched() {
 }
 
 void CommentsFollower::sendDocumentInfo(const HString& event) {
-    // While the home tab is shown, the page stays with the design that the user comes back to.
+    // While the home tab is shown, the page keeps the last active design, to which the user will return.
     const Ks::Document* const document = currentDocument_.get();
     if (!panel_.jsObject() || !document || !document->activeAsset())
         return;
@@ -130,14 +130,15 @@ void CommentsFollower::sessionPostActivateForAsset(SessionEvent& event) {
         CommentCommands::end();
         currentDocument_ = document;
     }
-    // Also for the same design, which may have turned out to be a sample while the home tab was shown.
+    // Also needed for the same design: the service may have reported that it is a sample while the home tab
+    // was shown.
     panel_.updateVisibility();
     if (isOther)
         documentSwitched();
     handler().onSessionPostActivateForAsset();
 }
 
-/// Only the service knows that a design is a sample, and says so when the design is already shown.
+/// The service reports that a design is a sample only when the design is already shown.
 void CommentsFollower::readOnlyStateChanged(Ks::DRSEvent& event) {
     if (event.document() == shownDocument())
         panel_.updateVisibility();
@@ -152,13 +153,13 @@ void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
     if (event.document() != shownDocument())
         return;
     panel_.updateVisibility();
-    // After Save As the tab shows another design.
+    // After Save As, the tab shows another design.
     sendDocumentInfo("ActivityFeedRefresh");
 }
 
 void CommentsFollower::documentPreClose(Ks::DocumentEvent& event) {
     const auto file = cloudFileOf(event.document()->path());
-    // Another version of the design may stay open.
+    // Another version of the design may still be open.
     if (file && !CommentsHandler::openDesign(file->lineageUrn, event.document()))
         Service::get()->onCloudFileToBeClosed(*file);
     if (event.document() != currentDocument_.get())
@@ -174,7 +175,7 @@ void CommentsFollower::fileUploaded(Ks::CloudFileStoreEvent& event) {
     updateOnline();
     Service::get()->onCloudFileUploaded(*file);
     handler().onDocumentUploaded(*file);
-    // A new design is followed from here on.
+    // The comments of a new design can be received only after its upload.
     if (const Ks::Document* const design = CommentsHandler::openDesign(file->lineageUrn))
         Service::get()->onDocumentSwitched(design);
     if (currentDocument_ && currentDocument_->path() == event.getFilePath())

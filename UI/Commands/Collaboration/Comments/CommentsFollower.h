@@ -11,8 +11,8 @@ namespace Ku::Commands {
 
 class ActivityFeedController;
 
-/// Keeps the comments service and the panel's page on the designs that are open, from the start of the
-/// program on, so that the comments of others raise their notices without the panel.
+/// Tells the comments service and the panel's page which designs are open. This begins when the program
+/// starts, so that the user gets notices about other people's comments even if the panel was never shown.
 class CommentsFollower : private Ks::DocumentEventSite,
                          private Ks::DRSEventSite,
                          private Ks::CloudFileStoreEventSite,
@@ -21,13 +21,13 @@ class CommentsFollower : private Ks::DocumentEventSite,
                          private Ks::PulsaroEventSite {
 public:
     explicit CommentsFollower(ActivityFeedController& panel);
-    /// The program is closing.
+    /// Called when the program closes.
     void stop();
 
     static bool hasSession();
     static Ks::Document* shownDocument();
     static void updateOnline();
-    /// Tells the page which design it shows the comments of.
+    /// Tells the page and the comments service which design is active now.
     void documentSwitched();
     void sendDocumentInfo(const Ks::HString& event);
 
@@ -45,7 +45,7 @@ private:
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override;
 
     ActivityFeedController& panel_;
-    /// While the home tab is shown, this stays the design that the user comes back to.
+    /// The active design, or while the home tab is shown, the last active one.
     Ks::PassiveRef<Ks::Document> currentDocument_;
 };
 

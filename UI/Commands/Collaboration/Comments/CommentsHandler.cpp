@@ -59,7 +59,7 @@ JSONNode userAnswer() {
     return json;
 }
 
-/// A file that is about to be attached. Empty when it is no picture.
+/// Describes a file that the user wants to attach. Empty when the file is no picture.
 HString attachment(const IString& path) {
     const JSONNode json = objectWith("imageData", imageDataUrl(Ks::toPath(path), commentPreviewSize));
     json["localFilePath"] = path;
@@ -78,7 +78,7 @@ HString imageAnswer(const HString& id, const HString& urn, const HString& file) 
 CommentedDesign CommentedDesign::active() {
     CommentedDesign design;
     Ks::Status notInProject;
-    // A script can be at work on a design that nobody sees.
+    // Without a tab, a script may be working on a design that isn't shown.
     if (const DocumentSession* const shown = SessionMgr::get()->activeDocumentSession()) {
         design.document = shown->document();
         design.file = Utilities::getDocucmentUrn(design.document, design.urn, design.version, notInProject);
@@ -177,7 +177,7 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
     return call.status.isOk();
 }
 
-/// The page needs a small one: the file is what it posts.
+/// Adds a small picture for the preview. The page posts the file itself.
 void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
     const JSONNode picture(event.payload);
     picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
@@ -187,7 +187,7 @@ void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
 void CommentsHandler::dispatch(Call& call) {
     struct Row {
         void (CommentsHandler::*handle)(Call&);
-        /// For the report; none without one.
+        /// The name of the action in usage reports. Null for messages that aren't reported here.
         const char* action = "Other";
     };
     static const std::map<std::string_view, Row> rows{
@@ -217,7 +217,7 @@ void CommentsHandler::dispatch(Call& call) {
 }
 
 void CommentsHandler::onGetComments(Call& call) {
-    // The comments of open designs are followed, so usually nobody needs to wait for the service.
+    // The comments of open designs are already cached, so usually no request to the service is needed.
     if (online_ && Comments::CacheManager::get()->getCache(call.design.urn))
         refreshDocumentComments(call.design);
     else
@@ -236,10 +236,10 @@ void CommentsHandler::onDeleteComment(Call& call) {
         Service::get()->erase(call.text("id"), call.status);
 }
 
-// ---- looking at a comment
+// ---- viewing a comment
 
 void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
-    // The page has the comment from the cache, so nobody needs to wait for the service.
+    // The page has got the comment from the cache, so no request to the service is needed.
     const auto node = Comments::CacheManager::get()->getCache(call.text("id"));
     if (!node || !node->comment())
         return call.status.addError(L"The comment is not known.");
@@ -289,7 +289,7 @@ void CommentsHandler::onUpdateCameraEvent(Comments::UpdateCameraEvent& event) {
     uiAdapter_.setActiveCamera(event.camera);
 }
 
-// ---- pointing at the design
+// ---- choosing what a comment is about
 
 void CommentsHandler::startCommentInteractiveCmd(const HString& context) {
     interactiveCommandContext_ = context;

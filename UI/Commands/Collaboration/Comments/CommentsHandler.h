@@ -15,7 +15,7 @@ namespace Ku::Commands {
 
 class SnapshotViewer;
 
-/// The design that the user comments on. Without a `file` it is in no project.
+/// The design that the user comments on. `file` is null if the design isn't in a project.
 struct CommentedDesign {
     static CommentedDesign active();
 
@@ -24,15 +24,15 @@ struct CommentedDesign {
     Ks::HString urn, version;
 };
 
-/// Stands between the comments page and the comments service: it answers the page's "Comments." messages, and
-/// turns what the service reports into events for the page and notices for the user. On the user-interface
-/// thread.
+/// Connects the comments page with the comments service. Answers the page's "Comments." messages, and turns
+/// the service's events into events for the page and notices for the user. On the user-interface thread only.
 class CommentsHandler : private Comments::CommentsEventSite,
                         private Ks::NotificationsEventSite,
                         private SnapshotEventSite {
 public:
     static CommentsHandler& instance();
-    /// The tab's document that shows a design, the active one first.
+    /// Returns the document that shows this design in a tab, preferably the active one; null if there is
+    /// none.
     static Ks::Document* openDesign(const Ks::HString& urn, const Ks::Document* except = nullptr);
 
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
@@ -40,23 +40,23 @@ public:
     bool isOnline() const { return online_; }
     void isOnline(bool online);
     void isObjectPointLinkSupported(bool supported);
-    /// Whether there is a page that shows how a request went.
+    /// Whether a page is loaded that can show the progress of posts.
     void isPanelPostProxySupported(bool supported) { panelPostProxySupported_ = supported; }
-    /// Tells a new page how far the posts of those before it are.
+    /// Sends the state of all posts to a new page, since they were started by the previous page.
     void repeatReports() const;
     CommentsUIAdapter& uiAdapter() { return uiAdapter_; }
 
-    // What the commands on the canvas tell the page.
+    // Called by the commands on the canvas, to inform the page.
     void startCommentInteractiveCmd(const Ks::HString& context);
     void endCommentInteractiveCmd();
-    /// An empty path stands for none.
+    /// An empty path means that no body is chosen.
     void setAssociationBody(const Ks::ObjectPath& body);
-    /// `offset` is from the body's origin, along its own axes.
+    /// `offset` is in the body's coordinates.
     void setAssociationPoint(const Ks::ObjectPath& body, const DrGePoint3d& offset);
     void onEnterViewComment();
     void onExitViewComment();
 
-    // What the panel's controller hears.
+    // Called by the panel's controller and by `CommentsFollower`.
     void onDocumentUploaded(const Ks::CloudService::CloudFile& file);
     void onDocumentUploadCanceled(const Ks::HString& urn);
     void onSessionPostActivateForAsset();
@@ -64,7 +64,7 @@ public:
     void onApplicationClosing();
 
 private:
-    /// A message of the page. One with an error in its status counts as not handled.
+    /// A message from the page. If `status` has an error afterwards, the message counts as not handled.
     struct Call {
         const Ks::HString& message;
         const Ks::JSONNode arguments;
@@ -120,13 +120,13 @@ private:
     void reportPostingProxyStatus(const Ks::HString& token, ProxyStatus status,
                                   const Ks::IString& reason = {});
 
-    // What the service reports.
+    // Events of the service.
     void onQueryCommentsEvent(Comments::QueryCommentsEvent& event) override;
     void onChangesEvent(Comments::ChangesEvent& event) override;
     void onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) override;
     void onUpdateCameraEvent(Comments::UpdateCameraEvent& event) override;
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override;
-    /// Returns whether the token was that of a refresh.
+    /// Returns whether the token belongs to a refresh.
     bool endRefresh(const Ks::HString& token, RefreshStatus status);
     static Ks::JSONNode refreshStatus(const Ks::HString& token, RefreshStatus status);
     static void refreshDocumentComments(const CommentedDesign& design);
@@ -136,12 +136,12 @@ private:
     const std::shared_ptr<Comments::ServiceHelper> serviceHelper_;
     CommentsUIAdapter uiAdapter_;
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
-    /// By the URN of the design.
+    /// Posts that wait for an upload. The keys are the URNs of the designs.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
-    /// The last one on each post of this session.
+    /// The last report about each post of this session. The keys are the request tokens.
     std::map<Ks::HString, Ks::JSONNode> reports_;
     std::set<Ks::HString> pendingRefreshTokens_;
-    /// The arguments of the command that views a comment once its version is shown.
+    /// Arguments for the command that views a comment. It is run when the comment's version has been opened.
     std::optional<Ks::JSONNode> viewAfterActivation_;
     Ks::HString interactiveCommandContext_;
     bool online_ = false;

@@ -17,7 +17,7 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// Names the people who are mentioned in a comment and its replies.
+/// Replaces the ids of mentioned people by their names, in a comment and its replies.
 void updateCommentForActivityUI(const Ks::CloudService::CloudFile& file, const Ks::JSONRef& comment) {
     if (HString body = comment["body"].asHString(); Comments::Utilities::updateAtMention(file, body))
         comment["body"] = body;
@@ -25,7 +25,7 @@ void updateCommentForActivityUI(const Ks::CloudService::CloudFile& file, const K
         updateCommentForActivityUI(file, reply);
 }
 
-/// As rich text.
+/// Shortens a text and escapes it for rich text.
 IString cut(const IString& text, std::size_t limit) {
     const IString ellipsis = localizedString("CommmentsNotificationEllipses", "...");
     return sanitizeName(text.size() <= limit ? text : text.substr(0, limit - ellipsis.size()) + ellipsis);
@@ -43,10 +43,10 @@ IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type,
            Ks::ToIString(version);
 }
 
-/// Tells of what somebody else did to the comments of an open design.
+/// Shows a notice about another user's change to the comments of an open design.
 void notify(const Comments::Comment& comment, Comments::ChangeType type) {
     const Ks::Document* const design = CommentsHandler::openDesign(comment.record().itemId);
-    // Without a parent it is a reply that went with its comment.
+    // A reply without a parent was deleted together with its comment.
     const TreeNode::Pointer parent = CacheManager::get()->getCache(comment.parentUrn());
     if (!design || !parent)
         return;
@@ -62,7 +62,7 @@ void notify(const Comments::Comment& comment, Comments::ChangeType type) {
     data["parentUrn"] = comment.parentUrn();
     data["documentUrn"] = comment.record().itemId;
     data["changeType"] = int(type);
-    // Only a notice with a message gets its link.
+    // The notice shows its link only if it has a message.
     OldNotificationCenter::get()->sendNotification(
         noticeTitle(comment, type, *design), message.empty() ? L" " : message,
         localizedString("ShowActivityFeedCommand", "Show Comments"), data.toIString(),
@@ -74,7 +74,7 @@ HString designOf(const Ks::Notification& notice) {
     return JSONNode(Ks::ToHString(notice.contextInfo().userData()))["documentUrn"].asHString();
 }
 
-/// Of one design, or of all.
+/// Removes the notices about one design, or all notices if `urn` is missing.
 void removeNotices(const std::optional<HString>& urn) {
     std::vector<Ks::Notification*> notices;
     OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::changeNotificationClientID(),
@@ -118,8 +118,8 @@ void CommentsHandler::showOwnChange(const CommentedDesign& design, const TreeNod
     send(type == Comments::added ? "notifyNewComment" : "updateComment", comment);
 }
 
-/// The user's own changes show at once. Those of others wait behind a notice, so that the list doesn't move
-/// under the reader.
+/// The user's own changes are shown at once. Changes of other people only create a notice, so that the list
+/// doesn't move while the user reads it.
 void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
     const bool isRefresh = endRefresh(event.requestToken, eFinished);
     endPost(event.requestToken);
@@ -139,7 +139,7 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
         if (type == Comments::added && !event.requestToken.empty())
             reportPostingProxyStatus(event.requestToken, ePosted);
     }
-    // The whole list, also when the user has closed the notices without following them.
+    // Shows the whole list, which includes changes whose notices the user has closed.
     if (isRefresh && design.file) {
         removeNotices(design.urn);
         refreshDocumentComments(design);

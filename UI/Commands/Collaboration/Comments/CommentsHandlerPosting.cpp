@@ -32,18 +32,18 @@ bool exists(const IString& path) {
     return std::filesystem::is_regular_file(Ks::toPath(path), ignored);
 }
 
-/// Also when only a component was changed in it.
+/// Also true when only a component of the design has changes.
 bool needsSave(Ks::Document& document) {
     return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly();
 }
 
-/// What can't be saved is commented as its project has it.
+/// Designs that can't be saved don't count: comments on them refer to the version in the project.
 bool isUnsaved(Ks::Document& document) {
     return needsSave(document) &&
            std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
 }
 
-/// Others open the design as it was saved last.
+/// Tells the user that other people see the design without the unsaved changes.
 void tellWhatOthersSee(const Ks::Document& document) {
     MessageManager::get()->addMessage(Message::make(
         localizedString("CommentWithoutChanges",
@@ -62,8 +62,8 @@ void saveCloudDocument(const Ks::Document& document) {
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
 
-/// An upload that was refused or held back stays in the queue, and no event tells of it. The save of a design
-/// that has become a configuration goes into a copy.
+/// Whether the upload of this design won't end by itself. Refused and paused uploads stay in the queue
+/// without an event. If the design has become a configured design, the save goes into a copy.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&
@@ -79,7 +79,8 @@ IString notSaved() {
 
 void CommentsHandler::handlePost(Call& call) {
     const bool isReply = call.message == "Comments.replyText";
-    // A page that lags behind a switch of designs must not comment on the wrong one.
+    // After a switch of designs, the page may still show the old one. Its comment must not go to the new
+    // design.
     if (!call.has({"comment"}) || call.arguments["lineageUri"].asHString(call.design.urn) != call.design.urn)
         return;
     PendingPost post{
@@ -101,7 +102,7 @@ void CommentsHandler::handlePost(Call& call) {
         return;
     if (const auto camera = uiAdapter_.getActiveCamera())
         camera->updateRequestData(post.request);
-    // The design may be measured in another unit by the time somebody looks at the comment.
+    // Stores the unit of the coordinates, since the design may have another unit when the comment is viewed.
     post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
 
     if (isReply && !call.has({"parentId"}))
@@ -121,12 +122,12 @@ void CommentsHandler::handlePost(Call& call) {
     }
     answer["requestToken"] = post.requestToken;
     call.answer = answer.stringify();
-    // A reply leaves alone what the user is picking for another comment.
+    // A reply doesn't end the command with which the user chooses an object for another comment.
     if (!isReply)
         CommentCommands::end(CommentCommands::pick);
 }
 
-/// As long as it has not arrived, whoever quits or signs out is asked about it.
+/// Adds a job for the post, so that the user is asked before he quits or signs out too early.
 void CommentsHandler::beginPost(const PendingPost& post) {
     const JSONNode description;
     description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", post.document->displayName());
@@ -139,7 +140,8 @@ void CommentsHandler::endPost(const HString& token) {
     Ks::JobManager::Manager::get()->remove(Ks::ToIString(token));
 }
 
-/// Such a comment always has a picture, for those who can't open the design.
+/// Links the comment to an object or a point. Such a comment always gets a picture, for people who can't open
+/// the design.
 bool CommentsHandler::addLink(Call& call, PendingPost& post) {
     post.imagePath = call.arguments["localFilePath"].asIString();
     if (!exists(post.imagePath))
@@ -163,7 +165,8 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
         saveCloudDocument(*post.document.get());
     }
-    // On the version before, the comment would speak of something that isn't there.
+    // If the save has failed, the comment isn't posted: it would refer to changes that the previous version
+    // doesn't have.
     if (post.document && !isUnsaved(*post.document.get()))
         postNow(post);
     else
@@ -174,11 +177,11 @@ void CommentsHandler::postNow(const PendingPost& post) {
     HString urn, version;
     Ks::Status status;
     auto file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);
-    // An earlier version can be commented while the latest one is still on its way.
+    // The file may describe an earlier version while the latest one is still being uploaded.
     QueueItem upload;
     if (file && CloudFileStore::get()->getQueueItemById(Ks::toPath(post.document->path()), upload))
         return waitForUpload(post, urn);
-    // The upload may have ended, with a new version, between the two questions.
+    // Reads the file again, since an upload may have ended after the first call and created a new version.
     file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);
     if (file)
         postAfterUpload(post, *file);
@@ -190,7 +193,7 @@ void CommentsHandler::postAfterUpload(const PendingPost& post, const Ks::CloudSe
     reportPostingProxyStatus(post.requestToken, ePosting);
     Comments::RequestData request = post.request;
     request.version(Ks::ToHString(file.versionText()));
-    // A failure comes as an event.
+    // Errors are reported by an event.
     Ks::Status status;
     Service::get()->post(file.lineageUrn, post.imagePath, request, post.requestToken, status);
 }
@@ -206,7 +209,7 @@ void CommentsHandler::waitForUpload(const PendingPost& post, const HString& urn)
 }
 
 void CommentsHandler::onDocumentUploaded(const Ks::CloudService::CloudFile& file) {
-    // An earlier save has arrived, and the one for the comment is still to come.
+    // This was the upload of an earlier save. The save for the comment is still in the queue.
     if (CloudFileStore::get()->isLineageQueued(file.lineageUrn))
         return;
     if (const auto waiting = uploadWaiters_.extract(file.lineageUrn)) {

@@ -50,7 +50,7 @@ Result screenShot(Parameters) {
     return path.empty() ? Result(1, L"Failed") : Result(0, L"Screenshot file is located at: " + path);
 }
 
-/// Selects what the ids of the selected objects lead back to.
+/// Converts the selected objects to ids and back, and selects the objects that were found.
 Result testExternalId(Parameters) {
     Ks::IString report;
     const Ks::Document* const document = Ks::Utility::getDefaultDocument(report);

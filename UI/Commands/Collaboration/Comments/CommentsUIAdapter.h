@@ -6,11 +6,11 @@ namespace Ku::Commands {
 
 namespace Comments = Ks::CloudBrowser::Comments;
 
-/// The active view and its design's unit of length, as comments keep them.
+/// Gives the comments service access to the camera of the active view and to the design's unit of length.
 class CommentsUIAdapter : public Comments::UIAdapter {
 public:
     std::unique_ptr<Comments::CameraInfo> getActiveCamera() const override;
-    /// Shows at least what the camera saw, whatever the shape of the view is now.
+    /// Shows at least what the camera saw, even if the view now has another aspect ratio.
     void setActiveCamera(const Comments::CameraInfo& camera) override;
     double toActiveUnit(double length) const override;
     DrGePoint3d toActiveUnit(const DrGePoint3d& point) const override;

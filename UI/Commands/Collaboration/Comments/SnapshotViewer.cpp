@@ -43,7 +43,7 @@ bool namesImage(const JSONNode& arguments) {
     return arguments["commentId"].isString() && arguments["imageUrn"].isString();
 }
 
-/// Empty for a kind of file that isn't offered.
+/// Returns an empty text for file types that aren't offered.
 IString filterFor(const fs::path& file) {
     static constexpr ImageFileType jpegFiles{L".jpeg", jpgFiles.key, jpgFiles.label},
         longTiffFiles{L".tiff", tiffFiles.key, tiffFiles.label};
@@ -98,7 +98,7 @@ SnapshotViewer::SnapshotViewer(std::shared_ptr<Comments::ServiceHelper> helper)
     on("Comments.Snapshot.downloadImage",
        [this](const JSONNode& image) { return reply(downloadImage(image)); });
     on("Comments.Snapshot.saveImage", [this](const JSONNode& image) { return reply(saveImage(image)); });
-    // Keys that are pressed in the page don't reach the window.
+    // Sent by the page, because the window doesn't receive keys that are pressed in the page.
     on("closeSelf", [this] { setVisible(false); });
     Ks::OptionEventSource::get()->subscribe(this);
     WorkspaceEventSource::get()->subscribe(this);

@@ -10,13 +10,13 @@ class QDialog;
 
 namespace Ku::Commands {
 
-/// Shows the picture of a comment in a window of its own, from where it can be saved.
+/// Shows the picture of a comment in a separate window, where the user can save it.
 class SnapshotViewer : public IJavaScriptHandler, private Ks::OptionEventSite, private WorkspaceEventSite {
 public:
     explicit SnapshotViewer(std::shared_ptr<Ks::CloudBrowser::Comments::ServiceHelper> helper);
     ~SnapshotViewer() override;
 
-    /// {"id", "thumbnailUrn", "originalUrn", "author", "versionStr", "creationTime"}
+    /// The members are "id", "thumbnailUrn", "originalUrn", "author", "versionStr" and "creationTime".
     void setSnapshotInfo(const Ks::JSONRef& info) { info_ = Ks::JSONNode(info); }
     void setVisible(bool visible);
     void loadPage();

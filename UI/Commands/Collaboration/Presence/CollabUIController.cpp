@@ -61,7 +61,7 @@ void showAvatars(const DocumentSession& session) {
     bar->setAvatarImages(tab, paths);
 }
 
-/// Of a design that has a tab; else null.
+/// Returns null if the document has no tab or isn't a design.
 Ks::Comp::Component* rootComponent(const Ks::Document* document) {
     const Ks::Asset* const first = SessionMgr::documentSession(document) ? document->asset(0) : nullptr;
     if (!first ||
@@ -129,7 +129,7 @@ private:
     void documentFullyOpened(Ks::DocumentEvent& event) override {
         if (Ks::Comp::Component* const root = rootComponent(event.document()))
             xrefObservers.try_emplace(event.document()->sessionWideID(), root);
-        // Only now do its references know their lineages.
+        // The lineages of the referenced designs are known only now.
         refreshAvatars();
     }
     void documentClosing(Ks::DocumentEvent& event) override {
@@ -182,10 +182,11 @@ private:
     }
 
     std::int64_t offlineReservationCount = 0;
-    /// The warning is due when the running command ends.
+    /// Whether to show the warning when the running command ends.
     bool secondTabEditDetected = false;
     bool uiUpdatesDelayed = false;
-    /// By the documents' numbers. A tab also shows who uses the designs that are inserted in its own.
+    /// Observers of the designs' references, since a tab also shows who uses the inserted designs. The keys
+    /// are the session-wide ids of the documents.
     std::map<std::uint32_t, Ks::XRefStructureChangeObserver> xrefObservers;
 };
 

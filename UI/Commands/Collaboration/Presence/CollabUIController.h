@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-/// The controller itself shows on the tabs who else uses a design. Others need only this of it: the designs
-/// that the user still holds although their last version has arrived. From any thread.
+/// The controller shows on the tabs who else uses a design. These functions are about designs whose last
+/// version is uploaded, but whose reservation isn't released yet. They can be called on any thread.
 namespace Ku::CollabUIController {
 
 bool hasPendingUnreserve(std::string_view lineage);

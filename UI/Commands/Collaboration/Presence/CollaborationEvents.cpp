@@ -11,7 +11,7 @@ CollaborationChangeEventSource* CollaborationChangeEventSource::get() {
 
 namespace {
 
-/// Passes the platform's events on.
+/// Forwards the platform's events to `CollaborationChangeEventSource`.
 class CollaborationUIUpdater : Ks::ReservationEventSite, Ks::InUseByEventSite {
 public:
     CollaborationUIUpdater() {

@@ -7,9 +7,9 @@ namespace Ku {
 class CollaborationUIEvent : public Ks::ReservationEvent {
 public:
     enum Kind {
-        /// Somebody has just reserved these designs.
+        /// A user has reserved these designs.
         reserved = 0,
-        /// Nothing is under way for these any more: they are released, or stay the user's while offline.
+        /// The reservations were released, or are kept because the user is offline.
         settled = 1
     };
     CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind)
@@ -23,7 +23,7 @@ public:
     virtual void inUseByUpdate(Ks::InUseByEvent&) {}
 };
 
-/// Who has designs open and who has reserved them, in one source.
+/// Combines the events about users who open designs and users who reserve them.
 class CollaborationChangeEventSource : public Ks::EventSource<CollaborationChangeEventSite> {
     using Site = CollaborationChangeEventSite;
 

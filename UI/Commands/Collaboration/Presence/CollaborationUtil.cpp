@@ -17,7 +17,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// What people work on together: a design, and with this flag a drawing too.
+/// Returns the asset that several people can work on: a design or, with this flag, also a drawing.
 Ks::Asset* sharedAsset(const Ks::Document& document) {
     Ks::Asset* const design = document.findAsset(Ks::veltraAssetType);
     const bool withDrawings = Ks::FlagsManager::get()->isOn("ecad-ndm-p1");
@@ -62,7 +62,7 @@ std::vector<std::shared_ptr<Ks::CloudBrowser::User>> CollaborationUtil::getColla
 
 namespace {
 
-/// Unsaved work on the newest version, for which the reservation is still needed.
+/// Whether the document has unsaved changes to the newest version, so that it still needs the reservation.
 bool holdsReservation(Ks::Document* document, int newestVersion) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     return Ks::ICollaborationService::get()->canBeReserved(document) && file &&
@@ -124,7 +124,7 @@ Ks::JSONNode describeHolder(const Ks::HString& lineage, const Ks::CollaborationS
         {{Ks::ICollaborationService::get()->getUser(holder.userId), Ks::CollaboratorState::reserved}});
     Ks::IString own;
     Ks::BaseAuth::globalInstance()->getUserId(own);
-    // An upload that waits for a colleague doesn't end the colleague's reservation.
+    // If a colleague holds the reservation, the user's own upload doesn't release it.
     const bool releasing =
         holder.userId == Ks::ToHString(own) && CollaborationUtil::isUnreservePending(lineage);
     Ks::JSONNode json;

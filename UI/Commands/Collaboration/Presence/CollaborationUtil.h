@@ -7,28 +7,29 @@ namespace Ks {
 class Document;
 }
 
-/// About designs that several people use.
+/// Functions for designs that several people use.
 namespace Ku::Commands::CollaborationUtil {
 
-/// The command that makes a design savable again.
+/// The id of the command that makes a read-only design writable again.
 inline Ks::IString getDesignDisableReadOnlyCmdString() {
     return L"DisableReadOnlyCmd";
 }
 
-/// Who uses the design, or one that is inserted in it; the most recent first, each person once. People whom
-/// nobody knows are null.
+/// Returns the people who have opened or reserved the design or a design that is inserted in it. Each person
+/// is listed once, the most recent first. Unknown people are null.
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
                                                                           bool excludeCurrentUser);
 
-/// Whether the user's reservation of a design is about to be released: what he saved has arrived or is on its
-/// way, and nothing newer of his waits to be saved.
+/// Whether the user's reservation of a design will be released soon: his last save is uploaded or being
+/// uploaded, and there are no newer unsaved changes.
 bool isUnreservePending(const Ks::HString& lineage);
 
-/// For pages: {"inUsedByUserData": {"userNameList", "userAvatarList"}, "reserveUser": {"userAvatarPath",
-/// "releasingReservationTooltip", "userName"}}, with only what applies. Offline nobody counts as using it.
+/// Returns data for pages: {"inUsedByUserData": {"userNameList", "userAvatarList"}, "reserveUser":
+/// {"userAvatarPath", "releasingReservationTooltip", "userName"}}. Members that don't apply are missing.
+/// Offline, the users of the design aren't listed.
 Ks::JSONNode pageData(const Ks::HString& lineage);
 
-/// Has the browser show the design's first row anew.
+/// Updates the design's first row in the browser.
 void refreshDesignRootCompBrowserEntry(const Ks::Document* document);
 
 }  // namespace Ku::Commands::CollaborationUtil

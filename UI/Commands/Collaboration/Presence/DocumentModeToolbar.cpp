@@ -13,10 +13,10 @@ namespace {
 
 using Definition = DocumentModeToolbar::ToolbarDefinition;
 
-/// By rising priority, and among equals in the order of pushing: the last one is shown.
+/// Sorted by rising priority, and with equal priority in the order of pushing. The last one is shown.
 std::vector<Definition*> definitionsByPriority;
 
-/// The one whose layout is on the screen.
+/// The widget in the visible layout; null if there is none.
 DocumentModeToolbar* shownHost = nullptr;
 
 Toolbar* topToolbar() {
@@ -53,7 +53,8 @@ void Definition::adjustToolbarWidthForPositioning(int x, int toolbarWidth, int r
     const int overflow = x + toolbarWidth - (right - reservedWidth());
     if (overflow <= 0 && !item->IsTextClipped())
         return item->width(-1);
-    // A narrow canvas has no room even for that, and the panel beside it keeps its title.
+    // In a narrow canvas the item may become smaller than its minimum, so that the banner doesn't cover the
+    // title of the panel beside it.
     const int fitting = std::max(shownWidth + right - x - toolbarWidth, 1);
     const int width = std::max(shownWidth - overflow, std::min(minimumItemWidth(), fitting));
     item->width(width >= item->textWidth() ? -1 : width);
@@ -95,9 +96,9 @@ void DocumentModeToolbar::showTopToolbar() {
     const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
     ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
                                        shownHost->area_->workspaceIndex());
-    // It has a strip of its own, so that it covers nothing of the canvases below.
+    // Reserves a strip above the canvases, so that the banner covers none of them.
     shownHost->setFixedHeight(topToolbar()->size().height() + 2 * Theme::get()->size("gap"));
-    // Its width is known once it is shown.
+    // The toolbar's width is known only after it is shown. This moves the toolbar to its final position.
     CommandWatch::get()->touch();
 }
 
@@ -111,7 +112,7 @@ DocumentModeToolbar::DocumentModeToolbar(Area* area, QWidget* parent) : QWidget(
     setFixedHeight(0);
     SplitViewEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
-    // A moment later, when the toolbar's widget has been laid out anew.
+    // Delayed until the toolbar's widget has its new size.
     connect(CommandWatch::get(), &CommandWatch::changed, this,
             [this] { QTimer::singleShot(0, this, &DocumentModeToolbar::follow); });
 }
@@ -147,10 +148,10 @@ void DocumentModeToolbar::follow() {
 QPoint DocumentModeToolbar::computeToolbarPosition(const ToolbarDefinition& definition) const {
     const QPoint origin = mapToGlobal(QPoint());
     const int toolbarWidth = definition.toolbar()->size().width();
-    // It never begins over the panels at the left.
+    // Never negative, so that the banner doesn't cover the panels at the left.
     const int middle = std::max(0, width() / 2 - toolbarWidth / 2);
     definition.adjustToolbarWidthForPositioning(origin.x() + middle, toolbarWidth, origin.x() + width());
-    // One that can't be any narrower leaves the middle for the cube.
+    // If the banner can't become narrower, it moves left, so that the space at the right stays free.
     const int x = std::clamp(width() - definition.reservedWidth() - toolbarWidth, 0, middle);
     return {origin.x() + x, origin.y() + Theme::get()->size("gap") / 2};
 }

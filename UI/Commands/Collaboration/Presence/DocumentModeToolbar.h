@@ -10,12 +10,12 @@ namespace Ku {
 
 class Area;
 
-/// Floats one banner over the top of the design: of the definitions with the highest priority, the one that
-/// was pushed last. The widget itself has no height. It only marks the place, and comes and goes with its
-/// layout.
+/// Shows a banner above the design: the one with the highest priority or, if several have it, the last one
+/// that was pushed. The banner is a floating toolbar, for which this widget reserves the space in the layout.
+/// Without a banner its height is zero.
 class DocumentModeToolbar : public QWidget, private SplitViewEventSite, private SessionEventSite {
 public:
-    /// A banner. It belongs to whoever pushes it.
+    /// A banner. The caller who pushes it remains its owner.
     class ToolbarDefinition {
     public:
         ToolbarDefinition(const Ks::UniqueString* toolbarId, int priority)
@@ -23,18 +23,19 @@ public:
         virtual ~ToolbarDefinition();
 
         int priority() const { return priority_; }
-        /// Null when no toolbar has the id.
+        /// Null when there is no toolbar with this id.
         Toolbar* toolbar() const;
         void updateToolbarAppearanceAndContent();
-        /// Narrows one item so that the banner, which begins at `x`, leaves room before `right`.
+        /// Sets the width of one item so that the banner, which begins at `x`, leaves the reserved width free
+        /// before `right`.
         void adjustToolbarWidthForPositioning(int x, int toolbarWidth, int right) const;
-        /// Pixels that stay free at the right.
+        /// The width in pixels that stays free at the right.
         virtual int reservedWidth() const = 0;
 
     protected:
-        /// Fills in the toolbar's items.
+        /// Sets the texts and states of the toolbar's items.
         virtual void onUpdateToolbarAppearanceAndContent() = 0;
-        /// The item that may be narrowed, and how far.
+        /// The index of the item that may be narrowed, and its minimum width.
         virtual int elidedItemIndex() const = 0;
         virtual int minimumItemWidth() const = 0;
 

@@ -20,7 +20,7 @@ void updateDashboardWithCollaborationData(const Ks::HString& lineage) {
     DataPanel::sendJavascriptEventEncoded(L"inUseByChangedEvent", Ks::ToIString(json.stringify()));
 }
 
-/// Tells the data panel who uses a design, whenever that may have changed.
+/// Tells the data panel who uses a design whenever this may have changed.
 class InUseByChangedDashboardNotifier : CollaborationChangeEventSite,
                                         Ks::DocumentEventSite,
                                         Ks::CloudFileStoreEventSite {

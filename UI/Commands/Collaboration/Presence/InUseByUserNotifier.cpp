@@ -31,7 +31,7 @@ private:
             notify();
     }
 
-    /// Only the one who makes it shared is news.
+    /// Whether a second user has opened the design. Further users aren't reported.
     static bool becameShared(const Ks::InUseByEvent& event, const Ks::Document* document) {
         const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
         return change != event.changes.end() && change->second.now.size() >= 2 &&
@@ -50,7 +50,7 @@ private:
                                   "may result in a design conflict.");
         auto* const center = Ks::OldNotificationCenter::get();
         const Ks::IString id = L"InUseByUserNotifier";
-        // One is enough, however often such designs are shown.
+        // Removes the previous notice, so that there is only one.
         std::vector<Ks::Notification*> former;
         center->notificationsByClientID(id, former);
         for (const Ks::Notification* notice : former)

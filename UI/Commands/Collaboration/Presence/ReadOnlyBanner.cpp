@@ -45,7 +45,8 @@ struct ReadOnlyBannerContent {
     Ks::IString command;
 };
 
-/// Why the design can't be saved, and the way out. None for a design that needs no banner.
+/// Returns why the design can't be saved and which command helps. Returns nothing if the design needs no
+/// banner.
 std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Document* document) {
     if (!document)
         return {};
@@ -54,7 +55,8 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
-    // Nobody can grant the right to save a configuration: it is made from its design's table.
+    // More permissions wouldn't help here: configurations are created from the table of their design and
+    // can't be saved.
     if (forbidden && Ks::Store::isConfigurationFolder(Ks::ToHString(document->parentFolderUrn())))
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
@@ -86,7 +88,7 @@ private:
     enum Item { stateItem = 0, reasonItem = 1, actionItem = 3 };
 
     int elidedItemIndex() const override { return reasonItem; }
-    // Nothing stands beside it in its strip.
+    // No other widget shares the banner's strip.
     int reservedWidth() const override { return 0; }
     int minimumItemWidth() const override { return 100; }
 
@@ -133,7 +135,7 @@ void refreshReadOnlyBanner() {
         DocumentModeToolbar::pushToolbarDefinition(readOnlyBannerDefinition());
 }
 
-/// Everything after which the active design, or what may be done with it, can be another.
+/// Refreshes the banner after all events that may change the active design or what the user may do with it.
 class ReadOnlyBannerListener : public QObject,
                                SessionEventSite,
                                Ks::CloudBrowser::BrowserEventSite,

@@ -26,7 +26,8 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
-/// What others do to the design that keeps the user from simply saving it; empty for nothing.
+/// Describes what other people have done that prevents the user from saving normally; empty if there is
+/// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
     if (state.main() == Ks::DesignState::inTrash)
         return state.mayRestore
@@ -47,8 +48,8 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
     return {};
 }
 
-/// Keeps one notice about the active design true for as long as others stand in the way of saving it, and
-/// answers the keys of Save when Save can't be used.
+/// Shows a notice while other people's work prevents the user from saving the active design. Also tells the
+/// user why a shortcut such as that of Save doesn't work.
 class ReadOnlyNotices : Ks::DRSEventSite,
                         Ks::DesignStateEventSite,
                         Ks::DocumentEventSite,
@@ -92,7 +93,8 @@ private:
             Utils::tellWhyUnsavable(document);
     }
 
-    /// These commands are for the design around the one that is edited in place.
+    /// Tells the user that a command isn't available during Edit in Place, because it works on the outer
+    /// design.
     static void tellWhatWaits(const QKeySequence& keys) {
         for (const wchar_t* id : {L"CyclonSaveCommand", L"DeleteCommand", L"CutCommand", L"PasteCommand"}) {
             const auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
@@ -118,7 +120,7 @@ private:
         const bool isOvertaken = document && overtaken_.contains(document->sessionWideID());
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
-        // A notice that was closed comes back with the next version.
+        // If the user has closed the notice, it is shown again for the next version.
         const auto news =
             std::pair(notice.message, isOvertaken && !isBlocked(document) ? state.latestVersion : 0);
         if (std::exchange(shown_, news) == news)
@@ -149,9 +151,9 @@ private:
         Ks::NotificationStore::get()->createNotification(notice);
     }
 
-    /// Designs of which somebody saved a newer version while they were open.
+    /// The session-wide ids of open designs of which somebody has saved a newer version.
     std::set<std::uint32_t> overtaken_;
-    /// The last message, and the version that it was about.
+    /// The last message and the version for which it was shown.
     std::pair<Ks::IString, int> shown_;
 };
 

@@ -41,7 +41,8 @@ bool hasConfigurationLink(const File& file) {
     });
 }
 
-/// For a design that is configured or uses a configuration.
+/// Returns the options that a design needs if it is configured or uses a configuration; nothing for other
+/// designs.
 std::optional<JSONNode> pimOptions(const File* file) {
     if (!file ||
         (file->subType() != Ks::CloudFileUtility::ConfiguredDesignSubType && !hasConfigurationLink(*file)))
@@ -54,7 +55,7 @@ std::optional<JSONNode> pimOptions(const File* file) {
     return options;
 }
 
-/// One request to the share service. Its answer, or the reason of its refusal, goes to the page.
+/// Sends one request to the share service. The page gets the answer or the reason of the refusal.
 class PublicLinkWorkflow : public Workflow {
 public:
     PublicLinkWorkflow(const Operation& operation, const Arguments& arguments)
@@ -64,7 +65,7 @@ public:
         HString url = args()["url"].asHString();
         const JSONNode payload(args()["payload"]);
         const bool hasBody = operation_.method == Method::post || operation_.method == Method::patch;
-        // The request carries the user's authorization, so the page can't choose where it goes.
+        // The request contains the user's authorization, so the page may not send it to other addresses.
         if (url.substr(0, url.find('?')) != createShareAPIURL(Browser::get()->currentHubId()) ||
             (hasBody && !payload.isObject()))
             return false;

@@ -4,11 +4,11 @@
 
 namespace Ku {
 
-/// Lets pages read, make, change and end a public link: "getPublicLinkStatus", "createPublicLink",
-/// "updatePublicLink" and "expirePublicLink", each with {"url", "payload"}.
+/// Registers the workflows with which pages read, create, change and end public links: "getPublicLinkStatus",
+/// "createPublicLink", "updatePublicLink" and "expirePublicLink". The arguments are "url" and "payload".
 void RegisterWorkFlows();
 
-/// Where the links of a hub's files are managed.
+/// Returns the address of the service that manages the links to a hub's files.
 Ks::HString createShareAPIURL(const Ks::HString& hubId);
 
 }  // namespace Ku

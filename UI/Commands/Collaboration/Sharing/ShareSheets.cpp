@@ -43,7 +43,7 @@ void shareScreenshot(const CommandContext& context) {
         Handler::get()->shareImage(numberOf(*target), Ks::ToIString(picture.path()));
 }
 
-/// Its control lists the targets that the handler had when it was first shown.
+/// The command's list shows the targets that the handler supports when the list is created.
 class ShareSheetsCmdDef : public SimpleCommand, private IListControlHandler {
 public:
     ShareSheetsCmdDef()

@@ -4,18 +4,18 @@
 
 namespace Ku::Commands {
 
-/// A desktop's ways to hand a picture to somebody. Without one, Share Screenshot stays hidden.
+/// Passes pictures to other programs of the desktop. Without a handler, Share Screenshot is hidden.
 class IShareSheetsHandler {
 public:
     enum Target { airDrop, email, flicker, iPhoto, messages, twitter };
 
-    /// The one that exists, or null.
+    /// Returns null if there is no handler.
     static IShareSheetsHandler* get() { return instance_; }
 
     virtual bool onIsApplicable(const CommandContext& context) const = 0;
     virtual bool onIsVisible(const CommandContext& context) const = 0;
     virtual bool canShareImage(Target target) const = 0;
-    /// The file is gone when this returns.
+    /// The caller deletes the file after this call.
     virtual void shareImage(Target target, const Ks::IString& path) = 0;
 
 protected:

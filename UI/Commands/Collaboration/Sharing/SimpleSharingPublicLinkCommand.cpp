@@ -35,14 +35,14 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// What the dialog is about.
+/// The parameters of the dialog.
 struct Share {
     HString versionUrn;
     bool isOpenedDoc = true;
     bool hasDerivedChildren = false;
 };
 
-/// The page in it does all the work, through the workflows for public links.
+/// Only shows a page, which manages the link through the workflows for public links.
 class QTSimpleSharingDlg : public QTFrameWindow, private IJavaScriptHandler, private IWebBrowserObserver {
 public:
     explicit QTSimpleSharingDlg(Share share)
@@ -80,13 +80,14 @@ private:
     }
     QWidget* getQWidget() override { return browser_->getQWidget(); }
 
-    /// Without its page the dialog has no button that closes it.
+    /// The button that closes the dialog is in the page. If the page can't be loaded, the dialog closes
+    /// itself.
     void loadFinished(bool succeeded) override {
         if (!succeeded)
             reject();
     }
 
-    /// It grows downwards, as far as the screen goes.
+    /// Resizes the dialog, and moves it up if it would extend below the screen.
     void fit(QSize size) {
         const QRect room = screen()->availableGeometry();
         setFixedSize(size.expandedTo({320, 120}).boundedTo(room.size()));
@@ -128,7 +129,8 @@ void explainMissingRole(const File& file, const Folder& folder) {
     box.show();
 }
 
-/// Tells the user why not. When the service doesn't answer, it refuses later what it must.
+/// Tells the user if he may not share the file. Returns true if the service doesn't answer, since it checks
+/// the permission again later.
 bool mayShare(const File& file, const HString& versionUrn) {
     if (const auto folder = file.parent(); folder && !folder->permission(SHARE_ACTION))
         return explainMissingRole(file, *folder), false;
@@ -148,11 +150,11 @@ bool mayShare(const File& file, const HString& versionUrn) {
     constexpr int publicShare = 0;
     questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {}, {},
                                       "ACTUAL");
-    // The user may have joined the missing projects.
+    // The user may have joined the missing projects in the dialog.
     return Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isOk() && !blocked.any();
 }
 
-/// Empty for a design that has not arrived in a project.
+/// Returns an empty text if the design isn't in a project yet.
 HString versionOf(const Ks::Document* document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto file = store && document ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
@@ -175,7 +177,7 @@ void share(const CommandContext& context) {
         return;
     share.hasDerivedChildren = !file->relationships().empty();
     const auto show = [share] { QTSimpleSharingDlg(share).doModal(); };
-    // A page that asks gets its answer first.
+    // Delayed, so that the page gets the answer to its call first.
     if (const Ks::IString source = context.argumentAsString("source");
         source == L"AppHome" || source == L"DataPanelDashboard")
         Ks::Application::get()->tasks()->add(show, "Show Simple Sharing Dialog");

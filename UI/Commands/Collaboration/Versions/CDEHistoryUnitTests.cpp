@@ -1,4 +1,4 @@
-// Built-in tests of the history page. They take long, and run only when asked for by their whole names.
+// Built-in tests of the history page. They take long, and are run only if their full names are given.
 
 #include "Platform/Base/Test/UnitTest.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -43,7 +43,7 @@ public:
 
 private:
     void run() override {
-        // Only the first form of the page both opens and chooses entries.
+        // Only the older page supports both opening and choosing entries.
         const Ks::Switch& optIn = Ks::Utility::isBrightwaterOptInEnabledHub;
         const bool wasOptedIn = optIn();
         optIn.set(false);

@@ -16,7 +16,7 @@ namespace {
 using Ks::CloudBrowser::Browser;
 using Ks::Comp::XRefDocFacade;
 
-/// The local service, unless the installation names another one.
+/// The address of the local service, unless the application's options name another one.
 Ks::HString viewingServiceAddress() {
     const bool isProduction = !Ks::OS::platformGetEnvironmentVariable("ENABLE_HUB_PROD").empty() ||
                               Ks::ApplicationOptions::tryGet(L"serverType") == L"production";
@@ -80,7 +80,8 @@ void CyclonChooseVersionInput::clear() {
 void CyclonChooseVersionInput::refresh() {
     if (items_.empty())
         return updateVersionsData(milestonesOnly_);
-    // A list that is complete stays so.
+    // If the list was complete, loads one more page, so that the list stays complete after new versions were
+    // added.
     downloadItems(0, hasNext_ ? offset_ : offset_ + pageSize);
 }
 
@@ -106,12 +107,12 @@ void CyclonChooseVersionInput::downloadItems(int offset, int count) {
 
 void CyclonChooseVersionInput::processItems(const Ks::Status& status, const XRefDocFacade::Page& page) {
     currentTask_.reset();
-    // After a failure the last row stays, for another try.
+    // After a failure the last row stays, so that the user can try again.
     if (status.isError()) {
         failure_ = status.toString();
         return reloadData();
     }
-    // A version that was saved meanwhile has pushed the last ones into this page.
+    // New versions may have moved some of the listed versions to this page. They are skipped.
     const int oldest = items_.empty() ? std::numeric_limits<int>::max() : items_.back().versionNumber;
     std::ranges::copy_if(page.records, std::back_inserter(items_),
                          [oldest](const VersionRecord& record) { return record.versionNumber < oldest; });

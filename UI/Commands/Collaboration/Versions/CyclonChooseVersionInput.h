@@ -7,8 +7,8 @@
 
 namespace Ku::Commands {
 
-/// Lists the versions of a referenced design, a page at a time, for the user to choose one. Its value is the
-/// number of the chosen version.
+/// Lists the versions of a referenced design, so that the user can choose one. The list is loaded page by
+/// page. The input's value is the number of the chosen version.
 class CyclonChooseVersionInput : public CommandInput<Ks::IString>,
                                  private IWidgetCommandInputQtWidgetFactory,
                                  private QtWidgetsListViewDatasource {
@@ -18,22 +18,22 @@ public:
     }
     ~CyclonChooseVersionInput() override;
 
-    /// Null: no component is chosen.
+    /// Null when no component is selected.
     void setXrefDocFacade(std::shared_ptr<Ks::Comp::XRefDocFacade> facade);
     const std::shared_ptr<Ks::Comp::XRefDocFacade>& xrefDocFacade() const { return facade_; }
-    /// Lists anew, from the first page.
+    /// Loads the list again, beginning with the first page.
     void updateVersionsData(bool milestonesOnly);
-    /// Lists what others have changed, as far as the user has come.
+    /// Loads the part of the list again that was loaded before, to show changes of other people.
     void refresh();
 
-    /// Whether one is chosen, and to take it would change something.
+    /// Whether a version is selected that differs from the current one.
     bool hasSelectedValidVersion() const {
         return selectedVersion_ >= 0 && selectedVersion_ != currentVersion_;
     }
     void confirmSelectedVersion(Ks::Status& status) const;
 
     Ks::IString valueText() const override { return value(); }
-    /// Fetches pages until the version is among them.
+    /// Loads pages until the list contains the version.
     bool valueFromText(const Ks::IString& text) override;
 
 private:
@@ -53,23 +53,23 @@ private:
     void processItems(const Ks::Status& status, const Ks::Comp::XRefDocFacade::Page& page);
     void requestThumbnail(const Ks::HString& versionUrn);
     void reloadData();
-    /// Of the first row with this version; -1 without one.
+    /// Returns the first row with this version, or -1.
     int indexOf(int versionNumber) const;
 
     std::shared_ptr<Ks::Comp::XRefDocFacade> facade_;
     QPointer<QtWidgetsListView> listView_;
     std::vector<VersionRecord> items_;
-    /// By version; a null picture while it is on its way, or when there is none.
+    /// The keys are version URNs. The picture is null while it is being loaded, and if there is none.
     std::map<Ks::HString, QImage> thumbnails_;
-    /// The page that is being fetched. Answers for any other are dropped.
+    /// The page that is being loaded. Answers with other pages are ignored.
     std::shared_ptr<Ks::Comp::XRefDocFacade::Page> currentTask_;
     Ks::IString failure_;
     int offset_ = 0;
     bool hasNext_ = false;
     bool milestonesOnly_ = false;
-    /// -1: none.
+    /// -1 if no version is selected.
     int selectedVersion_ = -1;
-    /// -1 also when any version may be chosen.
+    /// -1 if there is no current version, or if the user may also choose the current one.
     int currentVersion_ = -1;
 };
 

@@ -1,4 +1,4 @@
-// The ways from an open design to its versions, and to those of the designs that it shows.
+// Commands that show the versions of the open design and of the designs that are inserted in it.
 
 #include "Platform/Data/Cloud/XRefDocFacade.h"
 #include "Platform/Data/Documents/Components.h"
@@ -129,7 +129,7 @@ private:
     }
 
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
-        // What the mouse only points at is told as well.
+        // The event is also fired for objects that are only highlighted under the mouse pointer.
         if (!isEnded() && event.selectionSet == SelectionMgr::activeSessionSelectionSet() &&
             !event.selectionSet->isEmpty())
             list(selectedReference(commandContext()));
@@ -147,7 +147,7 @@ private:
     }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         const auto facade = isEnded() ? nullptr : chooser_->xrefDocFacade();
-        // Offline, the list stays as it was.
+        // Offline, the list isn't changed.
         if (facade && event.to() == Ks::OnlineState::eOnline)
             followDesign(facade->getLineageUri());
     }

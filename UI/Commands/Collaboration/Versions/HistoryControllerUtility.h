@@ -11,20 +11,20 @@ class ComponentInstance;
 
 namespace Ku::Commands::HistoryControllerUtility {
 
-/// Why no version can be created now: "CV_UNSUPPORTED", "CV_NEEDSAVE", "CV_UPLOADING" or "CV_HISTORICAL".
-/// Empty when one can. `document` is null for a design that is not open.
+/// Returns why no version can be created now: "CV_UNSUPPORTED", "CV_NEEDSAVE", "CV_UPLOADING" or
+/// "CV_HISTORICAL". Empty if a version can be created. `document` is null for a design that isn't open.
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
 
-/// The ids by which the services behind the history know the current hub and a component of a design.
+/// The ids that the services of the history use for the current hub and for a component of a design.
 Ks::HString getDmAPIHubId();
 Ks::HString getGQLHubid();
 Ks::HString getModelId(const Ks::HString& lineageUrn, const Ks::HString& persistentIdentifier);
-/// When a version was made, as pages write it; empty for an unknown one.
+/// Returns when a version was created, in the format of the pages; empty for an unknown version.
 Ks::HString getMaterializedTime(const Ks::HString& versionUrn);
 
 bool isWorkingOffline();
-/// The first selected object, if it is a component.
+/// Returns the first selected object if it is a component, or else null.
 Ks::Comp::ComponentInstance* selectedInstance();
 
 void showCouldNotOpenAlert(const Ks::HString& utcTime, const Ks::HString& changeType);

@@ -153,7 +153,7 @@ HistoryPage::HistoryPage(const char* jsObjectIdentifier)
     on("run", runCommand);
     on("historyV2Error",
        [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
-    // Scripts wait for the page too, not only tests and recordings.
+    // Also needed outside of tests and recordings, because scripts wait for the page, too.
     on("CDEDataLoadFinished", [this] {
         if (webBrowser())
             webBrowser()->toHtml(CDEDataCollector::get());
@@ -175,7 +175,7 @@ Ks::IString HistoryPage::historyType() {
 
 void HistoryPage::attach(const Ks::HString& lineageUrn) {
     cdeDef(currentDefinition());
-    // Scripts that wait for the page mean what it shows from here on.
+    // Scripts that wait for the page from now on wait until it shows this design.
     CDEDataCollector::get()->setCDEDataLoadStatus(cdeDef()->cdeId(), false);
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineageUrn);
     const bool isReadOnly = file && (file->isReadOnly() || file->isSample());
@@ -201,7 +201,7 @@ void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
     const Ks::HString lineage = shownLineage();
     if (lineage.empty())
         return;
-    // Each change of a version is also one of its item.
+    // Each change of a version is also reported as a change of its item.
     if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage)
         sendEventToCDEApp("historyChanged", "{}");
     else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder)

@@ -10,10 +10,11 @@ class Document;
 
 namespace Ku {
 
-/// An entry of the history, as the page names it.
+/// An entry of the history, as described by the page.
 struct HistoryCommit {
     static HistoryCommit from(const Ks::JSONNode& arguments, const char* urnKey);
-    /// Opens it, read-only unless it is the newest one. Without `exactly`, whatever is newest is opened.
+    /// Opens the entry; read-only if it isn't the newest one. Without `exactly`, the newest version is
+    /// opened.
     void open(const Ks::IString& extUrn, bool exactly = true) const;
 
     Ks::HString urn;
@@ -22,34 +23,34 @@ struct HistoryCommit {
     Ks::HString historyChangeId;
 };
 
-/// What the history's dialog and its panel have in common: the page's two forms, its texts and commands, and
-/// the news that keep it up to date.
+/// The common part of the history's dialog and panel: the two variants of the page, its texts and commands,
+/// and the events that update it.
 class HistoryPage : public CDEWebController,
                     private Ks::LocalServiceEventSite,
                     private Ks::OnlineStatusEventSite {
 public:
     /// "history-v2" in hubs that have opted in, else "history".
     static CDEComponentDef* currentDefinition();
-    /// What failed last in the page. Reading clears it.
+    /// Returns the last operation that failed in the page, and clears it.
     Ks::IString getHistoryError() { return std::exchange(historyError_, {}); }
-    /// "TimeBasedHistory" or "VersionHistory", for reports.
+    /// Returns "TimeBasedHistory" or "VersionHistory", for usage reports.
     static Ks::IString historyType();
 
 protected:
     explicit HistoryPage(const char* jsObjectIdentifier);
 
-    /// The design whose history is on the screen; empty while none is.
+    /// The lineage of the design whose history is shown; empty if none is shown.
     virtual Ks::HString shownLineage() const = 0;
-    /// Takes the current definition, and tells it whether the design may get milestones.
+    /// Selects the page for the current hub, and sets whether the design may get milestones.
     void attach(const Ks::HString& lineageUrn);
     void onInputDataChange();
     void showBusy(bool busy);
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { onInputDataChange(); }
 
-    /// The answer to a request to open that names no entry; nothing for a sound one.
+    /// Returns the error for a request that names no entry; nothing for a valid request.
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
-    /// What only the newer page gets.
+    /// Adds the data that only the newer page uses.
     static void addHubData(const Ks::JSONNode& json, const Ks::HString& persistentIdentifier);
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);

@@ -61,7 +61,7 @@ void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
     addHubData(json, {});
     json["enableFooter"] = false;
 
-    // A file that is gone is no fault of the program: the page tells the user.
+    // The file may have been deleted. This is no error here, since the page tells the user.
     const auto file = Browser::get()->getCachedFileById(Ks::Store::lineageOfVersion(versionUrn_));
     const bool mayWrite = file && file->permission(Actions::WRITE_ACTION);
     json["subTypes"] = file ? file->subType() : "";
@@ -74,7 +74,8 @@ void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
     if (!mayWrite)
         return addVersionState(json, false, {});
     auto open = Ks::DocumentMgr::get()->documentsByUrl(url);
-    // An earlier version of another design may show the newest one of this from a copy.
+    // Skips copies of the newest version that were opened only as a part of an earlier version of another
+    // design.
     std::erase_if(open, [](const Ks::Document* one) {
         return Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
                !Ks::EarlierVersions::isEarlierVersion(*one);
@@ -107,7 +108,7 @@ CDEHistoryMgr* CDEHistoryMgr::get() {
 }
 
 CDEHistoryMgr::CDEHistoryMgr() {
-    // The page's own commands.
+    // The page runs these commands itself, so they don't hide it.
     for (const wchar_t* id :
          {L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"})
         addCommandToSkipHiding(id);
@@ -202,7 +203,7 @@ private:
             context.addArgument(CommandContext::pathArgumentName(), parameters[0]);
     }
 
-    /// Waits for whichever of the two pages this hub has.
+    /// Waits until the page that this hub uses has loaded its data.
     Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
         if (status.isError())
             return Ks::TextCommandResult(status);

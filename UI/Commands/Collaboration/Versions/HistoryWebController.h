@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// The history of a design in a modal window. The design need not be open.
+/// Shows the history of a design in a modal window. The design need not be open.
 class HistoryWebController : public HistoryPage {
 public:
     HistoryWebController();

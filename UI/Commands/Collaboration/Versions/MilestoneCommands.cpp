@@ -1,4 +1,4 @@
-// Giving versions names: milestones, and what the newer vocabulary calls creating a version.
+// Commands that give names to versions. They create milestones, which the newer vocabulary calls versions.
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/LongWork.h"
@@ -55,7 +55,7 @@ HString descriptionIn(const CommandContext& context) {
     return description.find_first_not_of(' ') == HString::npos ? HString() : description;
 }
 
-/// Tells the user when they aren't.
+/// If projects aren't available, tells the user and returns false.
 bool areProjectsAvailable() {
     const bool available = Browser::get()->areProjectsAvailable().isOk();
     if (!available)
@@ -63,7 +63,8 @@ bool areProjectsAvailable() {
     return available;
 }
 
-/// Asks for the name, and leaves the answer in the context for recordings. Replays and scripts bring theirs.
+/// Asks for the name and adds the answer to the context, so that it is recorded. Replays and scripts already
+/// have the answer in the context.
 bool askForName(CommandContext& context, int versionNumber) {
     if (!Ks::TranscriptMgr::get()->replaying() && !context.hasArgument("isAccepted")) {
         QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"));
@@ -86,8 +87,8 @@ protected:
 
 // ---- milestones
 
-/// The service announces what it has changed, to pages and to the definition below alike. After a refusal
-/// pages show the file anew, as it still is.
+/// Base of the milestone commands. After a success the service fires the events that update pages. After a
+/// failure this class fires one, so that pages show the unchanged file again.
 class MilestoneCmd : public Command {
 public:
     MilestoneCmd(CommandDefinition* definition, const CommandContext& context)
@@ -107,8 +108,8 @@ protected:
     bool succeeded_ = false;
 };
 
-/// Ids differ wherever a recording is replayed: the active design is meant, or the foreign file that it
-/// shows.
+/// Returns the URL of the active design or, if it shows a foreign file, that of the file. Replays use it,
+/// since the recorded ids are no longer valid.
 HString replayDocumentUri() {
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document)
@@ -179,7 +180,7 @@ private:
         Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
         if (!active)
             return;
-        // The browser names chosen versions by their milestones.
+        // The browser shows chosen versions with the names of their milestones.
         if (std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(active),
                                 [&](const Ks::Document* shown) { return shown->lineageId() == lineage; }))
             CollaborationUtil::refreshDesignRootCompBrowserEntry(active);
@@ -271,7 +272,7 @@ bool needsSave(Ks::Document* document) {
     return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
 }
 
-/// Why no version can be created now; empty when one can.
+/// Returns why no version can be created now; empty if it is possible.
 IString whyNoVersion(bool fromSelection) {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     if (fromSelection && selection && selection->size() > 1)
@@ -337,7 +338,8 @@ private:
         else if (latestVersion() == latest)
             Ks::VersionPluginsService::createVersionAsync(lineage_, Ks::ToHString(name));
         else
-            // What a colleague has saved during the question must not get the name.
+            // A colleague has saved another version while the user was asked. The name wasn't meant for that
+            // version.
             status.addError(outOfDate());
     }
 
@@ -368,7 +370,7 @@ private:
         return !textOf(commandContext(), "fileUri").empty();
     }
 
-    /// The named design where the user edits it, which need not be the active one.
+    /// Returns the document in which the user edits the design, or null. It need not be the active document.
     Ks::Document* openDesign() const {
         for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage_))) {
             if (SessionMgr::documentSession(document) && !document->isReadOnlyOnDisk())
@@ -381,7 +383,7 @@ private:
         CommandContext saving = CommandContext::activeContext(commandContext().commandAccessPoint());
         saving.addArgument(CommandContext::documentSessionArgumentName(),
                            SessionMgr::documentSession(document));
-        // The user has just said what is new.
+        // The name is also the description of the changes, so the user isn't asked for one.
         saving.addArgument(CyclonNewItemCmdDef::labelArgument(), name);
         Utils::DocumentUtils::addMilestoneVersionArguments(saving, name, document->lineageUrl(),
                                                            document->lineageUrl());
@@ -417,11 +419,13 @@ private:
             const Ks::Document* const document = designToVersion(fromSelection_);
             if (!document)
                 return nullptr;
-            // During its first upload a design has no address yet, and the user has to hear that.
+            // During its first upload a design has no lineage yet. The command is created nevertheless, to
+            // tell the user why it fails.
             complete.addArgument("extUrn", document->isCloud() ? document->lineageId() : IString());
             complete.addArgument("fileUri", document->url());
             complete.addArgument("name", document->documentName());
-            // A replay has other ids, and finds its design in the same way.
+            // These ids aren't recorded, because a replay has other ones. It finds the design in the same way
+            // as here.
             for (const char* id : {"extUrn", "fileUri"})
                 complete.argumentTranscriptSupport(id, false);
         }

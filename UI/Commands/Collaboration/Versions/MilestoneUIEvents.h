@@ -6,12 +6,12 @@ namespace Ku {
 
 using Ks::MilestoneEvent;
 
-/// A design that the active one refers to has a new or renamed milestone.
+/// Fired when a design that the active design refers to has a new or renamed milestone.
 class MilestoneDataUIEventSite : public Ks::EventSite {
 public:
-    /// For what offers that design's versions.
+    /// For lists from which the user chooses a version of that design.
     virtual void onRelatedMilestoneChanged(MilestoneEvent&) {}
-    /// For what shows its history.
+    /// For pages that show the history of that design.
     virtual void onTimelineUpdated(MilestoneEvent&) {}
 };
 

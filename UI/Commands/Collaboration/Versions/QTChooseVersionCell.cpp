@@ -59,7 +59,7 @@ QTChooseVersionCell::QTChooseVersionCell() : QtWidgetsListViewCell(identifier) {
 }
 
 void QTChooseVersionCell::setItem(const VersionRecord& record, const QImage& thumbnail) {
-    // Where milestones are called "Version 3", a save must not be.
+    // Where milestones are called "Version 3", other saves are called "Change 4".
     const QString word =
         MilestoneCloudUtil::enabled()
             ? Ks::toQString(worded("lclzVersionOfChooseVersionInput", "Version", "Change")) + ' '

@@ -9,10 +9,10 @@ namespace Ku::Commands {
 
 using VersionRecord = Ks::Comp::XRefDocFacade::xRefDocVersionData;
 
-/// "14:05" today, "Mar 3" within a year, else "3/3/2024".
+/// Returns "14:05" for today, "Mar 3" within a year, and otherwise "3/3/2024".
 QString relativeDateText(const QDateTime& time, const QDateTime& now = QDateTime::currentDateTime());
 
-/// A version or a milestone in the list from which the user chooses one.
+/// A row of the list from which the user chooses a version or a milestone.
 class QTChooseVersionCell : public QtWidgetsListViewCell {
 public:
     static constexpr const char* identifier = "cell1Identifier";
@@ -28,11 +28,11 @@ private:
     QLabelAutoElided* const authorLabel_ = new QLabelAutoElided(this);
     QLabelAutoElided* const dateLabel_ = new QLabelAutoElided(this);
     QLabelMultilineAutoElided* const descriptionLabel_ = new QLabelMultilineAutoElided;
-    /// Null where there are no milestones.
+    /// Null if there are no milestones.
     QLabel* flagLabel_ = nullptr;
 };
 
-/// The last row, which fetches more.
+/// The last row, which loads more versions.
 class QTChooseVersionLoadMoreCell : public QtWidgetsListViewCell {
 public:
     static constexpr const char* identifier = "loadMoreIdentifier";

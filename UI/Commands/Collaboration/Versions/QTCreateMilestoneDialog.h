@@ -8,15 +8,15 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Asks for the name of a milestone, or in the newer vocabulary for the description of a version.
+/// Asks for the name of a milestone or, in the newer vocabulary, for the description of a version.
 class QTCreateMilestoneDialog : public QTFrameWindow {
     Q_OBJECT
 public:
     QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName);
 
-    /// So that typing replaces the default name.
+    /// Selects the default name, so that the user replaces it by typing.
     void selectNameText();
-    /// Never empty after Save.
+    /// Never empty after the user has pressed Save.
     Ks::IString nameText() const;
 
 private:

@@ -97,7 +97,7 @@ void ShowHistoryController::setWebBrowserVisible(bool visible) {
     if (!visible)
         return;
     LayoutWindow::open(palette);
-    // A layout that was left with the panel open has it visible already, and empty.
+    // If the layout was left with an open panel, the area is already visible, but empty.
     palette->update();
     if (loadPage())
         setCommitButtonLabel();
@@ -115,7 +115,7 @@ bool ShowHistoryController::loadPage() {
     webControl->destroyBrowser();
     SingleTabBrowser* const browser = webControl->makeBrowser();
     browser->subscribe(this);
-    // Above the footer.
+    // Inserts the browser above the footer.
     auto* const column = static_cast<QBoxLayout*>(webControl->getQWidget()->layout());
     column->removeWidget(browser->getQWidget());
     column->insertWidget(0, browser->getQWidget(), 1);
@@ -130,9 +130,9 @@ void ShowHistoryController::setCommitButtonLabel() {
     commitButton_->setText(request_.appType == appTypeChooseCommit
                                ? Commands::localizedQString("CDE.Choose", "Use")
                                : Commands::localizedQString("CDE.Open", "Open"));
-    // The page lists nothing offline.
+    // Offline, the page shows no entries.
     commitButton_->setEnabled(hasSelectedValidCommit() && !History::isWorkingOffline());
-    // The page with the date picker has a button of its own. Only the newer form has one.
+    // The page with the date picker, which only the newer variant has, contains its own button.
     commitButton_->parentWidget()->setVisible(
         !isBrightwaterOptInEnabledHub() ||
         !Ks::FlagsManager::get()->isOn("data-enable-datepicker-history-panel"));
@@ -153,7 +153,7 @@ bool ShowHistoryController::canCreateWebControl(Area*, const Ks::UniqueString* n
 WebControl* ShowHistoryController::createWebControl(Area*, QWidget* parent) {
     if (!attached_ || request_.session.get() != ActiveAssetUtils::assetSession())
         return nullptr;
-    // Each design's layout has a place for the panel, and the page moves from one to the other as it is.
+    // Each design's layout has a place for the panel. The loaded page is moved from one place to the next.
     if (webControl && webControl->getQWidget())
         return webControl;
     destroyControl();
@@ -180,14 +180,14 @@ void ShowHistoryController::destroyControl() {
         webControl->destroy();
 }
 
-// ---- what the page gets
+// ---- data for the page
 
 Ks::HString ShowHistoryController::shownLineage() const {
     const Ks::Document* const document = request_.selectedDocument.get();
     return attached_ && document ? Ks::ToHString(document->lineageId()) : Ks::HString();
 }
 
-/// It follows the design's saves.
+/// Returns the URN of the version that the document shows. It changes when the design is saved.
 Ks::HString ShowHistoryController::selectedDesignUrn() const {
     return request_.selectedDocument ? Ks::ToHString(request_.selectedDocument->url()) : Ks::HString();
 }
@@ -223,7 +223,7 @@ void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
         History::getCurrentVersionState(document, request_.isGrandXrefDocument, isDirty, subType));
 }
 
-// ---- taking an entry
+// ---- using an entry
 
 std::optional<Ks::HString> ShowHistoryController::openCommitForHistory(const Ks::JSONNode& arguments) {
     showBusy(false);
@@ -235,7 +235,7 @@ std::optional<Ks::HString> ShowHistoryController::openCommitForHistory(const Ks:
         selectedCommit_ = HistoryCommit::from(arguments, "fileUri");
         setUserActionAndDoCommitForHistory(arguments);
     }
-    // The panel has made way, but nothing came of it.
+    // If no entry was opened and the panel is hidden, shows the panel again.
     if (attached_ && !isWebControlVisible() && request_.session.get() == ActiveAssetUtils::assetSession())
         setWebBrowserVisible(true);
     return refusal.value_or(statusOf(true).stringify());
@@ -275,7 +275,7 @@ bool ShowHistoryController::hasSelectedValidCommit() const {
         return false;
     if (selectedCommit_.urn != selectedDesignUrn())
         return true;
-    // The same version, but opened with its components as they were at another time.
+    // The tab shows the same version, but with the components as they were at another time.
     const Ks::HString tabTime = Ks::DocumentMgr::get()->documentTimestamp(request_.selectedDocument.get());
     if (isBrightwaterOptInEnabledHub() && !tabTime.empty() && tabTime != selectedCommit_.timeStamp)
         return true;
@@ -293,7 +293,7 @@ void ShowHistoryController::doCommandCommit() {
     use ? use(commit.urn) : commit.open(Ks::ToIString(Ks::Store::lineageOfVersion(commit.urn)));
 }
 
-// ---- reports, which never hold an id as it is
+// ---- reports, which contain ids only as hashes
 
 void ShowHistoryController::obtainExtraInfoFromSetSelectedCommit(const Ks::JSONNode& arguments) {
     dataBag_.clear();
@@ -326,7 +326,7 @@ void ShowHistoryController::report() {
     Ks::Analytics::trackEvent(report);
 }
 
-// ---- news
+// ---- events
 
 void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
     setCommitButtonLabel();
@@ -334,7 +334,7 @@ void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 }
 
 void ShowHistoryController::designChanges(const Ks::Document* design) {
-    // Whether it is changed or read-only is settled only afterwards.
+    // Delayed, since the design's changed and read-only states are updated only after the event.
     if (attached_ && design == request_.selectedDocument.get())
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }
@@ -345,7 +345,7 @@ void ShowHistoryController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void ShowHistoryController::onTimelineUpdated(MilestoneEvent& event) {
-    // The row that is in use may be that of the milestone now.
+    // After this, the row of the milestone may be the one that is in use.
     if (event.lineageUri() == shownLineage())
         onInputDataChange();
 }

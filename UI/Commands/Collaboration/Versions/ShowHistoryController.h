@@ -16,8 +16,8 @@ class QPushButton;
 
 namespace Ku {
 
-/// The history in a panel beside the design. It stays while the user goes on working and saving, until an
-/// entry is taken or the panel is closed.
+/// Shows the history in a panel beside the design. The panel stays open while the user works and saves, until
+/// he uses an entry or closes the panel.
 class ShowHistoryController : public HistoryPage,
                               private WebControlFactory,
                               private Ks::DocumentEventSite,
@@ -33,27 +33,27 @@ public:
     static constexpr const char* appTypeHistory = "History";
     static constexpr const char* appTypeChooseCommit = "ChooseCommit";
 
-    /// Whose history is shown, and what for.
+    /// Describes whose history is shown, and for what purpose.
     struct Request {
         Ks::HString appType = appTypeHistory;
         /// The tab that the panel belongs to.
         Ks::PassiveRef<AssetSession> session;
-        /// Its design, or one that is inserted in it.
+        /// The design of that tab, or a design that is inserted in it.
         Ks::PassiveRef<Ks::Document> selectedDocument;
-        /// Of the selected component, if there is one.
+        /// The id of the selected component; empty if no component is selected.
         Ks::HString persistentIdentifier;
         bool isInternalComponent = false;
-        /// Inserted in a design that is inserted itself.
+        /// Whether the design is inserted in a design that is itself inserted in another one.
         bool isGrandXrefDocument = false;
         bool isParentDocumentReadOnly = false;
-        /// Makes the parent use a version, for "ChooseCommit".
+        /// Makes the parent design use this version. Only set for "ChooseCommit".
         std::function<void(const Ks::HString& versionUrn)> use;
     };
 
     static ShowHistoryController* get();
     void showHistory(Request request);
     void hideHistory();
-    /// Lets a page in another browser talk to the controller; the panel stays away.
+    /// Sets the request without showing the panel, so that a page in another browser can use this controller.
     void setRequest(Request request);
 
     WebBrowser* webBrowser() const override;
@@ -107,10 +107,10 @@ private:
     HistoryCommit selectedCommit_;
     EActionType activeAction_ = openEntry;
     bool attached_ = false;
-    /// The form of the page that the browser holds; empty without one.
+    /// The id of the page in the browser; empty if no page is loaded.
     Ks::IString loadedPage_;
     QPointer<QPushButton> commitButton_;
-    /// For the report: how the user took the entry, and what the page said about it.
+    /// Data for the usage report: how the user chose the entry, and what the page added.
     Ks::IString userAction_;
     std::map<Ks::IString, Ks::IString> dataBag_;
 };

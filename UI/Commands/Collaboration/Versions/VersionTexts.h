@@ -5,7 +5,8 @@
 
 namespace Ku::Commands {
 
-/// A text that differs in the newer vocabulary, where saves are changes and milestones are versions.
+/// Returns a localized text. In the newer vocabulary, saves are called changes and milestones are called
+/// versions.
 inline Ks::IString worded(const Ks::HString& key, const char* english, const char* rebranded) {
     return rebranded && Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", rebranded)
                                                                   : localizedString(key, english);
