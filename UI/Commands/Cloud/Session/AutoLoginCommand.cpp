@@ -20,7 +20,7 @@ namespace {
 
 const Ks::SecretAfter secrets[] = {Ks::SecretAfter(L"AutoLoginCmd"), Ks::SecretAfter(L"AutoLoginCommand")};
 
-/// For the automation that drives the program.
+/// Writes a file for the automation tools that control the program.
 void saveLoginState(Ks::Status& status) {
     IString userId;
     BaseAuth::globalInstance()->getUserId(userId);
@@ -35,7 +35,7 @@ void saveLoginState(Ks::Status& status) {
         Ks::appLog(Ks::LogType::information, "AUTOSIGNIN: Login info has been saved into LoginState.xml.");
 }
 
-/// People sign in with their name or their address.
+/// Whether `username` is the name or the e-mail address of the signed-in user.
 bool isSignedInAs(const IString& username, bool (*same)(std::wstring_view, std::wstring_view)) {
     IString name, email;
     BaseAuth::globalInstance()->getUserName(name);
@@ -63,7 +63,7 @@ void signIn(const CommandContext& context, Ks::Status& status) {
         Ks::appLog(Ks::LogType::error, "AUTOSIGNIN: The user has already logged in.");
         return saveLoginState(status);
     }
-    // Before the sign-out, since that is followed by a sign-in of its own.
+    // Stored before the sign-out, because the sign-out is followed by a sign-in, which needs these data.
     auto* const data = Ks::AutologinData::get();
     data->prefill({username, password});
     if (BaseAuth::isGlobalInstanceAuthenticated())
@@ -83,7 +83,8 @@ void loginArguments(const Ks::TextCommandParameters& parameters, CommandContext&
     context.addArgument("password", parameters[1]);
 }
 
-/// Signs a given user in for a script, after signing another one out. Never recorded: it carries a password.
+/// Signs in a given user for a script, and signs out another user before. The command is never recorded,
+/// since it contains a password.
 struct AutoLoginCmdDef : SimpleCommand {
     AutoLoginCmdDef()
         : SimpleCommand({.id = "AutoLoginCommand",

@@ -15,7 +15,7 @@ constexpr const wchar_t* messageKey = L"CloudNotificationMessage";
 
 }  // namespace
 
-/// Shows what the cloud's services have to tell, and notes how long it stood on the screen.
+/// Shows error messages of the cloud services, and reports how long the user has left them open.
 class CloudNotificationController : public Ks::PIM::PIMModalNotificationEventSite,
                                     public Ks::NotificationsEventSite {
 public:

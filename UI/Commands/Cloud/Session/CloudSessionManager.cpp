@@ -49,8 +49,8 @@ void PulsaroEventHandler::onAuthenticated(Ks::AuthenticationEvent&) {
 
 namespace {
 
-/// Of the news that were held back while the user tried to sign in, only the newest of each kind matters, and
-/// no news of signing out.
+/// Cleans up the events of the sign-in service that were delayed during the attempts to sign in. Keeps only
+/// the newest event of each kind, and none about signing out.
 class PulsaroDelayedEventsCleaner {
 public:
     ~PulsaroDelayedEventsCleaner() {
@@ -72,7 +72,8 @@ namespace {
 constexpr int secondsWithoutSignIn = 7 * 24 * 60 * 60;
 constexpr int stampInterval = 30000;
 
-/// Goes on while the machine sleeps, and doesn't jump when its clock is set.
+/// Returns the time since the machine was started. It includes the time in which the machine was asleep, and
+/// doesn't change when the clock is set.
 std::int64_t secondsSinceBoot() {
     timespec time{};
     ::clock_gettime(CLOCK_BOOTTIME, &time);
@@ -83,7 +84,7 @@ bool isLeaving() {
     return OperationContext::isOperationActive(OperationContext::eApplicationExit);
 }
 
-/// Tells the cloud browser that a session starts, until the last holder lets go.
+/// Tells the cloud browser that a session is starting, until this object is destroyed.
 class SessionStartUpScope {
 public:
     SessionStartUpScope() { tell(true); }
@@ -107,7 +108,7 @@ bool runsScripts() {
            commandLine->actionInCommandLine("perfTest") || Ks::Test::TestMgr::testContext();
 }
 
-/// The first switch. It decides between online and offline work, and later signals change that.
+/// Tries to go online for the first time. Afterwards, events switch between online and offline work.
 void goOnlineAtStart() {
     if (BaseAuth::isGlobalInstanceAuthenticated() && !Commands::DataPanel::isSwitchToOnlineQueued())
         Commands::DataPanel::startSwitchToOnlineIfAvailable();
@@ -159,7 +160,7 @@ bool CloudSessionManager::startSession() {
     eventHandler->sessionStarting = false;
     if (BaseAuth::isGlobalInstanceAuthenticated())
         return started;
-    // What was begun for a user who was signed out again ends here, since that news was not heard.
+    // The user was signed out again during the start. That event was ignored, so his data are removed here.
     forgetUser();
     return false;
 }
@@ -170,7 +171,8 @@ bool CloudSessionManager::startSessionUntilHubReady() {
             appLog(LogType::detail, "startSessionWithHubReady terminated: eApplicationExit");
         return isLeaving();
     };
-    // One of its own questions may be open, such as which team to join; it goes on with the answer.
+    // The running start may be waiting for an answer, for example about which team to join. It continues
+    // after the answer.
     if (left() || eventHandler->sessionStarting)
         return false;
     std::optional<Cloud::PulsaroDelayedEventsCleaner> cleaner;
@@ -210,7 +212,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
         HubStatus status = eReady;
         if (!checkHubStatus(status, errors, signedIn))
             return false;
-        // The first switch follows soon, and finds the answer.
+        // The first attempt to go online follows soon, and uses the result of this check.
         if (auto* controller = Ks::OnlineStatusController::get();
             controller->onlineState() == Ks::OnlineState::eUnknown)
             controller->startCanGoOnlineCheck();
@@ -246,7 +248,8 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
     };
     const bool hasToken = Ks::ApplicationOptions::hasKey(L"bearer");
     log(": BEGIN");
-    // The sign-in page may be open. A second start would wait for it, and so keep it from ever ending.
+    // The sign-in page may be open. A second start would wait for that page, and would also keep it from
+    // closing.
     if (eventHandler->sessionStarting)
         return false;
     if (!showLoginDialog() && !hasToken) {
@@ -275,7 +278,7 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
             log(": Bearer token mode, breaking login loop");
             break;
         }
-        // Somebody who has closed the page is not asked again and again.
+        // If the user has closed the sign-in page, it isn't shown again.
         if (!showLoginDialog())
             break;
     }
@@ -306,7 +309,8 @@ bool CloudSessionManager::initializeCloudFileStore() const {
 }
 
 void CloudSessionManager::timerEvent(QTimerEvent*) {
-    // Signing out would close the design that is being read or written. The next tick does it.
+    // Signing out would close a design that is being read or written. In that case the next timer event does
+    // the check.
     if (!Ks::LongWork::isRunning())
         checkTimeStamp();
 }
@@ -317,7 +321,7 @@ void CloudSessionManager::stampTime() {
 }
 
 void CloudSessionManager::checkTimeStamp() {
-    // The ticks renew the stamp: only a machine that slept comes this far.
+    // The timer updates the time stamp regularly, so it can only be this old if the machine was asleep.
     if (secondsSinceBoot() - std::exchange(lastTimeStamp, secondsSinceBoot()) <= secondsWithoutSignIn)
         return;
     appLog(LogType::warning, "Logging out, User has been signed in for more than the allowed time.");

@@ -21,7 +21,7 @@ namespace Ku {
 
 namespace Cloud {
 
-/// Passes on what the sign-in service tells. While a session starts, only that somebody has signed in.
+/// Forwards the events of the sign-in service. While a session is starting, only sign-ins are forwarded.
 class PulsaroEventHandler : public Ks::PulsaroEventSite {
 public:
     ~PulsaroEventHandler() override;
@@ -33,12 +33,11 @@ public:
 
 }  // namespace Cloud
 
-/// Brings the user's session up when the program starts, keeps it alive, and takes it down when the user
-/// signs out: who is signed in, with which hub, and what becomes of open designs and uploads. On the
-/// user-interface thread only, except where a comment says otherwise.
+/// Manages the user's session: signs him in when the program starts, selects his hub, and closes designs and
+/// handles uploads when he signs out. On the user-interface thread only, unless a comment says otherwise.
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
-    /// How the user's hub is. The names are part of the log.
+    /// The state of the user's hub. The names appear in the log.
     enum HubStatus {
         eReady = 0,
         eConfigurationPending = 1,
@@ -61,38 +60,41 @@ public:
     ~CloudSessionManager() override;
 
     // Starting.
-    /// Signs the user in and finds the hub. Answers whether somebody is signed in.
+    /// Signs the user in and finds his hub. Returns whether the user is signed in.
     bool startSession();
-    /// Until there is a session, or the user doesn't want one. False only when the program is about to end.
+    /// Tries to start a session until this succeeds or the user doesn't want one. Returns false if the
+    /// program is about to end or another start is still running.
     bool startSessionUntilHubReady();
-    /// The same later on, before something is shown that needs a session.
+    /// Starts a session if there is none, before something is shown that needs one. Returns whether this
+    /// succeeded.
     bool ensureSessionAndActivateUI();
-    /// Whether there is a person to answer questions about the session.
+    /// Whether there is a user who can answer questions about the session.
     bool showDialogs() const;
     /// Whether the sign-in page may be shown now.
     bool showLoginDialog() const;
-    /// Says why nobody can sign in while there is no connection.
+    /// Tells the user that he can't sign in because there is no connection.
     void showNoConnection() const;
-    /// Says in the window what goes on while it shows its title picture.
+    /// Shows the title picture in the window, with a text that tells what the program is doing.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 
     // Ending.
     /// Signs out as soon as the current command has ended.
     void addLogoutTask(const Ks::IString& reason);
-    /// Answers whether nobody is signed in any more.
+    /// Returns whether nobody is signed in any more.
     bool logOut(bool exitApplication) const;
 
     // Hubs.
-    /// How the hub is: asked now, or as it was last seen. From any thread.
+    /// Returns the state of the hub: the current one from the service or, with `cachedOnly`, the last known
+    /// one. Can be called on any thread.
     HubStatus hubStatus(bool cachedOnly);
     static Ks::HString getAllHubsJson(int& httpCode);
-    /// Makes the hub of a user who has none, and answers the service's document; it is empty when that
-    /// failed. May take minutes. From any thread.
+    /// Creates a hub for a user who has none. Returns the service's document, or an empty text after a
+    /// failure. This may take minutes. Can be called on any thread.
     Ks::HString createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request);
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
                                   const std::shared_ptr<Ks::NWReqInfo>& request);
     static Ks::HString getSiteUrlFromCreateJson(const Ks::HString& document);
-    /// Works with another hub from now on, and tells everybody. `reason` travels with the news.
+    /// Switches to another hub and fires an event that contains `reason`.
     void setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub, const Ks::IString& reason);
 
 protected:
@@ -122,16 +124,16 @@ private:
     void checkTimeStamp();
     void stampTime();
 
-    // What the sign-in service tells.
+    // Events of the sign-in service.
     void pulsaroEventHandler(Ks::PulsaroEvent& event);
     void whenSignedIn();
     void whenSigningOut();
     void whenSignedOut();
     void closeAllDocuments() const;
-    /// The next user must not meet anything of this one.
+    /// Removes the user's data from the session, so that the next user doesn't see them.
     void forgetUser();
 
-    // Messages and what belongs to the user.
+    // Messages.
     void showErrorMsg(int code) const;
 
     // Hubs.
@@ -158,9 +160,9 @@ private:
     const bool autoRegister;
     const bool buildMachine;
     std::atomic<HubStatus> lastHubStatus{eUnknownHubStatus};
-    /// HTTP code and hub document, asked for while the sign-in goes on.
+    /// The HTTP code and the hub document, which are requested during the sign-in.
     std::future<std::pair<int, Ks::HString>> hubsJsonFuture;
-    /// Those of former sessions.
+    /// Requests of previous sessions, which may still be running.
     std::vector<std::future<std::pair<int, Ks::HString>>> lateHubsJson;
 };
 

@@ -37,7 +37,8 @@ constexpr auto patienceForHubs = std::chrono::seconds(5);
 constexpr int requestTooLate = 28;
 constexpr int requestGivenUp = 42;
 
-/// A member whatever the case of its key: answers of the hub service differ in that.
+/// Returns a member of an object and ignores the case of its key, which differs between the hub service's
+/// answers.
 Ks::JSONRef member(const Ks::JSONRef& object, std::string_view key) {
     for (const Ks::JSONRef& child : object.children()) {
         if (Ks::Strings::equalIgnoringCase(Ks::ToIString(child.name()), Ks::ToIString(key)))
@@ -50,7 +51,7 @@ Ks::JSONRef body(const Ks::JSONNode& document) {
     return member(member(document, "success"), "body");
 }
 
-/// Ids and names in the answer stay out of the log.
+/// Logs only the size of the answer, because the answer contains ids and names.
 void logSitesApiResult(const Ks::HString& message, int httpCode, const Ks::HString& json) {
     appLog(LogType::detail, "SitesAPIResult " + message + " (code: " + std::to_string(httpCode) + "): " +
                                 (json.empty() ? "Empty JSON file" : std::to_string(json.size()) + " bytes"));
@@ -66,12 +67,13 @@ bool worksOffline() {
            UIApplication::isMajorUpdateAvailable();
 }
 
-/// The user has closed the window instead of answering: he stays signed in, and is asked the next time.
+/// Whether the user has closed the window instead of answering. He stays signed in, and is asked again at the
+/// next start.
 bool isClosing() {
     return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
 }
 
-/// The hub is as it is, or nobody can tell.
+/// Whether no repair is needed: the hub is ready, or its state can't be determined.
 bool isSettled(CloudSessionManager::HubStatus status) {
     using Session = CloudSessionManager;
     switch (status) {
@@ -121,7 +123,8 @@ struct CloudSessionManager::HubCheck {
     Ks::HString json = {};
     bool hasPersonalSite = false;
     bool hasTeamHub = false;
-    /// The service has listed the user's hubs, so that what is missing really is.
+    /// Whether the service has listed the user's hubs. Only then is a hub that isn't in the list really
+    /// missing.
     bool isListed = false;
 };
 
@@ -160,13 +163,13 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
                                    : "Encountered a problem determining HubStatus. Reason: ") +
                    toString(status));
     }
-    // A person who has just been asked about a team is spared this question until the next start.
+    // A user who was just asked about his team is asked this question only after the next start.
     if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
         Ks::Application::get()->tasks()->add([] { UsageConsent::ask(); }, "UsageConsent");
     return true;
 }
 
-/// A service that takes long doesn't hold up a user whose hub is known.
+/// Waits for the list of hubs. If a hub is already known, the wait is short.
 void CloudSessionManager::askForHubs(HubCheck& check) {
     if (!hubsJsonFuture.valid())
         return;
@@ -191,7 +194,7 @@ void CloudSessionManager::askForHubs(HubCheck& check) {
             "checkHubStatus: hubsJsonFuture.get() could not get information about hubs from the services.");
 }
 
-/// False: the user was signed out, or the program ends.
+/// Determines the state of the hubs. Returns false if the user was signed out or the program is ending.
 bool CloudSessionManager::classify(HubCheck& check) {
     auto* cache = Ks::OfflineFileCache::get();
     const bool knowsHub = cache->hasAPersonalSite() || cache->hasTeamHub();
@@ -224,8 +227,8 @@ bool CloudSessionManager::classify(HubCheck& check) {
 
     check.isListed = body(Ks::JSONNode(check.json)).isObject();
     if (!check.isListed) {
-        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs.
-        // Whoever has worked here before goes on with what is known.
+        // The answer doesn't come from the service. It may be the sign-in page of a network, for example. If
+        // the user has worked here before, the cached data are used.
         check.hasPersonalSite = cache->hasAPersonalSite();
         check.hasTeamHub = cache->hasTeamHub();
         if (knowsHub && check.status == eConfigurationPending)
@@ -242,9 +245,10 @@ bool CloudSessionManager::classify(HubCheck& check) {
     return Ks::BaseAuth::isGlobalInstanceAuthenticated();
 }
 
-/// Makes what is missing, or waits for what is under way. False: the session must not go on.
+/// Creates a missing hub, or waits for one that is being set up. Returns false if the session must not
+/// continue.
 bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
-    // A team that is being set up is worth the wait: its user needs no other one.
+    // If a team is being set up, the user needs no other hub, so this waits for the team.
     const bool isComing = check.status == eConfigurationInProgress;
     if (check.isListed && !isComing && !check.hasPersonalSite && !check.hasTeamHub)
         return makeHub(check, errors);
@@ -412,7 +416,7 @@ Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
     return json;
 }
 
-// Making the first hub.
+// Creating the first hub.
 
 namespace {
 
@@ -497,7 +501,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
                                              const Ks::IString& reason) {
     auto* options = UserMachineSpecificOptionGroup::get();
     auto* browser = Browser::get();
-    // The browser has fallen back on another hub then, but the pages still show the old one.
+    // If the last hub is lost, the browser has already selected another one, but the pages still show the
+    // lost hub.
     const bool hasLostHub = options->lastUserHubUserId() == userId && !options->lastUserHubUrl().empty() &&
                             !browser->isHubInCurrentConfig(Ks::ToHString(options->lastUserHubUrl()));
     options->lastUserHubUrl(Ks::ToIString(hub->hubUrl()));
@@ -509,7 +514,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
         browser->getCurrentUserAsync(
             [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
     const bool isCurrent = !hasLostHub && browser->currentHubId() == hub->hubId();
-    // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
+    // Also called for the current hub, which the browser may have selected by itself. The call makes it the
+    // user's choice, so that no other team replaces it.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());
         return;

@@ -69,7 +69,7 @@ void CloudSessionManager::showErrorMsg(int code) const {
                    .str();
     if (code == signInFailed) {
         const Ks::IString support = Ks::ApplicationOptions::tryGet(L"supportUrl");
-        // An installation without support pages has no article to show.
+        // Without support pages, there is no article to link to.
         text = support.empty()
                    ? text.substr(0, text.find(L"<br/>")) + L"<br/><br/>" +
                          localizedString("AuthetificationFailed_again", "Please sign in again, or try later.")

@@ -32,7 +32,8 @@ void trackCancelledLogin() {
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"NimboLogin Cancelled", L"Spawned"));
 }
 
-/// The hub, or another one when it needs a newer program. When all do, the user is told and the program ends.
+/// Returns the hub or, if it needs a newer version of the program, the first compatible one. If no hub is
+/// compatible, tells the user, and the program ends.
 std::shared_ptr<Ks::CloudBrowser::Tenant> compatibleHub(
     const std::shared_ptr<Ks::CloudBrowser::Tenant>& wanted) {
     const auto* const compatibility = Ks::HubCompatibilityMgr::get();
@@ -63,7 +64,7 @@ void CloudSessionManager::setUpSignIn() const {
         BearerAuth::initializeGlobalInstance(configuration);
         appLog(LogType::information, "Initialized bearer token based authentication.");
     } else if (mock || automatedRun) {
-        // An automated run works as the person at this machine, and never waits for a page.
+        // An automated run uses the account of this machine's user, so that it never waits for a page.
         MockAuth::initializeGlobalInstance(configuration);
         appLog(LogType::information, "Initialized mocking authentication.");
     } else {
@@ -109,7 +110,7 @@ bool CloudSessionManager::waitForRunningLogin() const {
     return true;
 }
 
-/// Always answers false.
+/// Tells the user that the sign-in has failed. Always returns false.
 bool CloudSessionManager::reportFailedLogin(bool& retry) const {
     if (!BaseAuth::globalInstance()->canShowLoginPage() || buildMachine || automatedRun ||
         OperationContext::isOperationActive(OperationContext::eApplicationExit))
@@ -125,7 +126,7 @@ bool CloudSessionManager::reportFailedLogin(bool& retry) const {
 void CloudSessionManager::takeOverUser() {
     auto* browser = Ks::CloudBrowser::Browser::get();
     browser->forceLoadCache();
-    // Replacing a future waits for its answer, which a slow service may still owe to the former session.
+    // Destroying the previous future would wait for its answer, which may take long. So the future is kept.
     lateHubsJson.push_back(std::move(hubsJsonFuture));
     hubsJsonFuture = std::async(std::launch::async, [browser] {
         const Ks::NamedThread thread("CSManager::authenticate");
@@ -151,7 +152,7 @@ void CloudSessionManager::takeOverUser() {
     stampTime();
 }
 
-/// Signed in, but without a token no request will be answered.
+/// Goes offline although the user is signed in, because the services refuse all requests without a token.
 void CloudSessionManager::forceOffline() const {
     appLog(LogType::error, "Failed to acquire access token during startup");
     auto* breaker = Ks::CircuitBreakerStateStoreMgr::get()->getStateStore(Ks::UniqueString::find("Auth"));
@@ -161,7 +162,7 @@ void CloudSessionManager::forceOffline() const {
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
 }
 
-/// Goes on with the hub in which the user worked last. False: there is none.
+/// Selects the hub in which the user worked last, or else another one. Returns false if there is none.
 bool CloudSessionManager::settleOnHub() {
     UserMachineSpecificOptionGroup::get()->loadForCurrentUser();
     bool found = false;
@@ -184,7 +185,7 @@ void CloudSessionManager::leaveWithoutHub() const {
 }
 
 bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus status) {
-    // While the service is away nobody can tell whether there is a hub, and the user keeps working.
+    // If the service isn't available, nobody knows whether there is a hub, and the user can continue to work.
     if (!settleOnHub() && (status == eReady || status == eSkipCheckAndUseChache)) {
         leaveWithoutHub();
         return false;
@@ -197,7 +198,7 @@ bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus 
 bool CloudSessionManager::showLoginDialog() const {
     if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
         return false;
-    // A name and a password that were given beforehand need no page.
+    // No page is needed if a name and a password are already given.
     if (Ks::AutologinData::get()->canAutologin())
         return true;
     return BaseAuth::globalInstance()->canShowLoginPage() &&
@@ -211,7 +212,7 @@ void CloudSessionManager::userIdUpdated() {
     Ks::JobManager::Manager::get()->logIn(userId);
 }
 
-/// What must not appear in logs: the names of the user and the password of the proxy.
+/// Hides the names of the user and the data of the proxy in logs.
 void CloudSessionManager::updateUserFilterData() const {
     const auto hide = [](const Ks::IString& text) {
         if (!text.empty())

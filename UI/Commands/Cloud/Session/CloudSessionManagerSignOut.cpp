@@ -46,18 +46,19 @@ void endSigningOut() {
     OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User logged out");
 }
 
-/// Puts unsaved work into recovery copies, so that its designs can be closed without a question.
+/// Backs up unsaved changes, so that the designs can be closed without questions.
 class UnsavedWork {
 public:
-    /// Answers whether that succeeded for all designs; the others keep their changes, and the user is asked
-    /// about them.
+    /// Returns whether all designs were backed up. The others keep their changes, and the user is asked about
+    /// them.
     bool backUp() {
         return Ks::AutoSaveController::get()->backUpAll([this](Ks::Document* document) {
             document->clearChange();
             backedUp_.push_back(document->sessionWideID());
         });
     }
-    /// The copy of a design goes when that is closed. One that the user has kept open still has its changes.
+    /// The backup of a design is deleted when the design is closed. Designs that the user has kept open are
+    /// marked as changed again.
     ~UnsavedWork() {
         for (const std::uint32_t id : backedUp_) {
             if (Ks::Document* const document = Ks::DocumentMgr::get()->documentBySessionWideId(id))
@@ -69,8 +70,8 @@ private:
     std::vector<std::uint32_t> backedUp_;
 };
 
-/// Questions and wizards that stand open are about this user's designs and teams. One that may not be
-/// cancelled at the moment goes too; what it has begun in the service goes on there.
+/// Closes open questions and wizards, because they are about this user's designs and teams. Also closes a
+/// dialog that can't be cancelled at the moment; what it has started in the service continues there.
 void closeDialogs() {
     while (auto* const dialog = qobject_cast<QDialog*>(DialogScript::get()->current())) {
         dialog->done(QDialog::Rejected);
@@ -95,7 +96,8 @@ protected:
         const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
         CloudSessionManager::showStage("SplashSigningOut", "Signing out");
         CloudSessionManager::get()->logOut(false);
-        // Also when nobody was signed in, or the sign-out failed: else no sign-in would ever start again.
+        // Also needed if nobody was signed in or the sign-out has failed. Otherwise nobody could sign in any
+        // more.
         endSigningOut();
         return true;
     }
@@ -137,7 +139,7 @@ void CloudSessionManager::whenSigningOut() {
             "SignOut_BackupFailed",
             "Some changes could not be backed up. Save them now, or they are lost when you are signed out."));
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggingOut)) {
-        // Nobody is asked about documents that are closed from elsewhere.
+        // During this operation, documents are closed without questions.
         if (complete)
             OperationContext::startOperation(OperationContext::eUserLoggedOutElsewhere,
                                              L"User started logging out using single sign on");
@@ -162,12 +164,12 @@ void CloudSessionManager::closeAllDocuments() const {
         definition->executeCommand(CommandContext::activeContext(CommandContext::programCode));
     };
     closeAll();
-    // Who signs out here has agreed that uploads go on at the next sign-in.
+    // If the user signs out in this program, he has already agreed that uploads continue at the next sign-in.
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
         return;
-    // The window can be used meanwhile, and asks about changed designs again.
+    // The user can work in the window during the uploads, so he must be asked about changed designs again.
     OperationContext::endOperation(OperationContext::eUserLoggedOutElsewhere, L"All designs are closed");
-    // What isn't uploaded by then goes on at the next sign-in.
+    // Uploads that take longer than this wait continue at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::HString token;
     BaseAuth::globalInstance()->getAccessToken(token);
@@ -176,7 +178,7 @@ void CloudSessionManager::closeAllDocuments() const {
         return !BaseAuth::globalInstance()->getAccessToken(now) || now != token;
     };
     Ks::waitUnlessClosing([&] { return !store || !store->isUploading() || hasEnded(); }, patienceForUploads);
-    // The user has signed out himself meanwhile. What is open now belongs to the next session.
+    // The user has signed out himself meanwhile. The designs that are open now belong to the next session.
     if (hasEnded())
         return;
     UnsavedWork since;
@@ -203,7 +205,7 @@ void CloudSessionManager::whenSignedOut() {
     forgetUser();
     Ks::AutoSaveController::get()->remoteTermination(false);
     Ks::OldNotificationCenter::get()->removeAll();
-    // The other notices, too, name this user's designs and teams.
+    // These notices also contain the names of this user's designs and teams.
     Ks::NotificationStore::get()->clearNotifications();
     WorkspaceWindow::updateTitleOfAllWindows(L"");
     Ks::CloudBrowser::Browser::get()->startDateEstimate({});

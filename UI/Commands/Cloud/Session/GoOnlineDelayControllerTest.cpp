@@ -3,7 +3,7 @@
 
 namespace Ku {
 
-/// The pauses between tries grow with each failure, up to a limit, and begin anew after a reset.
+/// The delays between two attempts grow with each failure up to a limit. After a reset they are short again.
 class TestGoOnlineDelayControllerTest : public Ks::UnitTest {
 public:
     TestGoOnlineDelayControllerTest() : UnitTest("CloudSession", "GoOnlineDelayControllerTest") {}

@@ -24,7 +24,7 @@ namespace {
 
 constexpr auto checkIsFresh = std::chrono::seconds(60);
 
-/// Why the program stays offline, which need not be why it tried to go online.
+/// Returns why the program stays offline. This may differ from the reason for the attempt to go online.
 Reason causeOf(const Ks::OnlineStatusController::ResultInfo& result, Reason otherwise) {
     using Result = Ks::OnlineStatusController::ResultInfo;
     static constexpr std::pair<int, Reason> causes[] = {
@@ -67,7 +67,8 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
         announceOnline(reason);
         return done({});
     }
-    // Also for the attempt that is under way, or it would find that the user wants to stay offline.
+    // Also needed for an attempt that is already running. Otherwise it would find that the user wants to stay
+    // offline.
     if (reason.reason() == Reason::eManual)
         Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
     if (isUnfinished(attempt_)) {
@@ -81,8 +82,8 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
 
     const auto finish = [this, reason, done](const ResultInfo& check) {
         ResultInfo result = check;
-        // The connection may have gone while the service was being asked, or the user has chosen to work
-        // offline.
+        // During the request to the service, the connection may have been lost, or the user may have chosen
+        // to work offline.
         const ResultInfo now = knownObstacles();
         for (int flag = 0; flag < ResultInfo::flagCount; ++flag)
             result.set(flag, result[flag] || now[flag]);
@@ -122,7 +123,8 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
     if (result[ResultInfo::updatePending] && !result[ResultInfo::notConnected] &&
         !result[ResultInfo::manuallyOffline])
         Commands::DataPanel::displayUpdatePendingMsg();
-    // After a failed start the program works offline. Undecided, it would not hear when the service is back.
+    // If the first attempt fails, the program works offline. Without this decision, it would ignore the event
+    // that the service is available again.
     if (onlineState() == OnlineState::eUnknown) {
         warnWithoutProjects(result);
         Ks::OfflineFileCache::get()->goOffline(reason, result);
@@ -132,7 +134,7 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
         scheduleRetry(Reason::eVeltraServiceDown);
 }
 
-// The check. It takes its time, since the service is asked.
+// The check. It takes some time, because it asks the service.
 
 void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
     const std::lock_guard lock(checkMutex_);
@@ -206,7 +208,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
     return result;
 }
 
-// Trying again.
+// Repeated attempts.
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// One hub of the hub document.
+/// A hub in the service's hub document.
 struct HubItem {
     Ks::HString hubId;
     /// Milliseconds since 1970, as text.
@@ -23,29 +23,30 @@ struct HubItem {
     bool isReadOnly() const { return phrOutcome == "READ_ONLY"; }
 };
 
-/// The user's hubs, as the service's hub document lists them. Selections are null when there is none.
+/// The user's hubs, as listed in the service's hub document. The functions that select a hub return null if
+/// there is none.
 class HubsData {
 public:
     using Item = std::shared_ptr<const HubItem>;
 
-    /// Broken or other documents give an empty list.
+    /// If the text is no valid hub document, the list is empty.
     explicit HubsData(const Ks::HString& json);
 
     const std::vector<Item>& items() const { return items_; }
     Item personalHub() const;
     Item firstActiveBusinessHub() const;
-    /// The personal hub, else the first team that is active.
+    /// Returns the personal hub or, if there is none, the first active team.
     Item primaryHub() const;
-    /// The first one that the service is still setting up.
+    /// Returns the first hub that the service is still setting up.
     Item firstInSetup() const;
-    /// The first one that the signed-in user has made.
+    /// Returns the oldest hub that was created by the signed-in user.
     Item oldestOwnHub() const;
 
 private:
     std::vector<Item> items_;
 };
 
-/// Afterwards the browser holds the fresh list of hubs or, if the service is slow, still the former one.
+/// Updates the browser's list of hubs. If the service is slow, the browser keeps the previous list for now.
 void refreshHubs();
 
 }  // namespace Ku

@@ -80,7 +80,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
     return result;
 }
 
-/// The user's own wish is not replaced by other reasons, and a circuit breaker replaces none.
+/// Updates the reason for being offline. If the user has chosen to work offline, other reasons don't replace
+/// this one. An open circuit breaker never replaces a reason.
 OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAlready(
     const ReasonInfo& reason) {
     Ks::CircuitBreakerMonitor::get()->stopPollingService();
@@ -100,7 +101,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAl
 
 bool OnlineStatusControllerImpl::warnWithoutProjects(const ResultInfo& cause) {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    // Once the session was online, a hub without projects is one that has none, and nothing is missing here.
+    // If the session was online, the list of projects is complete, so an empty hub really has no projects.
     if (hub && (Ks::OfflineFileCache::get()->isOnline() || !hub->groups().empty()))
         return false;
     Ks::OfflineEvent event(0, Ks::Event::plain, false, true,
@@ -160,7 +161,7 @@ void OnlineStatusControllerImpl::setIcon(int icon) {
         OnlineStatusUIEventSource::get()->fireSwitcherStatusChanged(event);
 }
 
-/// Reports changes of the state, and of the reason while it stays offline. The first state is none.
+/// Reports changes of the state and, while offline, changes of the reason. The initial state isn't reported.
 void OnlineStatusControllerImpl::trackTransition(Reason reason) {
     const Transition now{onlineState(), reason, std::chrono::steady_clock::now()};
     if (now.state == OnlineState::eUnknown)

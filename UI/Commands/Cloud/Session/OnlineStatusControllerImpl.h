@@ -10,10 +10,10 @@
 
 namespace Ku {
 
-/// How long to wait before the next try to go online.
+/// Calculates how long to wait before the next attempt to go online.
 class GoOnlineDelayController {
 public:
-    // Seconds.
+    // In seconds.
     static constexpr unsigned VELTRASERVICEDOWN_DEFAULT_DELAY = 60;
     static constexpr unsigned DELAY_CHANGE = 30;
     static constexpr unsigned MAX_DELAY = 180;
@@ -22,7 +22,7 @@ public:
         delay_ = VELTRASERVICEDOWN_DEFAULT_DELAY;
         return MAX_DELAY;
     }
-    /// Waits longer after each failure.
+    /// Returns the delay after a failure. It grows with each call.
     unsigned veltraServiceDownWithUpdate() {
         return std::exchange(delay_, std::min(delay_ + DELAY_CHANGE, MAX_DELAY));
     }
@@ -32,7 +32,7 @@ private:
 };
 
 /// Switches between online and offline work: when the user wants it, and when the connection or the service
-/// goes and comes back. Keeps the status icon, and tries again by itself.
+/// is lost or available again. Also updates the status icon, and repeats failed attempts to go online.
 class OnlineStatusControllerImpl : public Ks::OnlineStatusController,
                                    public Ks::CloudStatusEventSite,
                                    public Ks::ServicesHealthStatus,
@@ -44,7 +44,7 @@ public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
 
-    /// The check runs on a thread of its own, the switch and the answer on the user-interface thread.
+    /// The check runs on a separate thread. The switch and the callback run on the user-interface thread.
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;
@@ -58,7 +58,8 @@ private:
     void goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& done);
     ResultInfo canGoOnline();
     ResultInfo checkConditions();
-    /// What keeps the program offline on this computer, and what is known of the service besides.
+    /// Return the reasons that keep the program offline. `localObstacles` checks only this computer, and
+    /// `knownObstacles` also the last known state of the service.
     static ResultInfo localObstacles();
     ResultInfo knownObstacles() const;
     ResultInfo switchOnline(const ReasonInfo& reason);
@@ -71,16 +72,17 @@ private:
     // Going offline.
     ResultInfo whenOfflineAlready(const ReasonInfo& reason);
     ResultInfo canGoOffline(const ResultInfo& cause) const;
-    /// Offline, a team without projects leaves nothing to work on. Returns whether that is so.
+    /// Whether the current team has no projects here, so that the user can't work offline. If so, warns the
+    /// user.
     static bool warnWithoutProjects(const ResultInfo& cause);
 
-    // What the user sees.
+    // Status icon and usage reports.
     void announceOffline(const ReasonInfo& reason);
     void announceOnline(const ReasonInfo& reason);
     void setIcon(int icon);
     void trackTransition(Ks::OnlineStateChangeReason reason);
 
-    // Signals of the platform. None of them switches at once: the switch is queued.
+    // Events of the platform. They don't switch at once, but queue the switch.
     void queueSwitch(bool online, Ks::OnlineStateChangeReason reason,
                      const Ks::UniqueString* store = nullptr);
     void connectivityChanged(Ks::ConnectivityChangeEvent& event) override;

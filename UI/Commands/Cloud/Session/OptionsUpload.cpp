@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 namespace {
 
-constexpr int patience = 3;  // seconds, before the user is asked
+constexpr int patience = 3;  // seconds until the user is asked
 
 void log(Ks::LogType type, const Ks::HString& text) {
     Ks::appLog(type, "OptionsUploadShutdownDialog: " + text);

@@ -2,8 +2,8 @@
 
 namespace Ku::Commands {
 
-// Bring changed preferences to the service before the user goes. False: he would rather stay than leave them
-// on their way.
+// Upload changed preferences before the program ends or the user signs out. Return false if the user wants to
+// stay because the upload takes too long.
 bool showOptionsUploadShutdownDialog();
 bool showOptionsUploadSignoutDialog();
 

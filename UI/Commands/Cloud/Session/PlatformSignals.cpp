@@ -133,7 +133,7 @@ void OnlineStatusControllerImpl::jobStatusNotificationCleared() {
 }
 
 void OnlineStatusControllerImpl::serviceStatusChanged() {
-    // The next icon counts as a change, whichever it is.
+    // Resets the icon, so that the next one is always reported as a change.
     StatusIconChangeEvent event(icon_.exchange(0), getScheduledMaintenanceTime());
     OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
 }

@@ -9,13 +9,13 @@
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
-// What testers ask of the session.
+// Text commands and a built-in test for the session.
 
 namespace Ku {
 
 namespace {
 
-/// A session that is started once more ends online again.
+/// The program is online again after the session was started a second time.
 class TestSessionStartUp : public Ks::UnitTest {
 public:
     TestSessionStartUp() : UnitTest("CloudSession", "SessionStartUp") {}
@@ -34,7 +34,7 @@ protected:
         auto* const application = Ks::Application::get();
         application->tasks(0)->executeAll();
         application->tasks()->executeAll();
-        // The designs that the session opens go again, but never the user's.
+        // Closes the designs that the session has opened, unless the user had designs open before.
         if (!hasDesigns)
             application->tasks()->add([] {
                 CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",

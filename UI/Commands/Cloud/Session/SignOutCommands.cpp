@@ -92,7 +92,7 @@ bool shouldCancelSignOut() {
 }
 
 void signOutWithCare() {
-    // The preferences may take a while, and the menu can be used meanwhile.
+    // While the preferences are uploaded, the user can choose this command again.
     static bool running = false;
     if (running)
         return;
@@ -128,7 +128,7 @@ struct CloudLogoutCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(CloudLogoutCmdDef);
 
-/// Signs out after everything that is still under way was looked after.
+/// Signs out after asking the user about uploads and other unfinished work.
 struct LoquoLogoutCmdDef : SimpleCommand {
     LoquoLogoutCmdDef()
         : SimpleCommand({.id = "LoquoLogoutCommand",
@@ -143,7 +143,7 @@ struct LoquoLogoutCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(LoquoLogoutCmdDef);
 
-/// Closes all designs, with the usual questions, and signs out when none is left.
+/// Closes all designs after the usual questions. Signs out, unless the user has kept a changed design open.
 class CloseAllDocumentsAndLogoutCmdDef : public CloseAllDocumentsCmdDef {
 public:
     CloseAllDocumentsAndLogoutCmdDef() : CloseAllDocumentsCmdDef(info()) {}
@@ -171,7 +171,7 @@ protected:
     void onPostCloseDocuments(const CommandContext&) override {
         appLog(LogType::information, "CloseAllDocumentsAndLogoutCmd::onPostCloseDocuments");
         if (!Ks::DocumentMgr::get()->dirtyDocuments().empty()) {
-            // The user has kept a design open.
+            // The user has kept a changed design open.
             OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User stays logged in");
             return;
         }
@@ -182,7 +182,7 @@ protected:
 
 std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
     const CommandContext& context) {
-    // Whatever ends the program while questions are open, the work is there again afterwards.
+    // Backs up all changes, in case the program ends while questions are open.
     Ks::AutoSaveController::get()->backUpAll();
     if (!notifyDocumentsHandlers())
         return nullptr;

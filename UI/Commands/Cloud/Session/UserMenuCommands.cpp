@@ -13,7 +13,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Empty without one.
+/// Returns an empty text if nobody is signed in.
 Ks::IString userName() {
     Ks::IString name;
     Ks::BaseAuth::globalInstance()->getUserName(name);
@@ -28,7 +28,7 @@ ShareCmdDef::ShareCmdDef()
                      .icon = Resources::Share(),
                      .textCommand = {"ShareCmd", "Share menu item."},
                      .requiresConnection = true,
-                     // Once somebody is signed in, the control with the name takes its place.
+                     // After the sign-in, the control with the user's name is shown instead.
                      .visible = [] { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }}) {
     Ks::NimboEventSource::get()->subscribe(this);
 }
@@ -55,7 +55,8 @@ void ShareCmdDef::onClicked() {
     session->ensureSessionAndActivateUI();
 }
 
-/// The control with the user's name. A click offers the account and to sign out, or to sign in.
+/// The control with the user's name. Clicking it offers the account and signing out or, if nobody is signed
+/// in, signing in.
 class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     UserDisplayNameCmdDef()

@@ -5,13 +5,13 @@
 
 namespace Ku::Commands {
 
-/// The control that shows who is signed in, or offers to sign in. Running the command does nothing.
+/// The control that shows the signed-in user or offers to sign in. Running the command does nothing.
 class ShareCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     ShareCmdDef();
-    /// An empty name: nobody is signed in.
+    /// `userName` is empty if nobody is signed in.
     void updateInfo(const Ks::IString& userName);
-    /// Without a user, the control leads to the sign-in page.
+    /// Opens the sign-in page if nobody is signed in.
     void onClicked() override;
     void onLoggedInEvent(Ks::LoggedInEvent&) override;
 };

@@ -50,7 +50,7 @@ void switchState(const CommandContext& context) {
         controller->goOffline(Ks::OnlineStateChangeReason::eManual);
 }
 
-/// Switches between online and offline work by hand.
+/// Lets the user switch between online and offline work.
 struct WorkOfflineCmdDef : SimpleCommand {
     WorkOfflineCmdDef()
         : SimpleCommand({.id = "WorkOfflineCommand",
@@ -62,7 +62,7 @@ struct WorkOfflineCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(WorkOfflineCmdDef);
 
-/// Also waits until the switch has happened and, online again, until the uploads have arrived.
+/// Also waits for the end of the switch and, after going online, for the end of the uploads.
 class WorkOfflineText : public TranscriptedCommandTextCommand {
 public:
     WorkOfflineText()
@@ -94,7 +94,7 @@ private:
         return {1, message};
     }
 
-    /// A program that ends must not wait for a switch that was refused.
+    /// Also ends when the program exits, because a refused switch would never happen.
     static bool waitFor(const std::function<bool()>& done, int patience) {
         return Ks::waitFor([&] { return done() || Ks::Application::get()->isExiting(); }, patience);
     }

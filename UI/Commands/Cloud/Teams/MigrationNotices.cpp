@@ -30,7 +30,7 @@ using Ks::NotificationInfo;
 
 namespace {
 
-/// When the current period of the notice began, in seconds since 1970.
+/// The start of the notice's current period, in seconds since 1970.
 Ks::Option<Ks::IString>& lastTime() {
     return UIBaseOptionGroup::get()->option<Ks::IString>("PersonalHubMigrationNotificationLastTime", L"");
 }
@@ -39,7 +39,7 @@ Ks::Option<bool>& isDismissed() {
     return UIBaseOptionGroup::get()->option<bool>("IsDismissedPersonalHubMigrationNotification", false);
 }
 
-/// The first day of the period that a date lies in. Weeks begin on Sunday.
+/// Returns the first day of the period that contains the date. Weeks begin on Sunday.
 QDate periodOf(const QDate& date, int days) {
     return date.addDays(-(date.dayOfWeek() % days));
 }
@@ -98,7 +98,7 @@ void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::Notifi
 void PersonalHubRetirementNotifController::checkAndNotify() {
     const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
     const auto retirement = hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
-    // A personal hub usually takes the home tab away; where there is one, the notice waits for it.
+    // Users of a personal hub usually have no home tab. If there is one, the notice is shown only there.
     using Home = Commands::HomeTabSelectionUtility;
     if (!retirement || (Home::isHomeTabEnabled() && !Home::isHomeTabShown()) ||
         !Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs-headsup") ||
@@ -121,11 +121,12 @@ void PersonalHubRetirementNotifController::checkAndNotify() {
         checkTimer_.stop();
 }
 
-// ---- news of migrations
+// ---- notices about migrations
 
 namespace {
 
-/// Asks the service for notices about migrations, on a thread of its own, while the program is online.
+/// While the program is online, asks the service for notices about migrations. This runs on a separate
+/// thread.
 class MigrationNotificationController : Ks::CloudFileStoreEventSite,
                                         Ks::OnlineStatusEventSite,
                                         Ks::FlagsManagerEventSite,
@@ -166,7 +167,7 @@ private:
     static void pollLoop(const std::stop_token& stop, std::chrono::seconds delay) {
         const Ks::NamedThread thread("CENotificationsThread");
         Ks::appLog(Ks::LogType::information, "CENotificationsThread started");
-        // Whoever stops this waits for its end, and must not wait for the service too.
+        // Cancels the running request, since stopping this thread waits for its end.
         const std::stop_callback cancelQuestion(stop,
                                                 [&question = Ks::Progress::current()] { question.cancel(); });
         std::mutex mutex;

@@ -7,8 +7,8 @@
 
 namespace Ku {
 
-/// Reminds the owner of a personal hub that it ends: up to three times after a sign-in, a minute apart,
-/// unless the notice of this week was dismissed.
+/// Reminds the owner of a personal hub that the hub will be discontinued. After a sign-in there are up to
+/// three notices, a minute apart, unless the user has already dismissed the notice in this week.
 class PersonalHubRetirementNotifController : Ks::NimboEventSite, Ks::NotificationsEventSite {
 public:
     static PersonalHubRetirementNotifController* get();

@@ -32,10 +32,10 @@ namespace {
 
 constexpr int tickInterval = 100;
 constexpr int failuresAllowed = 10;
-/// A long wait says nothing new.
+/// The number of answers to log. During a long wait, further answers would add nothing new.
 constexpr int answersLogged = 10;
 
-/// Empty for answers that the log doesn't need.
+/// Returns an empty text for states that aren't logged.
 Ks::HString describe(Session::HubStatus status) {
     static const std::map<int, const char*> texts = {
         {Session::eReady, "Ready"},
@@ -55,7 +55,7 @@ bool isConnected() {
     return Ks::PingStatus::getPingStatus() != Ks::OS::NetworkMonitor::disconnected;
 }
 
-/// Fills the places of a text, as many as it has.
+/// Replaces the placeholders of a text. Surplus values are ignored.
 QString fill(const Ks::IString& text, const std::vector<Ks::IString>& values) {
     boost::wformat format(text);
     format.exceptions(boost::io::no_error_bits);
@@ -75,7 +75,7 @@ struct QTHubWaitDialog::Texts {
     const char* heading;
     const char* bodyKey;
     const char* body;
-    /// What stands for %1%, %2% … in the body.
+    /// The values for %1%, %2% … in the body.
     std::vector<Ks::IString> values;
     bool isError = true;
 
@@ -94,7 +94,7 @@ struct QTHubWaitDialog::Texts {
                         "application. We apologize for the inconvenience.</p>",
                         {});
     }
-    /// The home page, else the one that tells more of this.
+    /// Returns the address of the home page or, if there is none, that of a page for this problem.
     static Ks::IString pageOr(const Ks::IString& other) {
         const Ks::IString home = Ks::ApplicationOptions::tryGet(L"homePageUrl");
         return home.empty() ? Ks::ApplicationOptions::tryGet(other) : home;
@@ -192,7 +192,7 @@ void QTHubWaitDialog::setupUi() {
 
 void QTHubWaitDialog::showTexts(const Texts& texts) {
     heading_->setText(fill(localizedString(texts.headingKey, texts.heading), {productName()}));
-    // An installation without support pages can't send people there.
+    // An installation may have no support pages. In this case a text without links is shown.
     const bool isComplete = std::ranges::none_of(texts.values, &Ks::IString::empty);
     body_->setText(isComplete ? fill(localizedString(texts.bodyKey, texts.body), texts.values)
                               : fill(localizedString("hubwait_error_later",
@@ -211,7 +211,7 @@ void QTHubWaitDialog::offerWayOut() {
 }
 
 void QTHubWaitDialog::tick() {
-    // First, since the answer may never come then.
+    // Checked first, because there may be no more answers when the program ends.
     if (OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
         OperationContext::isOperationActive(OperationContext::eApplicationClosing))
         return finish(status_);
@@ -227,7 +227,7 @@ void QTHubWaitDialog::tick() {
         case Session::eConfigurationPending:
         case Session::eConfigurationInProgress:
         case Session::eUnexpectedJson:
-        case Session::eSkipCheckAndUseChache:  // a refused question says nothing about the hub
+        case Session::eSkipCheckAndUseChache:  // a refused request says nothing about the hub
             return ask();
         case Session::eConfigurationFailed:
             return handleFailure("hub failed", Texts::generic());
@@ -238,7 +238,7 @@ void QTHubWaitDialog::tick() {
         case Session::eServersDown:
             return handleFailure("hub servers down", Texts::outage());
         default:
-            // Ready, or something that waiting doesn't change.
+            // The hub is ready, or waiting wouldn't change its state.
             appLog(LogType::detail, status_ == Session::eReady ? "Hub is ready" : "Nothing to wait for");
             return finish(status_);
     }
@@ -252,14 +252,14 @@ void QTHubWaitDialog::ask() {
     });
 }
 
-/// The answer may come long after the user has left.
+/// Runs a request to the service on another thread. The answer may come after the dialog was closed.
 void QTHubWaitDialog::start(std::function<Answer()> question) {
     const auto task = std::make_shared<std::packaged_task<Answer()>>(std::move(question));
     question_ = task->get_future();
     Ks::ThreadPool::sharedThreadPool()->pushQuestion([task] { (*task)(); });
 }
 
-/// Takes the answer, if it is there.
+/// Reads the answer if there is one.
 void QTHubWaitDialog::collect() {
     if (!question_.valid() || question_.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         return;

@@ -10,25 +10,26 @@ class QPushButton;
 
 namespace Ku {
 
-/// Waits until the user's hub is ready, and makes it first if there is none. After lasting failures it says
-/// so, and offers a way out. The status that it leaves tells the caller how to go on.
+/// Waits until the user's hub is ready. With `createSite`, creates the hub first. After repeated failures, or
+/// when it takes too long, the user can choose to sign in again. The returned status tells the caller how to
+/// continue.
 class QTHubWaitDialog : public QDialog {
     Q_OBJECT
 public:
     using HubStatus = CloudSessionManager::HubStatus;
 
-    /// With `overlay`, the dialog covers the window it belongs to, and can't be closed by hand.
+    /// With `overlay`, the dialog covers its parent window, and the user can't close it.
     QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay, HubStatus status,
                     std::shared_ptr<Ks::NWReqInfo> request);
     ~QTHubWaitDialog() override;
 
-    /// Shows the dialog until it is over.
+    /// Shows the dialog and returns when it is closed.
     HubStatus wait();
     HubStatus hubStatus() const { return status_; }
 
-    /// Between two questions to the service. Tests wait shorter.
+    /// The interval between two requests to the service. Tests use a shorter one.
     static inline std::chrono::milliseconds pollInterval{5000};
-    /// Until the user may leave, since some waits never end. Tests wait shorter.
+    /// The time after which the user may leave, since some hubs never become ready. Tests use a shorter one.
     static inline std::chrono::milliseconds patience{5000};
 
 protected:
@@ -40,7 +41,7 @@ private:
     struct Texts;
     struct Answer {
         HubStatus status;
-        /// Asking again would change nothing.
+        /// Whether the failure is permanent, so that another request wouldn't help.
         bool lasts = false;
     };
     void setupUi();

@@ -33,11 +33,11 @@ std::vector<Ks::Document*> openDocuments() {
     return documents;
 }
 
-// ---- moving into a team
+// ---- joining a team
 
 using Onboarding = bool (*)(const CommandContext&);
 
-/// Closes the designs of the hub that is about to be left, then opens the team picker.
+/// Closes the designs of the current hub, and then opens the team picker.
 class TeamOnboardingBaseCmd : public CloseAllDocumentsCmd {
 public:
     TeamOnboardingBaseCmd(CommandDefinition* definition, const CommandContext& context, Onboarding onboarding)
@@ -76,7 +76,7 @@ private:
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         using Handler = Ks::IDocMgmtHandler;
-        // No design is closed for a page that can't come.
+        // Checked before any design is closed, because the team picker can't be loaded offline.
         if (!isOnline()) {
             cacheCommandStatus(Ks::StatusCode::makeError(
                 localizedString("JoinTeamOffline", "Teams can only be created or joined online.")));
@@ -117,7 +117,7 @@ struct PersonalHubRetirementCmdDef : TeamOnboardingBaseCmdDef {
 };
 KU_ADDIN_MEMBER(PersonalHubRetirementCmdDef);
 
-// ---- taking projects along
+// ---- transferring projects
 
 void transferProjects(const CommandContext& context) {
     const Ks::HString project = Ks::ToHString(context.argumentAsString("projectId"));
@@ -138,7 +138,8 @@ bool isInserted(const Ks::IString& partId, const Ks::IString& assemblyId) {
            });
 }
 
-/// Reports whether a move into a team for the sake of a reference has come to its end.
+/// Reports whether the user has switched to the team that he joined in order to insert a part, and whether
+/// the part was inserted.
 void checkHubSwitch(const CommandContext& context) {
     const auto hub = Browser::get()->currentTenant();
     if (!hub)
@@ -197,7 +198,7 @@ const SimpleCommands commands{
                  .undisturbing = true,
                  .visible = isOnline,
                  .applies = isOnline,
-                 // After the switch, which is a task too.
+                 // Queued, because the switch to the other hub is also a queued task and must run first.
                  .run = [](const CommandContext& context) {
                      Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); },
                                                           "CheckHubSwitchTask");

@@ -19,7 +19,7 @@ QString text(const Ks::JSONRef& place) {
     return QString::fromStdString(place.asHString());
 }
 
-/// Behind the gateway, links are lists.
+/// Returns the address of a link. In answers of the gateway, a link is a list.
 QString address(const Ks::JSONRef& link, bool gateway) {
     if (!gateway || !link.isArray())
         return text(link["href"]);
@@ -47,7 +47,8 @@ TeamHubService::~TeamHubService() {
 
 void TeamHubService::userAuthenticated(Ks::CloudFileStoreEvent&) {
     {
-        // Perhaps those of somebody else, and so are the answers that are still to come.
+        // The list may belong to another user, so it is cleared. Answers to previous requests will be
+        // ignored.
         const std::unique_lock lock(mutex_);
         hubs_.clear();
         known_ = asked_;
@@ -74,11 +75,12 @@ void TeamHubService::refresh(const Ks::HString& tag) {
     const int question = ++asked_;
     const Hubs before = recommendedHubs();
     const auto now = read(getRecommendedHubsReq(tag), Ks::Utility::isVeltraTeamGatewayAPIsEnabled());
-    // While the service is away, the invitations that the user sees must still lead somewhere.
+    // If the service isn't available, keeps the previous list, so that the invitations that are shown can
+    // still be used.
     if (!now)
         return;
     {
-        // A later question may have been answered first.
+        // The answer to a later request may have arrived first.
         const std::unique_lock lock(mutex_);
         if (question <= known_)
             return;

@@ -11,7 +11,7 @@
 
 namespace Ku {
 
-/// Keeps the list of hubs to which the signed-in user is invited.
+/// Stores the list of hubs to which the signed-in user is invited.
 class TeamHubService : public Ks::CloudFileStoreEventSite {
 public:
     struct HubEntry {
@@ -26,12 +26,12 @@ public:
     static TeamHubService* get();
     ~TeamHubService() override;
 
-    /// Asks the service for the list. The callback gets it later, on the user-interface thread; a changed
-    /// list is also announced to everybody. `tag` names the caller in the log.
+    /// Requests the list from the service. The callback is called later on the user-interface thread. If the
+    /// list has changed, an event is fired, too. `tag` names the caller in the log.
     void getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback = {});
     Hubs recommendedHubs() const;
 
-    /// The list in the service's answer; nothing when it is none.
+    /// Reads the list from the service's answer. Returns nothing if the answer contains no list.
     static std::optional<Hubs> read(const Ks::HString& answer, bool gateway);
 
     void userAuthenticated(Ks::CloudFileStoreEvent&) override;
@@ -43,7 +43,7 @@ private:
 
     mutable std::shared_mutex mutex_;
     Hubs hubs_;
-    /// The number of the last question, and of the one that the list answers.
+    /// The number of the last request, and the number of the request that `hubs_` answers.
     std::atomic<int> asked_ = 0;
     int known_ = 0;
 };

@@ -11,10 +11,10 @@ namespace Ku {
 
 class AnimatedPicture;
 
-/// What a team is, in two sentences.
+/// Explains in two sentences what a team is.
 QString teamHubOnboardingMessage();
 
-/// Says in a tooltip what a team is.
+/// The content of a tooltip that explains what a team is.
 class QTTHOToolTipContent : public QTCustomToolTipContent {
 public:
     QTTHOToolTipContent(const QColor& background, int width);
@@ -28,7 +28,7 @@ public:
     explicit QTHubOnboardingWidget(QWidget* parent = nullptr);
     ~QTHubOnboardingWidget() override;
 
-    /// Does nothing once it is shown.
+    /// Does nothing if the button is already visible.
     void showAnimated();
 
 Q_SIGNALS:

@@ -52,7 +52,7 @@ void TeamPickerMgr::applicationClosing(ApplicationEvent& event) {
         wizard_.reset();
 }
 
-/// The page of one user must not stay for the next.
+/// Closes the pages, so that the next user doesn't see them.
 void TeamPickerMgr::onLoggedOut(Ks::AuthenticationEvent&) {
     wizard_.reset();
     if (asking_)
@@ -143,7 +143,8 @@ void TeamPickerMgr::onExitWizard() const {
     if (Ks::Utility::isBuildMachine() || Ks::Test::TestMgr::testing())
         return;
     wizard_->report(L"ExitWizardWithTeam");
-    // The switch asks questions, and may end the flow whose callback still runs.
+    // Delayed, because the switch asks questions and may destroy the controller whose callback is still
+    // running.
     Ks::Application::get()->tasks()->add(
         [id = wizard_->newTeamId(), hasJobs = wizard_->hasProjectTransfer()] {
             refreshHubs();

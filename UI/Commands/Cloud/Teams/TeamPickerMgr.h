@@ -9,26 +9,28 @@ class CommandContext;
 class TeamPickerWebController;
 enum class TeamWorkflow;
 
-/// Runs the flows in which the user creates or joins a team, or leaves a personal hub, and switches to the
-/// team that comes of it.
+/// Runs the workflows in which the user creates or joins a team or leaves a personal hub, and then switches
+/// to the new team.
 class TeamPickerMgr : private ApplicationEventSite, private Ks::PulsaroEventSite {
 public:
     static TeamPickerMgr* get();
     ~TeamPickerMgr() override;
 
-    // During the sign-in. Both return when the window has closed.
-    /// Asks a user who has no team. The address stays empty when he doesn't want one.
+    // During the sign-in. Both functions return when the window is closed.
+    /// Asks a user who has no team. The address stays empty if he doesn't choose one.
     bool getNewTeamUrl(Ks::HString& url);
-    /// Asks a user whose personal hub ends. False: there is nothing to ask about, or no team was chosen.
+    /// Asks a user whose personal hub will be discontinued. Returns false if no question is needed or no team
+    /// was chosen.
     bool getNewTeamUrlForRetirement(Ks::HString& url);
 
-    // Later on. They return at once; false when a flow is open already, which comes to the front.
+    // After the sign-in. These functions return at once. If a workflow is already open, they bring its window
+    // to the front and return false.
     bool joinTeam();
     bool startOldUserFromInvite(const CommandContext& context);
     bool startPersonalHubRetirement();
     bool start(TeamWorkflow type);
 
-    /// `hub` is an address or an id. Asks about the designs that have to be closed.
+    /// `hub` is an address or an id. The user is asked about the designs that must be closed.
     static void switchToTeamHub(const Ks::IString& hub, bool queryProjectTransferJobs);
 
     static constexpr wchar_t retirementNoticeId[] = L"PersonalHubRetirementWarningNotification";
@@ -43,7 +45,7 @@ private:
 
     /// The page that `ask` waits for.
     TeamPickerWebController* asking_ = nullptr;
-    /// The window is modal, so there is one flow at a time.
+    /// The current workflow. There is only one, because its window is modal.
     std::unique_ptr<TeamPickerWebController> wizard_;
 };
 

@@ -35,7 +35,7 @@ private:
     void onUpdateConfig() override { setFeatureConfig("show-create-join-team", "true"); }
 };
 
-// Settings for pages are read once the application is ready, so the page must be known by then.
+// Created before the application is ready, because the settings for pages are read then.
 CDETeamSwitcherDef definition;
 
 JSONNode getTeamList() {
@@ -64,7 +64,7 @@ JSONNode getTeamList() {
     return list;
 }
 
-/// Answers with what is known. When the service knows more, the page is refreshed.
+/// Returns the known invitations and requests new ones. If the list changes, the page is refreshed.
 JSONNode getInvitedTeamList() {
     const JSONNode list;
     list["invitedTeamItems"].makeEmptyArray();
@@ -88,7 +88,7 @@ public:
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);
         on("joinTeam", this, &TeamSwitcherWebController::joinTeam);
-        // The text command waits for this, also outside of tests.
+        // Also needed outside of tests, because the text command waits for it.
         on("CDEDataLoadFinished", [this] {
             if (webBrowser())
                 webBrowser()->toHtml(CDEDataCollector::get());
@@ -125,10 +125,10 @@ private:
         hideAndRun(L"OldUserToTeamFromInviteCommand", arguments);
     }
 
-    /// What the user has chosen is gone, and must go from the list too.
+    /// Refreshes the list, because the chosen hub no longer exists.
     void refresh() { showDialog(true); }
 
-    /// After the page's call has returned, since the command may end this controller.
+    /// The command is run after the page's call has returned, because it may destroy this controller.
     void hideAndRun(const wchar_t* command, const JSONNode& arguments) {
         hideDialog();
         Ks::Application::get()->tasks()->add([command, arguments] {
@@ -156,7 +156,7 @@ private:
         const int invitations = int(TeamHubService::get()->recommendedHubs().size());
         const int height = 50 * (int(Browser::get()->getTenants().count()) + invitations) + 25 +
                            (Browser::get()->getPersonalHub() ? 130 : 100) + (invitations > 0 ? 30 : 0);
-        // The list scrolls rather than lie over what is below the panel.
+        // Limits the height, so that the list scrolls instead of covering the widgets below the panel.
         const int room = panel.isValid() ? panel.height() - openerHeight : 500;
         const QSize size(panel.isValid() ? panel.width() - 40 : 360,
                          std::clamp(height, 150, std::clamp(room, 150, 500)));
@@ -227,7 +227,7 @@ namespace Commands {
 
 namespace {
 
-/// The drop-down hangs in the data panel, so that is opened first.
+/// Opens the data panel first, because the drop-down is shown in it.
 void toggleTeamSwitcher(const CommandContext&, Ks::Status& status) {
     if (!isOnline()) {
         status.addError(localizedString("TeamSwitcherOffline", "Teams can only be switched online."));

@@ -45,14 +45,14 @@ Ks::IString argument(const CommandContext& context, const char* name) {
     return context.argumentAsString(name);
 }
 
-/// By its address, or the first one for "any".
+/// Finds a hub by its address. "any" means the first hub.
 Hub findHub(const Ks::IString& url) {
     auto* browser = Ks::CloudBrowser::Browser::get();
     return Ks::Strings::equalIgnoringCase(url, L"any") ? browser->getTenants()[0]
                                                        : browser->getTenantByHubUrl(Ks::ToHString(url));
 }
 
-/// Goes over to the other hub once the command that asked for it has ended.
+/// Switches to another hub after the command that has requested it has ended.
 class SwitchUserHubTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::SwitchUserHubTask", SwitchUserHubTask, Ks::Task)
 public:
@@ -129,7 +129,7 @@ private:
         box.icon(MessageBox::informationIcon);
         box.addButton(MessageBox::ok);
         box.show();
-        // A script would go on in the former team.
+        // Stops the running script, because it would continue in the previous team.
         Ks::TextCommandMgr::get()->fail(L"There is no team \"" + hub_ + L"\" for you.");
     }
 
@@ -137,7 +137,8 @@ private:
     const bool fromHomeTab_;
 };
 
-/// Designs of the hub that is left. What was never in a hub stays open.
+/// Whether the document belongs to the hub that the user leaves. Documents that were never in a hub stay
+/// open.
 bool belongsToHub(const Ks::Document* document) {
     return !document->lineageUrl().empty() || document->isCloud();
 }
@@ -197,7 +198,7 @@ bool confirmSwitchDuringAutomation() {
             "switch team?"));
 }
 
-/// Uploads go on after the switch, but the other team doesn't show them.
+/// Warns the user, because the uploads continue after the switch, but aren't visible in the other team.
 bool confirmSwitchDuringUploads() {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     return !store || !store->isUploading() ||
@@ -220,7 +221,7 @@ bool hasUnsavedConfigurations() {
     return false;
 }
 
-/// Configured designs can't be moved to a personal hub, so they have to be saved before.
+/// Configured designs can't be moved to a personal hub, so the user has to save them first.
 bool confirmPersonalHub(const Hub& hub) {
     if (hub->type() != Ks::CloudBrowser::Tenant::personal || !hasUnsavedConfigurations())
         return true;
@@ -238,11 +239,11 @@ bool confirmPersonalHub(const Hub& hub) {
     return false;
 }
 
-/// Asks about everything that the switch would cost. Uploads to a lost hub are refused whatever the user
-/// says.
+/// Asks the user about all consequences of the switch. If the hub is lost, he isn't asked about uploads,
+/// because the service refuses them anyway.
 bool closingIsFine(bool isHubLost) {
     using Handler = Ks::IDocMgmtHandler;
-    // First, since saving the open designs starts further uploads.
+    // Asked first, because saving the open designs starts more uploads.
     if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
     if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
@@ -256,7 +257,7 @@ bool closingIsFine(bool isHubLost) {
         return false;
     if (!hubDocuments(true).empty() && !confirmSwitchDuringAutomation())
         return false;
-    // A drawing that was finished meanwhile is a design like any other.
+    // A drawing that was finished meanwhile is treated like other designs.
     auto finished = hubDocuments(false);
     std::erase_if(finished, [&](Ks::Document* document) { return !unfinished.contains(document); });
     if (!finished.empty() && !mayClose(finished))
@@ -270,13 +271,13 @@ bool closingIsFine(bool isHubLost) {
     return true;
 }
 
-/// The user stays where he is. The page on which he chose the other hub must show that.
+/// Updates the page on which the user has chosen the other hub, because the switch was cancelled.
 void notifyHomeTabSwitchCancelled(const CommandContext& context) {
     if (argument(context, "source") == L"UDAHometab")
         HomeTabSelectionUtility::hubSwitchCancelled();
 }
 
-/// Switches without touching the open designs.
+/// Switches to another hub without closing the open designs.
 class UserHubsKeepDocumentsOpenCmd : public Command {
 public:
     using Command::Command;
@@ -290,7 +291,7 @@ protected:
     }
 };
 
-/// Closes the designs of the old hub first.
+/// Closes the designs of the old hub before the switch.
 class UserHubsCmd : public CloseAllDocumentsCmd {
 public:
     UserHubsCmd(CommandDefinition* definition, const CommandContext& context)
@@ -307,7 +308,7 @@ protected:
 
 }  // namespace
 
-/// Works with another hub: a team, or the personal one.
+/// Switches to another hub, which is a team or the personal hub.
 class UserHubsCmdDef : public CommandDefinition {
 public:
     UserHubsCmdDef() : CommandDefinition(info()) {
@@ -329,7 +330,7 @@ protected:
             notifyHomeTabSwitchCancelled(context);
             return nullptr;
         }
-        // Whoever has lost the other hub is told so, and goes on with his designs.
+        // If the user has no access to the other hub, the command only tells him so. His designs stay open.
         if (!hub || argument(context, "closeDocuments") == L"no")
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         if (!confirmPersonalHub(hub))
@@ -337,7 +338,7 @@ protected:
         const bool isHubLost = argument(context, "hub") == L"any";
         if (closingIsFine(isHubLost))
             return std::make_unique<UserHubsCmd>(this, context);
-        // Whoever has lost the current hub can keep the designs open, but not stay there.
+        // If the current hub is lost, the user can keep the designs open, but he can't stay in that hub.
         if (isHubLost)
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         notifyHomeTabSwitchCancelled(context);

@@ -36,8 +36,8 @@ Ks::IString title() {
 
 }  // namespace
 
-/// Covers the main window, or stands in its middle, and follows it. Something else may stand in front of the
-/// page while that loads.
+/// The window for the pages. It covers the main window or is centered on it, and moves with it. While the
+/// page is loading, a background or a local page can be shown instead.
 class QTOnboardingWebViewer : public QTFrameWindow, private IWebBrowserObserver {
 public:
     /// An invalid size fills the main window.
@@ -69,7 +69,7 @@ public:
         background->setObjectName("backgroundWidget");
         areas_->setCurrentIndex(areas_->addWidget(background));
     }
-    /// In a browser of its own, so that no page from the service ever has a script object.
+    /// Uses a separate browser, so that pages of the service never have access to a script object.
     void showLocalPage(const HString& address, const Ks::UniqueString* javaScriptObjectId) {
         loadingTimer.stop();
         localBrowser_ = addBrowser(javaScriptObjectId);
@@ -84,7 +84,7 @@ public:
         browser->setFocus();
     }
 
-    /// A question about a flow that has ended would have no sense.
+    /// Also closes an open question, because it is about this window.
     void done(int result) override {
         if (auto* const question = isAsking_ ? QApplication::activeModalWidget() : nullptr)
             question->close();
@@ -92,13 +92,13 @@ public:
     }
 
     std::unique_ptr<SingleTabBrowser> browser;
-    /// Until the loading page comes.
+    /// Runs until the loading page is shown.
     QTimer loadingTimer;
 
 private:
     std::unique_ptr<SingleTabBrowser> addBrowser(const Ks::UniqueString* javaScriptObjectId) {
         WebBrowserSettings settings(javaScriptObjectId);
-        // The cookie that the service sets is a key, and must not reach the disk.
+        // The cookie of the service contains a key, so cookies must not be stored on the disk.
         settings.privateCookieStorage = true;
         auto added = std::make_unique<SingleTabBrowser>(&settings, this);
         areas_->addWidget(added->getQWidget());
@@ -115,7 +115,7 @@ private:
         move(place.topLeft());
     }
 
-    /// A page keeps all keys to itself, so Escape is caught at the window.
+    /// The window handles Escape, because pages don't pass keys on.
     void showEvent(QShowEvent* event) override {
         QTFrameWindow::showEvent(event);
         windowHandle()->installEventFilter(this);
@@ -217,7 +217,7 @@ void OnboardingWebController::showBrowser() {
 void OnboardingWebController::loadMainPage() {
     if (!viewer_)
         return;
-    // Nobody should sit before an empty window, or before the page whose Retry was pressed.
+    // If the window is already visible, for example after Retry, the loading page is shown at once.
     const bool atOnce = loadingMode == LoadingMode::loadingPage || viewer_->isVisible();
     viewer_->loadingTimer.start(atOnce ? 0 : 3000);
     log("load main page: " + bare(pageUrl_));
@@ -233,7 +233,8 @@ void OnboardingWebController::loadSigned(const HString& address) {
         Ks::ToIString(server->signedAddress(server->address() + Ks::TeamSite::localPath(address))));
 }
 
-/// With the option "teamPicker" at "test-error-page", six of eight loads go wrong, each in its own way.
+/// If the option "teamPicker" is "test-error-page", returns a different invalid address for six of eight
+/// calls. Otherwise returns an empty text.
 HString OnboardingWebController::invalidAddress() const {
     static int counter = 0;
     if (Ks::ApplicationOptions::tryGet(L"teamPicker") != L"test-error-page")

@@ -14,47 +14,49 @@ namespace Ku {
 class QTOnboardingWebViewer;
 class WebBrowser;
 
-/// Shows a page of the team site in a window of its own: first a loading page, if wanted, and a local error
-/// page when it can't be loaded. A controller serves one run.
+/// Shows a page of the team site in a separate window. Optionally a loading page is shown first. If the page
+/// can't be loaded, a local error page is shown. A controller can be used only once.
 class OnboardingWebController : public IWebBrowserObserver {
 public:
-    /// What the user sees until the page has loaded.
+    /// Determines what the window shows until the page has loaded.
     enum class LoadingMode { page = 0, loadingPage = 1, background = 2 };
 
     ~OnboardingWebController() override;
 
-    /// Returns at once, unless the viewer fills the main window.
+    /// Returns at once, unless the window covers the main window. In that case it returns when the window is
+    /// closed.
     void showViewer();
     bool isClosed() const { return closed_; }
-    /// Null until the page is loaded.
+    /// Null until `load` has created the window.
     WebBrowser* webBrowser() const;
-    /// Hides the window. From then on nothing that the page does counts.
+    /// Hides the window. Later events of the page are ignored.
     void close();
     void report(const Ks::IString& type, const std::map<Ks::IString, Ks::IString>& attributes = {}) const;
 
-    /// False: a dialog in the middle of the main window.
+    /// If false, the window is a dialog in the middle of the main window.
     bool fillParent = true;
     LoadingMode loadingMode = LoadingMode::page;
 
 protected:
     OnboardingWebController(Ks::IString analyticsName, const Ks::UniqueString* javaScriptObjectId);
 
-    /// Makes the window and loads `pageUrl_`.
+    /// Creates the window and loads `pageUrl_`.
     void load(const QSize& size);
     void loadMainPage();
-    /// Loads a public address of the team site, as the signed-in user.
+    /// Loads a public address of the team site for the signed-in user.
     void loadSigned(const Ks::HString& address);
     void loadLocalErrorPage(const Ks::IString& errorType, const Ks::HString& message);
     void showBrowser();
     void log(const Ks::HString& text) const;
     void reportDuration(const Ks::IString& type, const Ks::Utility::timer& timer) const;
 
-    /// Without its query, which may hold a key: the form for logs, reports and comparisons.
+    /// Returns the address without its query, which may contain a key. Used for logs, reports and
+    /// comparisons.
     static Ks::HString bare(const Ks::HString& address);
-    /// The answer to a local page that asks for its texts.
+    /// Returns the answer to a local page that requests its texts.
     Ks::JSONNode textTable(std::initializer_list<std::pair<const char*, const char*>> texts) const;
 
-    /// On the button that leaves a local page: a cross, unless something else happens than closing.
+    /// The text of the button that closes a local page. It is a cross, unless the button does more than that.
     Ks::IString exitText_ = L"&#215;";
     Ks::HString pageUrl_, errorPageUrl_, loadingPageUrl_;
 

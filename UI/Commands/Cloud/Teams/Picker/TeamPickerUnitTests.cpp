@@ -29,7 +29,7 @@ HString eventUrl(const HString& event, const HString& hasTransfer) {
                        "&vt.has_project_transfer=" + hasTransfer);
 }
 
-/// An address that the page reaches, and what the controller makes of it.
+/// An address that the page opens, and the state of the controller that it leads to.
 struct Case {
     const char* name;
     TeamWorkflow type;

@@ -43,13 +43,13 @@ HString addressOf(const Ks::Resource* page) {
     return QUrl::fromLocalFile(QString::fromStdString(page->localPath().string())).toEncoded().toStdString();
 }
 
-/// Pages write blanks as "+".
+/// Decodes a value of the query. Pages encode blanks as "+".
 QString valueOf(const QUrlQuery& query, const char* name) {
     return QUrl::fromPercentEncoding(
         query.queryItemValue(name, QUrl::FullyEncoded).replace('+', "%20").toUtf8());
 }
 
-/// The id of the hub whose address this is.
+/// Returns the id of the hub that has this address.
 HString hubIdOf(const QUrl& url) {
     return url.host().chopped(qsizetype(std::strlen(Ks::TeamSite::domain))).toStdString();
 }
@@ -73,7 +73,7 @@ TeamPickerWebController::TeamPickerWebController(TeamWorkflow workflowType, cons
       workflowType(workflowType) {
     errorPageUrl_ = addressOf(Resources::TeamPickerErrorPage());
     loadingPageUrl_ = addressOf(Resources::TeamPickerLoadingPage());
-    // Without a team there is nothing to go back to.
+    // A new user has no team to return to, so closing the page means signing out.
     if (workflowType == TeamWorkflow::newUserToTeam)
         exitText_ = Commands::localizedString("LoquoLogoutCommand", "Sign Out");
     on("getLocalizeStringsForErrorPage", this, &TeamPickerWebController::getLocalizeStringsForErrorPage);
@@ -183,7 +183,7 @@ bool TeamPickerWebController::linkClicked(const Ks::IString& link) {
     return true;
 }
 
-/// The pages of a hub follow the theme that their address names.
+/// If the address of a hub's page names no theme, loads the page again with the user's theme.
 bool TeamPickerWebController::tryReinjectThemeAfterRedirect(const QUrl& url) {
     const QString host = url.host(), path = url.path();
     QUrlQuery query(url);
@@ -202,7 +202,7 @@ bool TeamPickerWebController::tryReinjectThemeAfterRedirect(const QUrl& url) {
     return true;
 }
 
-// ---- what the page tells
+// ---- events of the page
 
 void TeamPickerWebController::urlChanged(const Ks::IString& changed) {
     const HString address = Ks::TeamSite::publicAddress(Ks::ToHString(changed));
@@ -280,7 +280,7 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // During the sign-in the session tells of the hub itself.
+    // During the sign-in, the session manager fires this event.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;

@@ -16,20 +16,22 @@ enum class TeamWorkflow {
     personalHubRetirement = 5
 };
 
-/// Drives the team picker, a page of the team site. The page tells what the user did by the addresses that it
-/// goes to; only those of the team site are obeyed. The messages are those of the local error page.
+/// Controls the team picker, a page of the team site. The page reports the user's actions by opening certain
+/// addresses, which are accepted only if they belong to the team site. The JavaScript messages come from the
+/// local error page.
 class TeamPickerWebController : public IJavaScriptHandler, public OnboardingWebController {
 public:
     TeamPickerWebController(TeamWorkflow workflowType, const char* javaScriptObjectId);
 
-    /// Has the invitation flow go straight to this hub. False when the address is not that of the hub.
+    /// Makes the invitation workflow open this hub directly. Returns false if the address doesn't belong to
+    /// the hub.
     bool bypassHubInviteEmail(const Ks::HString& hubId, const Ks::HString& hubUrl);
-    /// Loads the page and shows it.
+    /// Loads the page and shows the window.
     void start(bool useDefaultSize = true);
 
-    /// What a new user has chosen.
+    /// The address of the team that a new user has chosen.
     const Ks::HString& newTeamUrl() const { return newTeamUrl_; }
-    /// What anybody else has chosen.
+    /// The id of the team that any other user has chosen.
     const Ks::HString& newTeamId() const { return newTeamId_; }
     bool hasProjectTransfer() const { return hasProjectTransfer_; }
 
@@ -37,7 +39,8 @@ public:
     bool linkClicked(const Ks::IString& address) override;
 
     const TeamWorkflow workflowType;
-    /// Called when the flow has ended with `newTeamId`, inside a callback of the browser.
+    /// Called when the workflow has ended and `newTeamId` is set. A callback of the browser is still running
+    /// then.
     std::function<void()> onExitWizard;
 
 private:

@@ -48,7 +48,7 @@ QVBoxLayout* makeColumn(QWidget* widget = nullptr) {
     return column;
 }
 
-/// Replaces the rows of an area, which gets as high as they need, up to `mostRows`.
+/// Replaces the rows of an area. The area becomes high enough for all rows, but for no more than `mostRows`.
 void showRows(QScrollArea* area, const QList<QWidget*>& rows, int rowHeight, int mostRows) {
     auto* const list = new QWidget;
     list->setObjectName("itemsWidget");
@@ -66,7 +66,7 @@ SelectorRow::SelectorRow(int height, QAbstractButton* button, const QIcon& thumb
     : button_(button), row_(new QHBoxLayout(this)), texts_(makeColumn()) {
     setObjectName("selectorRow");
     setFixedHeight(height);
-    // Scripts find a row by its name.
+    // Scripts find a row by this name.
     button->setObjectName(name);
     button->setAccessibleName(name);
     auto* const picture = new QLabel;

@@ -17,7 +17,7 @@ namespace Ku {
 
 class QTStatusControl;
 
-/// A row with a radio button or a check box, which a click anywhere in the row presses.
+/// A row with a radio button or a check box. A click anywhere in the row clicks the button.
 class SelectorRow : public QFrame {
 public:
     QAbstractButton* button() const { return button_; }
@@ -28,15 +28,15 @@ protected:
     bool event(QEvent* event) override;
 
     QAbstractButton* const button_;
-    /// The row's contents, and the name with what stands below it.
+    /// The layout of the row, and the layout of the name and the texts below it.
     QBoxLayout *const row_, *const texts_;
 };
 
-/// A hub as the list of targets shows it.
+/// A hub in the list of targets.
 struct HubEntry {
     QString id, name, url;
     bool ownedByUser = false;
-    /// The row offers to create a team.
+    /// Whether this row offers to create a team.
     bool isCreateItem = false;
     bool isNewHub = false;
     bool expired = false;
@@ -52,7 +52,7 @@ public:
     explicit QTHubItem(HubEntry hub);
 
     const HubEntry entry;
-    /// Only the row that creates a team, and a team made that way, have one.
+    /// Null, except in the row that creates a team and in the row of a team that was created there.
     QTStatusControl* statusControl = nullptr;
 
 private:
@@ -60,7 +60,7 @@ private:
     void handleDisabledItemIndicator() const;
 };
 
-/// A list of hubs, of which one is chosen. A single usable one is chosen from the start.
+/// A list from which the user chooses a hub. If only one hub is usable, it is selected at first.
 class QTHubSelector : public QFrame {
 public:
     explicit QTHubSelector(std::function<void()> selectionDone);
@@ -68,7 +68,7 @@ public:
     void setHubs(const QList<HubEntry>& hubs);
     void selectHub(const QString& id);
     QTHubItem* selectedItem() const { return selected_; }
-    /// Dims all rows but the chosen one, and keeps the choice as it is.
+    /// Dims all rows except the selected one, and prevents the user from selecting another one.
     void setLocked(bool locked);
 
 private:
@@ -83,13 +83,13 @@ private:
 struct ProjectInfo {
     Ks::HString id;
     QString name;
-    /// False: it stays selected.
+    /// Whether the user can change the selection. If not, the project is always selected.
     bool selectable = true;
 };
 
 class QTProjectItem : public SelectorRow {
 public:
-    /// Between 0 and 99 the transfer runs, and the state is its percentage.
+    /// The values from 0 to 99 are the percentage of a running transfer.
     enum TransferState { failed = -2, unreachable = -1, transferred = 100 };
 
     explicit QTProjectItem(ProjectInfo project);
@@ -104,15 +104,16 @@ private:
     int state_ = 0;
 };
 
-/// A list of projects with check boxes, all checked at first, below a header that checks or clears them all.
+/// A list of projects with check boxes, which are all checked at first. The check box in the header changes
+/// all of them.
 class QTProjectSelector : public QFrame {
 public:
     explicit QTProjectSelector(std::function<void()> selectionChanged);
 
     void setProjects(const std::vector<ProjectInfo>& projects);
-    /// Rich text.
+    /// `text` is rich text.
     void setDescription(const QString& text);
-    /// In the order of their ids.
+    /// Sorted by the projects' ids.
     std::vector<QTProjectItem*> selectedProjects() const;
     void disableSelection();
 

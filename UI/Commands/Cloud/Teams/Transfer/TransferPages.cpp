@@ -298,7 +298,7 @@ std::vector<HString> QTTransferProjectsPage::transferredProjects() const {
     return ids;
 }
 
-// ---- moving them
+// ---- moving the projects
 
 void QTTransferProjectsPage::onWizardButton(QTWizardDialog::WizardButtons button) {
     button == Next && !allTransferred_ ? startTransfer() : QTWizardPage::onWizardButton(button);
@@ -315,7 +315,8 @@ void QTTransferProjectsPage::startTransfer() {
     std::vector<QTProjectItem*> waiting = projectSelector_->selectedProjects();
     std::erase_if(waiting,
                   [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
-    // All of them run before the first can end, or that would look like the end of the whole.
+    // Marks all projects as running before the first transfer begins. If that ended early, it would otherwise
+    // look as if all had ended.
     for (QTProjectItem* project : waiting)
         project->setTransferState(0);
     progressTimer_.start(1000);
@@ -336,7 +337,7 @@ bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectI
     });
 }
 
-/// A project stays while one of its designs can't be saved.
+/// Starts the transfer of a project. If one of its designs can't be saved, the project isn't transferred.
 void QTTransferProjectsPage::move(QTProjectItem* project) {
     const auto group = Browser::get()->getGroupByIdAsync(project->info.id);
     if (!group || !saveDocumentsBeforeTransfer(project->info.id))
@@ -365,7 +366,7 @@ void QTTransferProjectsPage::onTimerUpdate() {
 
 void QTTransferProjectsPage::updateProgress(QTProjectItem* project, const Ks::Status& status,
                                             const HString& jobStatus, int percentage) {
-    // The job goes on in the service while a question about it fails.
+    // If a request fails, the job may still be running in the service.
     constexpr int mostFailedPolls = 3;
     Move& move = moves_[project];
     move.isPolling = false;
@@ -407,7 +408,7 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
 
     const QString hub = hubName(), name = left.empty() ? QString() : left.back()->info.name.toHtmlEscaped(),
                   more = QString::number(int(left.size()) - 1);
-    // The first that holds is told: on the page, and if something went wrong, also above it.
+    // The first outcome that applies is shown on the page. Errors are also shown above the page.
     const struct {
         bool holds;
         QString onPage, error;

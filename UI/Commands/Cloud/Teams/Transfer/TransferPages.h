@@ -9,10 +9,10 @@
 
 namespace Ku {
 
-/// The open documents that belong to one of these projects.
+/// Returns the open documents that belong to these projects.
 std::vector<Ks::StrongRef<Ks::Document>> documentsOfProjects(const std::vector<Ks::HString>& projectIds);
 
-/// Lists the user's teams as targets, and creates one for a user who owns none.
+/// Lists the user's teams as targets. If the user owns no team, the page can create one.
 class QTChooseHubPage : public QTWizardPage {
 public:
     explicit QTChooseHubPage(QTTransferProjectsWizard* wizard);
@@ -35,7 +35,7 @@ private:
     QTTransferProjectsWizard::Hub newHub_;
 };
 
-/// Saves the changed designs of the selected projects, moves these, and follows their jobs.
+/// Saves the changed designs of the selected projects, transfers the projects, and shows the progress.
 class QTTransferProjectsPage : public QTWizardPage {
 public:
     explicit QTTransferProjectsPage(QTTransferProjectsWizard* wizard,
@@ -45,9 +45,9 @@ public:
 
 protected:
     void onPageActivated() override;
-    /// `required` come first and can't be deselected.
+    /// Lists the projects. The `required` ones come first, and the user can't deselect them.
     void loadProjects(const std::vector<Ks::HString>& required);
-    /// Escaped for rich text.
+    /// Returns the name of the target hub, escaped for rich text.
     QString hubName() const;
     static QString learnMoreLink();
 
@@ -74,7 +74,7 @@ private:
     QTTransferProjectsWizard* const transfer_;
     QLabel* resultLabel_ = nullptr;
     QTimer progressTimer_;
-    /// The moves that the service has accepted and not yet ended.
+    /// The transfers that are running in the service.
     std::map<QTProjectItem*, Move> moves_;
     bool allTransferred_ = false;
 };

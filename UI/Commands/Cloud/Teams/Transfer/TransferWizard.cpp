@@ -108,7 +108,8 @@ void QTTransferProjectsWizard::rejectWizard() {
 
 void QTTransferProjectsWizard::closeTransferredProjectDocuments() const {
     for (const auto& document : documentsOfProjects(transferredProjects())) {
-        // Closing one may have closed others, and references go with their holders.
+        // The document may have been closed together with another one. Referenced designs have no tab, and
+        // are closed together with the designs that use them.
         DocumentSession* const session = Ks::DocumentMgr::get()->isValid(document.get())
                                              ? SessionMgr::documentSession(document.get())
                                              : nullptr;

@@ -7,7 +7,8 @@ namespace Ku {
 
 class QTTransferProjectsPage;
 
-/// Moves projects of the current hub to a team that the user owns. Its pages hand the team on through it.
+/// Transfers projects of the current hub to the team that the user owns. The pages share the choice of the
+/// team through this class.
 class QTTransferProjectsWizard : public QTWizardDialog {
 public:
     using Hub = std::shared_ptr<Ks::CloudBrowser::Tenant>;
@@ -17,14 +18,14 @@ public:
     virtual void createPages();
 
     ProjectIds transferredProjects() const;
-    /// Opens a topic of the help, and reports why.
+    /// Opens a topic of the help. `report` is the text for the usage report.
     void browseHelp(const Ks::IString& topic, const Ks::IString& report) const;
 
-    /// Both close the designs of the projects that have left.
+    /// Both functions close the designs of the transferred projects.
     void acceptWizard() override;
     void rejectWizard() override;
 
-    /// Null while there is none.
+    /// The team to which the projects are transferred. Null until one is chosen.
     Hub targetHub;
 
 protected:
@@ -37,7 +38,7 @@ private:
     QTTransferProjectsPage* transferPage_ = nullptr;
 };
 
-/// Begins with the choice of the team, and always takes the given projects along.
+/// Begins with the choice of the team. The given projects are always transferred.
 class QTTransferProjectsOnSidePanelWizard : public QTTransferProjectsWizard {
 public:
     QTTransferProjectsOnSidePanelWizard(ProjectIds projectIds, QWidget* parent)
@@ -50,7 +51,8 @@ private:
     const ProjectIds projectIds_;
 };
 
-/// Runs the wizards, and tells the data panel which projects have left. Both return the dialog's result.
+/// Run the wizards, and tell the data panel which projects were transferred. Both functions return the
+/// dialog's result.
 struct TransferProjectsDialogs {
     static int transferProjects();
     static int transferProjectsForSidePanel(const std::vector<Ks::HString>& projectIds);
