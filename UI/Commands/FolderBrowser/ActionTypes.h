@@ -4,16 +4,17 @@
 
 namespace Ku {
 
-/// What differs between the uses of the picker.
+/// The texts and the permission that depend on the purpose of the dialog.
 struct QTDestinationsDlg::Action {
     const char* key;
     const char* text;
-    /// The button that leads to the files of this computer, for those that have one.
+    /// The text of the button for files of this computer. Null if there is no such button.
     const char* localKey;
     const char* localText;
-    /// Its key where the program can't reach this computer's files: then they are uploaded on the web.
+    /// The key of that text if the program has no access to this computer's files, and the user uploads them
+    /// on the web.
     const char* uploadKey;
-    /// What the user must be allowed to do in the folder; empty for nothing.
+    /// The permission that the user needs in the folder; empty if he needs none.
     const char* permission;
 };
 

@@ -35,13 +35,13 @@ Ks::Option<int>& openSize(const char* which, int otherwise) {
     return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
 }
 
-/// The folder that the last design was opened from.
+/// The path of the folder from which the last design was opened.
 std::vector<Ks::HString>& lastOpenPath() {
     static std::vector<Ks::HString> ids;
     return ids;
 }
 
-/// Its project may have been left since, or belong to another team.
+/// Whether the folder can still be opened. The user may have left its project or switched to another team.
 bool isStillThere(const std::vector<Ks::HString>& path) {
     const auto folder = path.empty() ? nullptr : Browser::get()->getCachedFolderById(path.back());
     const auto project = folder && !folder->contentLink().empty() ? folder->group() : nullptr;
@@ -49,7 +49,8 @@ bool isStillThere(const std::vector<Ks::HString>& path) {
            !project->isArchived();
 }
 
-/// With it the web browser needs no sign-in. Empty for a folder outside the hubs.
+/// Returns the address of the folder's web page, including a signature that replaces the sign-in. Empty for a
+/// folder outside the hubs.
 Ks::IString webAddress(const Folder& folder) {
     const auto project = folder.group();
     Ks::IString address;
@@ -63,7 +64,7 @@ Ks::IString webAddress(const Folder& folder) {
 
 std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
                                                              const DocumentCategory& category) {
-    // With a parent it stays in front of it. A parent that goes takes the dialog with it.
+    // The dialog stays in front of its parent, and is destroyed together with it.
     QWidget* const modal = QApplication::activeModalWidget();
     const QPointer<QTDestinationsDlg> dialog = new QTDestinationsDlg(
         modal ? modal : QApplication::activeWindow(), action, std::move(info), category);
@@ -102,7 +103,7 @@ int QTDestinationsDlg::doModal() {
 
 // ---- the dialog
 
-/// The keyboard goes through the widgets in the order in which they are made.
+/// The widgets are created in the order in which the Tab key reaches them.
 void QTDestinationsDlg::build() {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
@@ -184,10 +185,10 @@ QLayout* QTDestinationsDlg::buildButtons() {
     m_newFolderButton =
         addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
     m_newProjectButton->setVisible(wantToShowNewProjectBtn());
-    // Its name is typed into the list, also while that is still loading.
+    // Shows the list even if it is still loading, because the user types the project's name into it.
     connect(m_newProjectButton, &QPushButton::clicked, this, [this] { m_pages->setCurrentIndex(1); });
     m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
-    // Guests of a team make no projects.
+    // Guests of a team can't create projects.
     const auto hub = Browser::get()->currentTenant();
     m_newProjectButton->setEnabled(!isOffline() && hub && hub->canCreateProjects());
     updateNewFolderButtonState();
@@ -208,7 +209,7 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
         m_projectTree->setFixedWidth((width() - 50) / 3);
 }
 
-/// The project that is open is a place to go to as well: Enter takes it.
+/// Enter in the project tree chooses the open project, which can be a destination, too.
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
     const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
     const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
@@ -220,7 +221,8 @@ bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
 }
 
 void QTDestinationsDlg::hideInfoOverlay() {
-    // A later answer must not take the keyboard away from what the user is typing.
+    // If the list is already visible, a later answer must not take the focus away from a name that the user
+    // types.
     if (m_pages->currentIndex() == 1)
         return;
     m_pages->setCurrentIndex(1);
@@ -239,14 +241,14 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
         const auto source = ids.empty() && !m_sourcePrjId.empty()
                                 ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
                                 : nullptr;
-        // The samples are copied, but nothing goes to them.
+        // The samples can be copied, but they can't be a destination.
         if (const auto folder = source && fillProjectsFilter(source) ? source->rootFolder() : nullptr)
             ids = {folder->id()};
     }
 }
 
 void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) const {
-    // A design taken from where the dialog began leaves that place as it is.
+    // If the user hasn't opened another folder, the stored path is still right.
     if (m_action != eOpen || path.empty() || !m_bUserNavigated)
         return;
     lastOpenPath().clear();

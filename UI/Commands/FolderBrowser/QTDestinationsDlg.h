@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Asks where designs go, or which ones to take: a project, a folder in it, and files where a filter is set.
-/// Make one with `create`, set it up, then call `doModal`, which answers 0 when nothing was chosen.
+/// Lets the user choose a destination for designs or, if a filter is set, files. Create the dialog with
+/// `create`, change its settings, and call `doModal`, which returns 0 if nothing was chosen.
 class QTDestinationsDlg : public QTFolderBrowser {
     Q_OBJECT
 public:
@@ -30,27 +30,28 @@ public:
                                                      const DocumentCategory& category = {});
     ~QTDestinationsDlg() override;
 
-    // Before it is shown.
+    // Settings, for use before the dialog is shown.
     /// The items to copy or move, as a JSON list.
     void setItems(const Ks::HString& json) { m_items = json; }
-    /// Extensions, as in "png;jpg" or "*". Files are listed only with a filter, and the first one stays.
+    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. Without a
+    /// filter, no files are listed. Once set, the filter can't be changed.
     void setFilter(const Ks::HString& extensions);
     void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
-    /// The folder to begin in.
+    /// The folder that is open at first.
     void setFolderUrn(const Ks::HString& urn) { m_folderUrn = urn; }
     void allowLocalSelect(bool value) { m_allowLocalSelect = value; }
     void enableMultiSelect(bool value) { m_bMultiSelection = value; }
     void allowCreateCopy(bool value) { m_allowCreateCopy = value; }
     void setReplacedId(const Ks::HString& id) { m_replacedId = id; }
     void setCustomAction(CustomAction action) { m_customAction = std::move(action); }
-    // For copies: whether drawings can come along, and what to say about it.
+    // For copies: whether the user can include drawings, and the explanations for that.
     void enableIncludeDrawingsCheckbox(bool value) { m_includeDrawingsEnabled = value; }
     void enableIncludeDrawingsCheckBoxIcon(bool value) { m_showIncludeDrawingsIcon = value; }
     void setCheckboxTooltipText(const Ks::IString& text);
 
     // The choice.
     const Files& getFiles() const { return m_files; }
-    /// The user would rather take a file of this computer.
+    /// Whether the user wants to choose a file of this computer instead.
     bool callForLocalOpen() const { return m_callForLocalOpen; }
     bool checkOnCreateCopy() const { return m_createCopy && m_createCopy->isChecked(); }
     bool replaceAll() const { return m_replaceAll && m_replaceAll->isChecked(); }
@@ -60,17 +61,18 @@ public:
     }
     bool hasReferences() const { return m_hasReferences; }
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
-    /// The chosen folder in its project, as copying and moving want it; {"canceled": true} without a choice.
+    /// Returns the chosen folder in the format for copying and moving, or {"canceled": true} if there is no
+    /// choice.
     Ks::IString getMergedProjectJson();
 
-    // For scripts that are being replayed.
+    // Used while a script is replayed.
     void fetchDialogDetails() const;
 
     int doModal();
     void reject() override;
 
 public Q_SLOTS:
-    /// Presses the button with this object name.
+    /// Clicks the button with this object name.
     void autoButtonClick(const QString& objectName);
 
 protected:
@@ -102,7 +104,7 @@ private Q_SLOTS:
     void _cancel(const QString& reason, bool referenced, int used, int users);
 
 private:
-    // Whether the items may go, and where to begin.
+    // Check whether the items can be copied or moved, and open the first folder.
     void _setupData();
     void _continue(const QString& sourceProjectId, bool hasReferences);
 
@@ -114,13 +116,13 @@ private:
     void buildCopyOptions(QHBoxLayout* row);
 
     bool hasLocalButton() const;
-    /// Files of this computer can only come through the hub's web pages.
+    /// Whether files of this computer can only be uploaded with the hub's web pages.
     bool uploadsOnTheWeb() const;
     void openFromThisComputer();
 
     bool isDestination() const { return m_filterExtensions.empty(); }
     bool isListed(const File& file) const;
-    /// Leaves only those files enabled that can be chosen together with the selected one.
+    /// Disables the files that can't be chosen together with the selected one.
     void dimSelectedFiles(const Files& files);
     void resetDimmedFiles();
     void enableRow(int row, bool enabled);
@@ -135,7 +137,7 @@ private:
     ActionType m_action;
     const DocumentCategory m_category;
     Ks::HString m_items, m_folderUrn, m_replacedId, m_sourcePrjId;
-    /// Items with references may have to stay in their project, and always on its server.
+    /// The only project and the only server to which items with references can go. Empty if any is possible.
     Ks::HString m_onlyProjectId, m_requiredServer;
     std::set<Ks::HString> m_filterExtensions;
     CustomAction m_customAction;

@@ -138,7 +138,7 @@ void QTDestinationsDlg::onSetOffline(bool offline) {
 }
 
 void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
-    // Newcomers get a hint in place of an empty table.
+    // New users see a hint instead of an empty table.
     const bool isNewcomer = files.empty() && folders.empty() && m_projects.count() < 3;
     if (isNewcomer && m_action == eOpen)
         return cleanFolderTable(localizedQString("dlgSaveFileOptions_ExploreOpen",

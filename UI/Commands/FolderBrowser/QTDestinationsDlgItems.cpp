@@ -45,7 +45,7 @@ void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used
         const char* key;
         const char* text;
     };
-    // Each for copies and moves, of one item and of several.
+    // The first index distinguishes copying from moving, and the second one item from several.
     static constexpr Refusal inUse[2][2] = {
         {{"QTDestinationsDlg_CannotCopy_copy", "This document is in use and cannot be copied."},
          {"QTDestinationsDlg_CannotCopy_copy_multi", "Some document is in use and cannot be copied."}},
@@ -107,7 +107,7 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
     m_requiredServer = sourceHub ? sourceHub->hubUrl() : Ks::HString();
     if (!m_onlyProjectId.empty() || (hub && sourceHub && hub->hubUrl() != m_requiredServer))
         m_newProjectButton->hide();
-    // A replayed script goes on with what is proposed.
+    // While a script is replayed, the proposed destination is accepted.
     if (Ks::TranscriptMgr::get()->replaying()) {
         fetchDialogDetails();
         if (m_action != eCopy)

@@ -12,7 +12,7 @@ namespace Ku {
 
 namespace {
 
-/// The key that ends the typing is not for the dialog's main button as well.
+/// Accepts Return, so that this key doesn't also press the dialog's default button.
 class NameEdit : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
@@ -31,7 +31,7 @@ QTEditDelegate::QTEditDelegate(const QString& editorObjectName, QWidget* spinner
     : QStyledItemDelegate(spinnerView), editorObjectName(editorObjectName), spinnerView(spinnerView) {
     spinnerTimer.setInterval(35);
     connect(&spinnerTimer, &QTimer::timeout, this, &QTEditDelegate::rotate);
-    // By then the view has taken the name.
+    // Queued, so that the view has already stored the name.
     connect(this, &QAbstractItemDelegate::closeEditor, this, &QTEditDelegate::signalCommitEvent,
             Qt::QueuedConnection);
 }

@@ -9,7 +9,8 @@ class QStandardItem;
 
 namespace Ku {
 
-/// Edits names of new folders and projects in their place, and shows that an entry is being created.
+/// Lets the user edit the names of new folders and projects in the list, and shows a spinner while an entry
+/// is being created.
 class QTEditDelegate : public QStyledItemDelegate {
     Q_OBJECT
 public:
@@ -26,9 +27,9 @@ public Q_SLOTS:
     void stop();
 
 Q_SIGNALS:
-    /// The typing has ended. The entry has no text when it was given up.
+    /// The user has stopped editing. If he has cancelled, the entry has no text.
     void signalCommitEvent();
-    /// The editor is gone, whether its text was taken or not.
+    /// The editor was destroyed. Fired whether its text was accepted or not.
     void editReallyEnded();
 
 private:
@@ -41,7 +42,7 @@ private:
     int spinnerAngle = 0;
 };
 
-/// Refuses what names in the cloud can't hold.
+/// Rejects characters that names in the cloud can't contain.
 class WIPDMIllegalCharactersValidator : public QValidator {
     Q_OBJECT
 public:

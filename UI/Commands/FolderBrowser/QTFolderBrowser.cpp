@@ -27,12 +27,13 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
 }
 
 QTFolderBrowser::~QTFolderBrowser() {
-    // Editors that are still open end with the widgets, after this part of the dialog.
+    // Open editors are destroyed together with the widgets, after this part of the dialog. Their signals must
+    // not reach it then.
     for (QTEditDelegate* delegate : {m_folderEditDelegate.data(), m_treeEditDelegate.data()}) {
         if (delegate)
             delegate->disconnect(this);
     }
-    // The table tells of its rows' end when they are no longer known here.
+    // The table also removes its rows later, when the map of the rows no longer exists.
     if (m_folderTable)
         m_folderTable->model()->disconnect(this);
 }
@@ -92,7 +93,7 @@ void QTFolderBrowser::setOffline(bool bOffline) {
     onSetOffline(bOffline);
 }
 
-/// Others make, rename and close projects while the dialog is open. The user stays where he is.
+/// Updates the list when other users create, rename or archive projects. The open folder stays open.
 void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
     const bool concernsProjects =
         event.kind == Ks::LocalServiceEvent::project || event.kind == Ks::LocalServiceEvent::member;
@@ -100,7 +101,7 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
     if (!hub)
         return;
     hub->groups(whenOpen([this](const Ks::Status& status, const GroupColl& projects) {
-        // The user's own new project is about to take its place in the list.
+        // The list isn't updated while the user creates a project in it.
         if (status.isError() || m_path.empty() || isPendingCreateProject(0))
             return;
         m_projects = projects;

@@ -26,11 +26,11 @@ class ImageSetResource;
 
 namespace Ku {
 
-/// Base of the dialogs in which a place is chosen: a project of the hub and a folder in it, a sample, or a
-/// place on this computer. It lists, navigates and creates; derived dialogs build the frame around its path
-/// selector, then call `connectEvents` and `initializeProjectList`.
+/// Base of the dialogs in which the user chooses a place: a project of the hub and a folder in it, a sample,
+/// or a folder on this computer. It lists the places, and lets the user open and create them. Derived dialogs
+/// build their layout around its path selector, and then call `connectEvents` and `initializeProjectList`.
 ///
-/// Qt connects the slots named on_<object name>_<signal> once, when `setupUI` finishes the dialog.
+/// Qt connects the slots that are named on_<object name>_<signal> once, when `setupUI` finishes the dialog.
 class QTFolderBrowser : public QTFrameWindow,
                         public Sortable,
                         public Ks::OnlineStatusEventSite,
@@ -41,7 +41,7 @@ public:
     using Folder = Ks::CloudBrowser::Folder;
     using Group = Ks::CloudBrowser::Group;
     using Files = std::vector<std::shared_ptr<File>>;
-    /// Root folder first.
+    /// Begins with the root folder.
     using FolderPath = std::vector<std::shared_ptr<Folder>>;
     using FileColl = Ks::CloudBrowser::Collection<File>;
     using FolderColl = Ks::CloudBrowser::Collection<Folder>;
@@ -55,17 +55,17 @@ public:
                              QTFolderBrowserInfo info = {});
     ~QTFolderBrowser() override;
 
-    /// Whether nothing was confirmed.
+    /// Whether the dialog was closed without a choice.
     bool isCanceled() const { return m_bCanceled; }
     const FolderPath& getPath() const { return m_path; }
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
     bool isOffline() const { return m_bOffline; }
-    /// The project and the folder that are open; null when there is none.
+    /// The open project and the open folder; null if there is none.
     std::shared_ptr<Group> getProject() const;
     std::shared_ptr<Folder> getFolder() const;
 
     void setTitle(QString title);
-    /// What the next dialog proposes for drawings.
+    /// Whether the next dialog proposes to include drawings.
     static void changeIncludeDrawingsState(bool include) { s_bLastIncludeDrawings = include; }
     static bool lastIncludeDrawings() { return s_bLastIncludeDrawings; }
 
@@ -76,80 +76,84 @@ public:
 
 protected:
     // Building the dialog.
-    /// The title with the button that closes the dialog.
+    /// Builds the title and the button that closes the dialog.
     QLayout* buildTitle();
     QPushButton* addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text);
-    /// Builds projects, breadcrumbs and the folder table. The refresh button stands beside the heading of the
-    /// projects.
+    /// Builds the project tree, the breadcrumbs and the folder table. The refresh button is placed beside the
+    /// heading of the projects.
     void setupPathSelector(QWidget* container, const QString& heading = {}, QPushButton* refresh = nullptr);
     virtual void connectEvents();
-    /// Runs `dress` now and whenever the theme changes, since some of these dialogs don't block the window.
+    /// Calls `dress` now and after each change of the theme, which is possible because some of these dialogs
+    /// aren't modal.
     static void withTheme(const QObject* owner, const std::function<void()>& dress);
     static QPixmap picture(const Ks::ImageSetResource* images);
 
     // Filling it.
-    /// Lists the hub's projects, and opens the last place at the first run. False: there is no hub.
+    /// Lists the hub's projects. At the first run, also opens the last place. Returns false if there is no
+    /// hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);
     void fillProjects(bool selectLastUsed);
     void fillDataFromAsyncFirstRun();
     bool fillProjectsFilter(const std::shared_ptr<Group>& project) const;
-    /// Shows the open folder's content as soon as it is there. False: no folder is open.
+    /// Loads and shows the content of the open folder. Returns false if no folder is open.
     bool updateFolder();
     void fillFolderContent(const FileColl& files, const FolderColl& folders);
-    /// Shows a message in place of the table.
+    /// Shows a message instead of the table.
     void cleanFolderTable(const QString& message);
-    /// Whether the content of the open folder has not arrived yet.
+    /// Whether the content of the open folder is still being loaded.
     bool isLoading() const { return !m_loadingFolderId.empty(); }
     bool hasContentError() const { return m_bContentError; }
 
-    // Getting around.
+    // Navigation.
     virtual bool setPath(FolderPath path);
-    /// The same, in the project of the path.
+    /// Like `setPath`, but also selects the project of the path.
     bool openPath(const FolderPath& path);
-    /// The chosen folder is the selected one, else the one that is open. False when that can't be opened.
+    /// Opens the folder that is selected in the table. If none is selected, the open folder stays open.
+    /// Returns false if the folder can't be opened.
     bool openSelectedFolder();
-    /// The open path, and on it the folder that is selected there.
+    /// Returns the open path. If a folder is selected in the table, it is added to the path.
     FolderPath selectedPath() const;
-    /// Whether the open folder can be used. Tells the user when it can't.
+    /// Returns whether the open folder can be used. If not, tells the user.
     bool isValidPath() const;
     void updateBreadcrumbs();
     void on_breadcrumb_pathItemClicked(int index);
 
-    // Where the user was.
+    // The last place.
     FolderPath getCurrentDatapanelPath();
-    /// The folders with these ids, root first. Ids that don't fit together give the first folder only.
+    /// Returns the folders with these ids, which begin with the root folder. If the ids form no path, returns
+    /// only the first folder.
     FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids);
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);
 
     // The folder table.
     bool folderSelectionHandled(const QItemSelection& selected);
-    /// The first selected cell, when everything selected is in one row.
+    /// Returns the first selected cell if only one row is selected, or else null.
     QTableWidgetItem* selectedItem() const;
     bool isFolder(int row) const;
     QString getIdFromTableRow(int row) const;
-    /// Whether a row shows a file of this computer that some module opens.
+    /// Whether the row shows a file of this computer that the program can open.
     bool canOpenLocalFile(int row) const;
     static QString relativeTime(std::uint64_t timeUTC);
     static Ks::HString repairString(const Ks::HString& text);
 
     // Buttons.
-    /// Whether a click comes right after a name was typed, and is not meant.
+    /// Whether a click should be ignored, because the user has just been typing a name.
     bool ignoreEvents() const;
     bool justCreatingProjectOrFolder() const;
-    /// Whether a name was entered, and its folder or project doesn't exist yet.
+    /// Whether the user has entered a name, but the folder or project is still being created.
     bool isWaitingForCreation() const;
     void updateSaveButtonState();
     void updateNewFolderButtonState();
     void updateNewProjectButtonState();
 
-    // What derived dialogs decide.
+    // Decisions of derived dialogs.
     virtual bool canAddGroup(const std::shared_ptr<Group>&) const { return true; }
     virtual bool canAddDocument(std::shared_ptr<File>) { return true; }
     virtual bool shouldEnableActionButton() const { return true; }
     virtual void saveUISize() {}
 
-    // What they may want to know.
+    // Events for derived dialogs.
     virtual void onFilledFolderContent(const FileColl& files, const FolderColl& folders);
     virtual void onFolderSelected(std::shared_ptr<Folder>) {}
     virtual void onFileSelected(const Files&) {}
@@ -173,8 +177,8 @@ protected Q_SLOTS:
     virtual void initializeAfterContentError();
 
 protected:
-    /// A completion that does `work` later, on the user-interface thread, if the dialog is still open then.
-    /// It may be called on any thread.
+    /// Returns a callback that runs `work` later on the user-interface thread, if the dialog is still open
+    /// then. The callback can be called on any thread.
     template <class Work>
     auto whenOpen(Work work) {
         return [self = QPointer<QTFolderBrowser>(this), work](const auto&... answer) {
@@ -193,7 +197,7 @@ protected:
     bool m_bMultiSelection = false;
 
     bool m_bCanceled = true;
-    /// Whether the user has gone somewhere himself since the dialog opened.
+    /// Whether the user has opened another place since the dialog was shown.
     bool m_bUserNavigated = false;
     GroupColl m_projects;
     Ks::CloudBrowser::WIPFolderColl m_samples;
@@ -201,7 +205,7 @@ protected:
     // Null in dialogs without a path selector.
     QPointer<QTreeView> m_projectTree;
     QPointer<QTResizeTableWidget> m_folderTable;
-    // Made by derived dialogs that have them.
+    // Created by the derived dialogs that have these buttons.
     QPointer<QPushButton> m_dontSaveButton, m_saveButton, m_newProjectButton, m_newFolderButton;
 
 private:
@@ -212,9 +216,9 @@ private:
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
     void fillUserName(const QString& name, int row, std::uint64_t timeUTC);
-    /// Shows a directory of this computer, so many steps below the one that is offered.
+    /// Shows a directory of this computer. `depth` is the number of levels below the root directory.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
-    /// Asks the service once more for what it could not answer.
+    /// Repeats the request that has failed.
     void tryAgain();
     void checkOffline();
     void setOffline(bool bOffline);
@@ -230,28 +234,28 @@ private:
     void createProject();
     void projectCreated(const Ks::Status& status, const std::shared_ptr<Group>& project);
     void on_editReallyEnded();
-    /// The key that ends the typing of a name must not press a button as well.
+    /// Prevents the key that ends the typing of a name from also pressing a button.
     void blockActionButtons(bool block);
     void showFolderCreationFailed(const Ks::Status& status);
 
-    // Getting around.
+    // Navigation.
     void slotTreeClick(const QModelIndex& index);
-    /// Opens a project, a sample or this computer. False: nothing new is shown.
+    /// Opens a project, a sample or this computer. Returns false if nothing else is shown afterwards.
     bool changeSelection(Ks::HString id);
     bool selectActiveProject(bool scroll);
     bool selectActiveProjectInTable(bool scroll);
     QStandardItem* findItemInTreeById(const QString& id) const;
     void setActiveProjectId(const Ks::HString& id);
-    /// Opens the folder in a row.
+    /// Opens the folder that the row shows.
     bool switchToFolder(int row);
 
     // The folder table.
     void removeFolderRows();
-    /// Adds a row or renews the one with this id, and answers which it is. Files have no folder id.
+    /// Adds a row, or updates the row with this id, and returns its index. `folderId` is empty for files.
     int insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId,
                    const QIcon& icon);
     QTableWidgetItem* findItemById(const QString& id) const;
-    /// The files among the selected rows. `warn` tells of those that the cloud no longer has.
+    /// Returns the selected files. With `warn`, tells the user about files that no longer exist in the cloud.
     Files selectedFiles(bool warn) const;
     void scrollToSelectedItem();
     void updateFolderTableLabels();
@@ -267,30 +271,30 @@ private:
     bool m_isClosed = false;
     bool m_bOffline = false;
 
-    // The place that is open.
+    // The open place.
     Ks::HString m_activeProjectId;
     FolderPath m_path;
     bool m_bSamplesSelected = false;
-    /// On this computer, the directories from the one that is offered to the one that is open.
+    /// On this computer: the directories from the root directory to the open one.
     std::vector<Ks::IString> m_localPath;
     FolderPath m_datapanelPath;
 
-    // Its content.
-    /// The folder whose content is awaited.
+    // The content of the open place.
+    /// The folder whose content is being loaded.
     Ks::HString m_loadingFolderId;
     bool m_bContentError = false;
-    /// What the table shows.
+    /// The files and folders in the table.
     FileColl m_shownFiles;
-    /// They are in the table too, but the service doesn't know them yet.
+    /// Files that are also in the table, although the service doesn't know them yet.
     FileColl m_waitingFiles;
     FolderColl m_shownFolders;
-    /// The name cells by id. Empty when it has to be made again.
+    /// The name cells by the ids of their rows. If this is empty, it is filled when needed.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;
 
-    // What the user is making.
-    /// The row of the last new folder. Not valid once the user has left its place.
+    // New folders and projects.
+    /// The row of the last new folder. Invalid after the user has opened another folder.
     QPersistentModelIndex m_newFolder;
-    /// Milliseconds of the steady clock.
+    /// When the last name was entered, in milliseconds of the steady clock.
     std::int64_t m_ignoreEventsSince = 0;
 
     QPointer<QLabel> m_titleLabel;
@@ -298,7 +302,7 @@ private:
     QStandardItem *m_projectsItem = nullptr, *m_samplesItem = nullptr, *m_defaultsItem = nullptr;
     QPointer<QTEditDelegate> m_folderEditDelegate, m_treeEditDelegate;
     QPointer<QTPathControl> m_breadcrumbBar;
-    /// The table, or a message in its place.
+    /// Shows the table or a message.
     QPointer<QStackedWidget> m_folderStack;
     QPointer<QLabel> m_messageLabel;
     QPointer<QPushButton> m_tryAgainButton;

@@ -13,7 +13,8 @@ using Commands::localizedString;
 
 namespace {
 
-// Stand for the id of a folder or project that does not exist yet: its name is typed, it is being created.
+// Used instead of the id of a folder or project that doesn't exist yet: while the user types its name, and
+// while it is being created.
 constexpr const char* typing = "?";
 constexpr const char* creating = "??";
 
@@ -53,7 +54,8 @@ void QTFolderBrowser::blockActionButtons(bool block) {
     }
 }
 
-/// The service's reason says more than the general text: a name that is taken, a missing permission.
+/// Shows the service's reason before the general text, for example that the name is taken or a permission is
+/// missing.
 static void showCreationFailed(const Ks::IString& title, const Ks::IString& text, const Ks::Status& status) {
     const Ks::IString reason = status.isError() ? status.toString() : Ks::IString();
     MessageBox box;
@@ -114,15 +116,15 @@ void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks
                                     const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
     const QString id = folder ? QString::fromStdString(folder->id()) : QString();
-    // The row is gone when the user has left that place. Its content may have arrived with the new folder in
-    // it.
+    // If the user has opened another folder, the row no longer exists. If the content was loaded again, it
+    // may already contain the new folder.
     const bool isNews = folder && place.isValid() && !findItemById(id);
     if (isNews) {
         QTableWidgetItem* const item = m_folderTable->item(place.row(), 0);
         item->setData(folderNodeIdRole(), id);
         item->setData(folderItemIdRole(), id);
         m_rowsById.clear();
-        // With the id known, this renews its row.
+        // The row has this id now, so it is updated.
         insertItem(id, item->text(), std::uint64_t(folder->lastModified()), id, {});
         sort();
     } else if (place.isValid()) {
@@ -187,19 +189,20 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
     }
     item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
-    // The list that selections are looked up in has to know it too. A slow service would not tell in time.
+    // Also adds the project to the list in which selections are looked up. The answer of the service may come
+    // too late.
     std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
     known.push_back(project);
     m_projects = GroupColl(std::move(known));
     m_projectsItem->sortChildren(0);
     m_projectTree->scrollTo(item->index(), QAbstractItemView::PositionAtBottom);
-    // Who makes a project wants to go on in it.
+    // Opens the new project, because the user probably wants to use it.
     slotTreeClick(item->index());
 }
 
-// Services for texts.
+// Texts.
 
-/// Undoes the escapes of names that were stored as quoted texts.
+/// Removes the escape characters from names that were stored as quoted texts.
 Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {
     QString repaired = QString::fromStdString(text);
     repaired.replace("\\\\", "\\").replace("\\\"", "\"");

@@ -29,7 +29,7 @@ bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
         return false;
     const auto show = [this, firstRun](const GroupColl& projects) {
         m_projects = projects;
-        // Nobody waits for them any more.
+        // Hides the message that asks the user to wait.
         if (m_path.empty() && m_folderStack)
             m_folderStack->setCurrentIndex(0);
         firstRun ? fillDataFromAsyncFirstRun() : fillDataFromAsync();
@@ -37,7 +37,7 @@ bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
     const auto answered = whenOpen([this, show](const Ks::Status& status, const GroupColl& projects) {
         if (status.isOk())
             return show(projects);
-        // Whoever waits for the projects goes on with those that are known, or is told.
+        // Shows the projects that are already known. If there are none, shows an error.
         show(m_projects);
         if (m_projects.empty())
             initializeAfterContentError();
@@ -56,7 +56,8 @@ void QTFolderBrowser::fillDataFromAsync() {
 
 void QTFolderBrowser::fillDataFromAsyncFirstRun() {
     fillProjects(false);
-    // The known projects are shown first, and the service's answer later: it must not undo the user's choice.
+    // The known projects are shown first, and the service's answer later. The answer must not replace a place
+    // that the user has opened meanwhile.
     if (m_bUserNavigated || m_activeProjectId == localFile)
         return hideInfoOverlay();
     if (const auto project = Browser::get()->getDemoProject())
@@ -70,7 +71,7 @@ bool QTFolderBrowser::fillProjectsFilter(const std::shared_ptr<Group>& project) 
 }
 
 void QTFolderBrowser::fillProjects(bool selectLastUsed) {
-    // The tree stays as it is while a name is being typed into it.
+    // The tree isn't changed while the user types a name into it.
     if (!m_projectsItem || !m_projectTree || justCreatingProjectOrFolder())
         return;
     getCurrentDatapanelPath();
@@ -97,17 +98,17 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         add(m_defaultsItem, m_local.localRootName, localFile);
     }
     if (m_bShowSamples || m_bShowLocal)
-        // Only the groups: a project that counts as expanded could not be chosen.
+        // Expands only the groups, because a project that counts as expanded can't be selected.
         m_projectTree->expandToDepth(0);
 
     if (m_projectsItem->rowCount() == 0)
         onProjectSelected(nullptr, 0);
     if (selectLastUsed)
         selectLastUsedProject();
-    // The service's answer comes later, and must not undo what the user has opened meanwhile.
+    // The service's answer comes later, and must not replace a place that the user has opened meanwhile.
     if (m_bShowLocal && !m_bShowSamples && m_localPath.empty() && !m_bUserNavigated)
         changeSelection(localFile);
-    // A folder that couldn't be listed stays the chosen one.
+    // If the content of a folder couldn't be loaded, the folder stays open.
     else if (m_activeProjectId != localFile && (!m_bContentError || m_path.empty()))
         changeSelection(m_activeProjectId);
     selectActiveProjectInTable(true);
@@ -138,7 +139,7 @@ bool QTFolderBrowser::updateFolder() {
 
     folder->content(whenOpen(
         [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
-            // The user may have gone on to another folder.
+            // The user may have opened another folder meanwhile.
             if (id != m_loadingFolderId)
                 return;
             if (status.isError())
@@ -179,14 +180,15 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
     const FileColl files(std::move(all));
     m_shownFolders = folders;
     m_folderTable->setUpdatesEnabled(false);
-    // What is known is shown first, and the service's answer later: the user may have chosen in between.
+    // The known content is shown first, and the service's answer later. Remembers the rows that the user has
+    // selected in between.
     std::set<QString> chosen;
     for (const QTableWidgetItem* item : m_folderTable->selectedItems())
         chosen.insert(getIdFromTableRow(item->row()));
     if (!justCreatingFolder())
         removeFolderRows();
 
-    // Large folders are laid out once, when all rows are there.
+    // The table is laid out only once, after all rows were added, because this is slow for large folders.
     QSignalBlocker layout(m_folderTable->verticalHeader());
     const auto name = [](const auto& item) { return QString::fromStdString(repairString(item->name())); };
     const QIcon folderPicture = folderIcon();
@@ -234,7 +236,7 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
             m_folderTable->selectionModel()->select(m_folderTable->model()->index(each, 0),
                                                     QItemSelectionModel::Select | QItemSelectionModel::Rows);
     }
-    // The others are gone.
+    // The other selected items no longer exist.
     if (!chosen.empty())
         onFileSelected(selectedFiles(false));
     m_folderTable->setColumnHidden(1, m_bSamplesSelected);
@@ -288,7 +290,7 @@ void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth
     const Ks::IString directory = QDir::cleanPath(Ks::toQString(path)).toStdWString();
     std::error_code error;
     if (!fs::is_directory(Ks::toPath(directory), error)) {
-        // One that is gone by now leaves the table as it is.
+        // If a subdirectory no longer exists, the table isn't changed.
         if (depth > 0)
             return;
         m_localPath.clear();

@@ -10,7 +10,7 @@ using namespace Ks::CloudBrowser;
 
 namespace {
 
-/// Ids come wrapped in quotes from some places.
+/// Some callers get ids in quotes.
 void removeQuotes(Ks::HString& id) {
     std::erase(id, '"');
 }
@@ -25,7 +25,7 @@ std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folde
     std::vector<Ks::HString> ids;
     auto folder = folderId.empty() ? nullptr : Browser::get()->getCachedFolderById(folderId);
     while (folder) {
-        // A deleted folder takes along what is in it. The one above is left.
+        // A folder without this link was deleted together with its content, so the path ends above it.
         if (folder->contentLink().empty())
             ids.clear();
         else
@@ -54,7 +54,7 @@ QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std
             m_datapanelPath.push_back(folder);
     }
 
-    // The deepest folder's parents must be exactly the given ids.
+    // The ids form a path only if they are exactly the parents of the deepest folder.
     if (m_datapanelPath.size() >= 2) {
         auto folder = m_datapanelPath.back();
         while (folder && !wanted.empty() && folder->id() == wanted.back()) {

@@ -20,10 +20,11 @@ using namespace Ks::CloudBrowser;
 
 namespace {
 
-/// Of what stands above the projects and above the folder table, so that both begin at one height.
+/// The height of the headings above the projects and above the folder table, so that both lists begin at the
+/// same height.
 constexpr int headerHeight = 36;
 
-/// Moving through the projects with the keyboard does what clicking them does.
+/// Selecting a project with the keyboard has the same effect as clicking it.
 class ProjectTree : public QTreeView {
 public:
     using QTreeView::QTreeView;
@@ -33,7 +34,7 @@ protected:
         const QModelIndex former = currentIndex();
         const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
         const bool isArrow = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
-        // While no project is chosen, the first arrow chooses the one that has the keyboard.
+        // If no project is selected, the first arrow key selects the current entry.
         const bool isFirst =
             isArrow && !selectionModel()->hasSelection() && former.flags() & Qt::ItemIsEnabled;
         if (isFirst)
@@ -143,7 +144,7 @@ QLayout* QTFolderBrowser::setupFolderTable() {
     m_folderTable->selectionModel()->setObjectName("folderSelection");
     m_folderTable->setWordWrap(false);
     updateFolderTableLabels();
-    // Rows that are gone must not be found again.
+    // Removed rows must not be found any more.
     const auto forgetRows = [this] { m_rowsById.clear(); };
     connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
     connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
@@ -307,7 +308,7 @@ bool QTFolderBrowser::setPath(FolderPath path) {
 }
 
 bool QTFolderBrowser::openPath(const FolderPath& path) {
-    // The samples are listed by their folders, the projects by their own ids.
+    // Samples have the ids of their folders in the tree, but projects have their own ids.
     m_bSamplesSelected = !path.empty() && m_samples.find(path.front()->id());
     if (m_bSamplesSelected)
         setActiveProjectId(path.front()->id());

@@ -34,7 +34,7 @@ std::tm localTime(std::uint64_t timeUTC) {
     return parts;
 }
 
-/// The person's own way to write dates, where it is installed.
+/// Returns the user's locale for dates. If it isn't installed, returns the classic one.
 const std::locale& userLocale() {
     static const std::locale locale = [] {
         try {
@@ -50,7 +50,8 @@ QString uiTime(std::uint64_t timeUTC) {
     if (timeUTC == 0)
         return {};
     const std::tm parts = localTime(timeUTC);
-    // Making a stream takes longer than using it, and a folder may have thousands of rows.
+    // The stream is reused, because creating one takes longer than using it, and a folder may have thousands
+    // of rows.
     static std::wostringstream text = [] {
         std::wostringstream stream;
         stream.imbue(userLocale());
@@ -112,7 +113,7 @@ void QTFolderBrowser::cleanFolderTable(const QString& message) {
     removeFolderRows();
     m_messageLabel->setText(message);
     m_tryAgainButton->hide();
-    // The text has the keyboard until there are rows again.
+    // If the table had the focus, the message gets it.
     const bool hadFocus = m_folderTable->hasFocus();
     m_folderStack->setCurrentIndex(1);
     if (hadFocus)
@@ -145,7 +146,7 @@ void QTFolderBrowser::updateFolderTableLabels() {
          localizedQString("dlgSaveFileOptions_LastModified", "Last Updated")});
     header->setSectionResizeMode(0, QHeaderView::Stretch);
     header->setSectionResizeMode(1, QHeaderView::ResizeToContents);
-    header->setResizeContentsPrecision(30);  // rows: all times are about as long
+    header->setResizeContentsPrecision(30);  // rows; all times have about the same length
 }
 
 // Times and people.
@@ -174,13 +175,13 @@ QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
 }
 
 void QTFolderBrowser::fillUserName(const QString& name, int row, std::uint64_t timeUTC) {
-    // Most rows of a folder say the same.
+    // The last text is reused, because it is the same for most rows of a folder.
     static QString knownName, knownTime, tooltip;
     const QString time = relativeTime(timeUTC);
     if (tooltip.isEmpty() || name != knownName || time != knownTime) {
         knownName = name;
         knownTime = time;
-        // Tooltips read names as rich text, if they look like it.
+        // The name is escaped, because a tooltip with tags is shown as rich text.
         const QString text =
             Ks::toQString(localizedString("qtfolderbrowser_lastModifiedBy", "Last modified%1% by %2%",
                                           time.toStdWString(), name.toHtmlEscaped().toStdWString()));

@@ -4,16 +4,16 @@
 
 namespace Ku {
 
-/// The destination picker, narrowed to choosing one folder.
+/// The dialog for destinations, reduced to the choice of one folder.
 class QTFolderSelectionDlg : public QTDestinationsDlg {
 public:
     explicit QTFolderSelectionDlg(QWidget* parent) : QTDestinationsDlg(parent, eSelect, {}, {}) {}
 
-    /// Lists this project alone; an empty id lists all.
+    /// Lists only this project. An empty id lists all projects.
     void setProjectIdToShow(const Ks::HString& id) { projectId_ = id; }
     void wantToShowNewProjectBtn(bool value) { showsNewProject_ = value; }
 
-    /// "Project > Folder"
+    /// Returns the path of a folder, for example "Project > Folder".
     static QString displayPath(std::shared_ptr<Folder> folder) {
         QStringList names;
         for (; folder; folder = folder->parent())

@@ -13,7 +13,7 @@ using namespace Ks::CloudBrowser;
 
 namespace {
 
-/// Space on either side of a separator.
+/// The space on each side of a separator, in pixels.
 constexpr int gap = 6;
 
 QPixmap chevron() {
@@ -140,7 +140,7 @@ void QTPathControl::paintEvent(QPaintEvent*) {
         left += separatorWidth();
     }
 
-    // A path that is still too long fades out.
+    // If the path is still too long, its end fades out.
     if (textMargin > borderWidth && left > frame.width() - textMargin) {
         const QRect end(QPoint(frame.width() - 2 * std::max(textMargin, 2 * gap) - 1, 0),
                         QPoint(frame.width() - borderWidth, frame.height()));

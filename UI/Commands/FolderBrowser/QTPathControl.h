@@ -7,30 +7,30 @@
 
 namespace Ku {
 
-/// The line that shows where the user is: a project and the folders down to the current one. When it gets too
-/// long, the middle turns into an ellipsis.
+/// Shows the path of the current folder, beginning with the project. If the path is too long, an ellipsis
+/// replaces its middle part.
 class QTPathControl : public QFrame {
     Q_OBJECT
 public:
     explicit QTPathControl(QWidget* parent = nullptr);
 
-    /// A height below 1 keeps the present one.
+    /// If `height` is below 1, the height stays the same.
     void setAppearance(const QColor& background, const QColor& text, const QColor& border, int borderWidth,
                        int textMargin, int height);
 
     void setPathLabels(const QStringList& labels);
     void setPathLabel(const QString& label) { setPathLabels({label}); }
     using Folders = std::vector<std::shared_ptr<Ks::CloudBrowser::Folder>>;
-    /// Folders, root first.
+    /// `path` begins with the root folder.
     void setPath(const Folders& path) { setPathWithProject(path, {}, false); }
-    /// The root folder goes by the name of its project, unless it belongs to the samples.
+    /// The root folder is shown with the name of its project, unless it belongs to the samples.
     void setPathWithProject(const Folders& path, const Ks::HString& projectId, bool samples);
 
     /// The labels of the whole path.
     QStringList labels() const;
 
 Q_SIGNALS:
-    /// The position in the path of the item that the user clicked.
+    /// The user has clicked an item. `idx` is its position in the path.
     void pathItemClicked(int idx);
 
 protected:
@@ -44,20 +44,20 @@ private:
         QString text;
         int width = 0;
         int textOffset = 0;
-        /// Position in the path; -1 can't be clicked.
+        /// The position in the path; -1 if the item can't be clicked.
         int index = -1;
     };
     int totalWidth() const;
     int separatorWidth() const;
-    /// Fits the path into the control.
+    /// Replaces the middle of the path by an ellipsis until the path fits into the control.
     void elide();
-    /// The shown item at a point, and where it begins.
+    /// Returns the item at a point, and its left edge in `left`.
     const PathItem* itemAt(const QPoint& point, int& left) const;
 
     PathItem ellipsisItem;
     std::vector<PathItem> allItems, shownItems;
     QPixmap separatorPixmap;
-    /// What the ellipsis stands for.
+    /// The text of the items that the ellipsis replaces.
     QString hiddenPathText;
     QColor backgroundColor, textColor, borderColor;
     int borderWidth = 0;

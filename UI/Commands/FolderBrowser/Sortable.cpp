@@ -18,14 +18,14 @@ const QTSortableItem::Key& QTSortableItem::key() const {
 
 bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
     const Key &own = key(), &others = static_cast<const QTSortableItem&>(other).key();
-    // The table compares the swapped pair when it sorts downwards.
+    // When the table sorts in descending order, it swaps the arguments.
     if (own.isFolder != others.isFolder)
         return own.isFolder == sortable_->isSortAscending();
     return sortable_->getSortColumn() == 1 ? own.time < others.time : own.name < others.name;
 }
 
-/// Reached with Tab, the table has a current row that is not selected: the first arrow selects it. Return
-/// opens what is selected, and else presses the dialog's button.
+/// If the Tab key has moved the focus to the table, its current row isn't selected yet, and the first arrow
+/// key selects it. Return opens the selected row. If there is none, it presses the dialog's default button.
 bool QTResizeTableWidget::event(QEvent* event) {
     const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
     const bool isSelected = !selectedItems().isEmpty();

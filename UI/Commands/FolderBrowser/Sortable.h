@@ -4,9 +4,9 @@
 
 namespace Ku {
 
-// What the rows of the folder table and the entries of the project tree know about themselves.
+// The roles of the data that are stored in the folder table and in the project tree.
 
-/// In the time cell: when the item was changed, in milliseconds since 1970 UTC.
+/// In the time cell: the time of the last change, in milliseconds since 1970 UTC.
 constexpr int folderItemTimeRole() {
     return Qt::UserRole + 3;
 }
@@ -23,7 +23,7 @@ constexpr int folderItemIdRole() {
     return Qt::UserRole + 6;
 }
 
-/// How a folder table is sorted.
+/// Stores how a folder table is sorted.
 class Sortable {
 public:
     virtual ~Sortable() = default;
@@ -39,7 +39,7 @@ protected:
     bool sortAscending = true;
 };
 
-/// A cell of a folder table. Folders stand above files in either direction.
+/// A cell of a folder table. Folders are always listed above files.
 class QTSortableItem : public QTableWidgetItem {
 public:
     QTSortableItem(const Sortable* sortable, const QIcon& icon, const QString& text, int type)
@@ -51,7 +51,8 @@ public:
     void setData(int role, const QVariant& value) override;
 
 private:
-    /// What sorting compares, at hand: large tables compare a hundred thousand times.
+    /// The values that are compared when sorting. They are cached, because a large table compares them a
+    /// hundred thousand times.
     struct Key {
         bool isFolder;
         QString name;
@@ -63,7 +64,7 @@ private:
     mutable std::optional<Key> key_;
 };
 
-/// A table that tells when it was resized and when Return was pressed in it.
+/// A table with signals for a change of its size and for the Return key.
 class QTResizeTableWidget : public QTableWidget {
     Q_OBJECT
 public:
