@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Writes a report about rendering, with the active workspace and design.
+/// Sends a usage report about rendering, which includes the active workspace and design.
 void trackRenderEvent(const Ks::HString& name, const std::map<Ks::HString, Ks::HString>& attributes = {});
 
 }  // namespace Ku::Commands

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// The largest picture of the camera's aspect ratio that fits into a view; the whole view without a ratio.
+/// Returns the largest size with the camera's aspect ratio that fits into the view. If the camera has no
+/// ratio, returns the size of the view.
 inline QSize framedSize(QSize view, const Ks::Scene::Camera* camera) {
     if (!camera || camera->aspectRatioWidth() < 1 || camera->aspectRatioHeight() < 1)
         return view;

@@ -134,7 +134,7 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
 }
 
 QTSaveAsImageOptionsDlg::~QTSaveAsImageOptionsDlg() {
-    // There are no other sizes for a ray-traced picture.
+    // For a ray-traced picture the user can't choose the size, so there is nothing to store.
     if (sizes_->count() == 1)
         return;
     forEachOption([](auto& option, const auto& value) { option(value); });

@@ -199,7 +199,7 @@ private:
         question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
         question.local.checkedByDefault = wantsLocal();
         question.cloud.checkedByDefault = !wantsLocal();
-        // A person chooses the type in the dialog.
+        // Only scripts pass this argument. A user chooses the type in the dialog.
         if (const Ks::IString type = commandContext().argumentAsString(typeArgument);
             type == L"jpg" || type == L"tif")
             question.cloud.type = type;

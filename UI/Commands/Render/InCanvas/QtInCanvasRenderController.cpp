@@ -90,7 +90,7 @@ void QtInCanvasRenderController::end() {
     Ks::LXTRenderingProgressEventSource::get()->unsubscribe(this);
     settings_.view = nullptr;
     setRunning(false);
-    // Done now, since the tracer keeps the design in memory.
+    // Makes the canvas destroy the tracer at once, because the tracer keeps the design in memory.
     if (auto* const canvas = qobject_cast<GraphicsCanvas*>(parentWidget()))
         canvas->advancePhoto();
     hide();

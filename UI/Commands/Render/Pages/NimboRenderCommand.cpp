@@ -14,11 +14,11 @@ using Ks::BatchRender::BatchRenderManager;
 
 bool isWritable(const CommandContext& context) {
     const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-    // Cached files are never changed in place, so all of them are read-only.
+    // Cached files are always read-only, because they are never changed in place.
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
-/// Owns the three render pages, and has the batch renderer start and stop with the session.
+/// Owns the three render pages, and starts and stops the batch renderer together with the session.
 class NimboRenderCmdDef : public SimpleCommand,
                           private ApplicationEventSite,
                           private Ks::CloudFileStoreEventSite {

@@ -76,7 +76,8 @@ void fillSettingsProvider(const Ks::JSONRef& provider) {
     provider["locale"] = Ks::BootstrapOptionGroup::get()->userLanguage();
 }
 
-/// The service renders what is saved, so changes that can't be saved would be missing.
+/// Forbids cloud rendering if the design has changes that can't be saved. The service renders the saved
+/// version, so the changes would be missing.
 void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
     using Reason = Ks::Utility::UnsavableReason;
     restrictions.makeEmptyObject();
@@ -203,7 +204,7 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
 }
 
 Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
-    // A script may have turned to a design that nobody sees.
+    // A script may have activated a design that isn't shown.
     Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
         L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");

@@ -13,50 +13,54 @@ namespace Ku {
 
 class WebBrowser;
 
-/// What the render pages and commands share. All of it is about the active design.
+/// Functions that the render pages and commands share. They are about the active design.
 namespace Commands::NimboRenderUtility {
 
-/// Blank for a design that is in no project.
+/// Returns an empty object if the design isn't in a project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
-/// Whether there is something to save, also in a component that was changed inside the design.
+/// Whether the design or a component that was changed in it has unsaved changes.
 bool hasChanges(Ks::Document& document);
-/// Keeps the window alive meanwhile. False when it is no longer wanted, and with an alert after two minutes.
+/// Waits until the file is uploaded. The window can be used meanwhile. Returns false if `isWanted` returns
+/// false, or after two minutes, in which case the user gets an alert.
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted);
 bool isOnline();
 Ks::HString getTenantId();
 Ks::HString getUserId();
-/// Never write it anywhere.
+/// The token is secret: never log, store or show it.
 Ks::HString getAuthToken();
 
-/// What every render page is told when it starts.
+/// Adds the data that every render page needs when it starts.
 void fillContext(const Ks::JSONRef& context);
 void fillUserInfo(const Ks::JSONRef& user);
-/// What the service needs to know of a stored version, in a gallery's or a job's request.
+/// Adds the data with which the service finds a stored version. Requests for galleries and jobs need them.
 void fillStorage(const Ks::JSONRef& request);
-/// The size of the active view, cut to the camera's aspect ratio; nothing without a view.
+/// Returns the size of the active view, reduced to the camera's aspect ratio. Returns nothing if there is no
+/// view.
 std::optional<QSize> computeRenderImageSize();
-/// False, and nothing is written, without a design or a view.
+/// Writes the camera's position and projection. If there is no design or view, returns false and writes
+/// nothing.
 bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json);
 
 /// Writes the active design as a scene for the renderer.
 Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file);
 
 Ks::HString getRaasServer();
-/// A request to the render service as the user, with a limit of 8 seconds. With a body it is a POST.
+/// Creates a request to the render service for the signed-in user. The request has a timeout of 8 seconds.
+/// With a body, it is a POST request.
 Ks::HTTPRequest raasRequest(const Ks::HString& path, const std::optional<Ks::JSONNode>& body = {});
 
 enum class RenderMessage { unsaved = 1, uploading = 4 };
 void showRenderMessage(RenderMessage kind);
-/// Takes the place of the design's other alerts.
+/// Replaces the other alerts of the design.
 void showAlert(const Ks::IString& message, const Ks::IString& details);
-/// The texts are plain.
+/// The parameters are plain text, not rich text.
 void showNotification(const Ks::IString& title, const Ks::IString& text);
-/// Tells the user, and returns true, when a body has an appearance that the library doesn't know.
+/// If a body has an appearance that the library doesn't know, tells the user and returns true.
 bool warnLegacyMaterials();
 
 void injectTheme(WebBrowser& browser);
-/// A small label that counts dots while a page loads.
+/// Shows or hides a small label with moving dots, which is visible while a page is loading.
 void showWaitingWidget(QWidget* parent, bool visible);
 
 // Switched by the text commands of the area "Render".

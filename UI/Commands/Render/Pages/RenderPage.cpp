@@ -26,7 +26,7 @@ using Ks::BatchRender::BatchRenderManager;
 
 namespace {
 
-/// Milliseconds until a page's own call has surely returned.
+/// After this time in milliseconds, a call from the page has returned.
 constexpr int afterItsCall = 10;
 
 Ks::HString objectWith(const char* member, const Ks::HString& value) {
@@ -35,7 +35,8 @@ Ks::HString objectWith(const char* member, const Ks::HString& value) {
     return object.stringify();
 }
 
-/// Pages are files, and can't reach the render service by themselves. {"path", "body"} gives its answer.
+/// Sends a request to the render service and returns the answer. Pages can't do this themselves, because they
+/// are local files. The members of `request` are "path" and "body".
 Ks::HString askService(const Ks::JSONRef& request) {
     if (!isOnline())
         return objectWith(
@@ -56,7 +57,7 @@ Ks::HString askService(const Ks::JSONRef& request) {
                      "unstable network connection, or a temporary server issue. Please try again later.")));
 }
 
-/// Only asks to be closed: its page has a say.
+/// The dialog of a page. If the user closes it, the page can finish its work first.
 class Dialog : public QTFrameWindow {
 public:
     Dialog(const Ks::IString& title, std::function<void()> close)
@@ -161,7 +162,8 @@ void RenderPage::close() {
     closeTimer_.start(browser()->loaded() ? patience : afterItsCall);
 }
 
-/// No other page ever takes the place of one that may ask for the user's token.
+/// Opens links outside of the application. No other page may be loaded here, because this page can ask for
+/// the user's token.
 bool RenderPage::linkClicked(const Ks::IString& url) {
     Ks::OS::platformShellOpen(url);
     return true;
@@ -186,9 +188,9 @@ bool RenderDialogPage::showDialog(const char* name, const Ks::IString& title, QS
     return isNew;
 }
 
-/// The dialog belongs to the designs, and waits while the home tab is shown.
+/// Hides the dialog while the home tab is shown, because the dialog belongs to the designs.
 void RenderDialogPage::makeRoomForHomeTab() {
-    // Whether it will be is known when the change is over.
+    // Delayed, because the home tab is shown or hidden only after the event.
     if (dialog_)
         QTimer::singleShot(0, dialog_, [dialog = dialog_.data()] {
             dialog->setVisible(!HomeTabSelectionUtility::isHomeTabShown());
@@ -223,7 +225,7 @@ void RenderDialogPage::tearDown() {
     if (QDialog* const dialog = std::exchange(dialog_, nullptr)) {
         SessionEventSource::get()->unsubscribe(this);
         dialog->hide();
-        // A file dialog over it may still be open.
+        // Destroyed later, because a file dialog in front of it may still be open.
         dialog->deleteLater();
     }
 }

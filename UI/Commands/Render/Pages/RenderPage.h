@@ -14,8 +14,8 @@ class QDialog;
 
 namespace Ku::Commands {
 
-/// The application's side of a page in `Pages/render/`. Such a page sends one message, "RaasRequest", whose
-/// only member names the request.
+/// The application's part of a page in `Pages/render/`. The page sends the message "RaasRequest", in which a
+/// member names the request, and the message "renderService" for requests to the render service.
 class RenderPage : public QObject,
                    protected IJavaScriptHandler,
                    protected IWebBrowserObserver,
@@ -30,7 +30,7 @@ protected:
     using Payload = const Ks::JSONRef&;
     struct Kind {
         const char *identifier, *file;
-        /// Titles of the page's errors and events in the verbose mode.
+        /// Titles for errors and events of the page, which are shown in the verbose mode.
         Ks::IString errorTitle, eventTitle;
     };
 
@@ -38,8 +38,8 @@ protected:
     const WebBrowserSettings* browserSettings() const { return &settings_; }
     /// Loads the page into `browser`.
     void load();
-    /// Handlers take the payload, and return nothing or a text. Of several members the one that was named
-    /// first here is served.
+    /// Registers a handler for requests with this member. The handler gets the payload, and returns nothing
+    /// or a text. If a request has several members, only the handler that was registered first is called.
     template <class Handler>
     void onRequest(const char* member, Handler handler) {
         requests_.emplace_back(member, [handler](Payload payload) -> Ks::HString {
@@ -49,22 +49,22 @@ protected:
                 return handler(payload);
         });
     }
-    /// Adds "getJobExists", "getJobInfo" and "getJobList".
+    /// Registers the handlers for "getJobExists", "getJobInfo" and "getJobList".
     void answerJobRequests();
-    /// What the page reports with "sendMessage".
+    /// Called when the page sends an event with "sendMessage".
     virtual void pageEvent(const Ks::HString& event, Payload message) = 0;
     virtual void completeContext(Payload) {}
 
-    /// Lets the page finish what it does, and tears it down as soon as it has, or after a while.
+    /// Asks the page to finish its work. The page is destroyed when it has finished, or after a few seconds.
     void close();
     bool isClosing() const { return closeTimer_.isActive(); }
-    /// Destroys the page at once, which must not happen in its own call.
+    /// Destroys the page at once. Must not be called during a call from the page.
     virtual void tearDown() { closeTimer_.stop(); }
 
 private:
     Ks::HString serve(const Ks::JSONNode& request);
     void hubSwitched(Ks::CloudFileStoreEvent&) override;
-    /// The next person must not find this one's renderings.
+    /// Closes the page, so that the next user doesn't see this user's renderings.
     void onSignOut(Ks::CloudFileStoreEvent&) override { tearDown(); }
     void sendUiTheme();
     bool linkClicked(const Ks::IString& url) override;
@@ -75,7 +75,7 @@ private:
     QTimer closeTimer_;
 };
 
-/// A render page in a window of its own, which doesn't block the application.
+/// A render page in a separate window that doesn't block the application.
 class RenderDialogPage : public RenderPage, protected SessionEventSite {
 public:
     ~RenderDialogPage() override { RenderDialogPage::tearDown(); }
@@ -83,7 +83,7 @@ public:
 
 protected:
     using RenderPage::RenderPage;
-    /// Opens the dialog, or brings it to the front. True: it was opened.
+    /// Opens the dialog, or brings it to the front if it is open. Returns true if it was opened.
     bool showDialog(const char* name, const Ks::IString& title, QSize size);
     /// Handles "resize", "modalOpen" and "modalClose".
     void pageEvent(const Ks::HString& event, Payload message) override;

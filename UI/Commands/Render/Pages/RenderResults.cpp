@@ -128,9 +128,9 @@ void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload messag
     if (event == "close" && message["sender"].asHString() == "viewer")
         close();
     else if (event == "navigate" && isClosing())
-        return;  // clicked just before; and opening the dialog anew would destroy the page in its own call
+        return;  // opening the dialog again would destroy the page during its own call
     else if (event == "navigate" && !gallery_.browser())
-        show(message);  // the viewer outlasts the render workspace
+        show(message);  // the gallery is closed when the user leaves the render workspace
     else if (event == "navigate")
         gallery_.send("boardcast", message.stringify());
     else if (event != "sharetoveltra")
@@ -159,7 +159,7 @@ bool NimboThumbnailPreviewer::getSuggestedDownloadDestination(const Ks::IString&
         destination = Ks::ToIString(Ks::TemporaryFile::generate("rendering", "tmp"));
         return true;
     }
-    // By its end: a design may have ".png" in its name.
+    // Checks only the end of the name, because the name of a design may contain ".png".
     const auto* const type =
         std::ranges::find_if(downloadTypes, [&](const auto& each) { return name.ends_with(each.extension); });
     const bool isKnown = type != std::end(downloadTypes);
@@ -210,7 +210,7 @@ WebControl* NimboRenderGalleryFactoryImpl::createWebControl(Area* area, QWidget*
     if (!area || area->name() != galleryArea())
         return nullptr;
     if (webControl && !webControl->getQWidget())
-        webControl->destroy();  // its window is gone
+        webControl->destroy();  // its window was destroyed
     if (!webControl)
         webControl = WebControl::make(this, browserSettings(), parent, false);
     followSoon();
@@ -245,7 +245,7 @@ void NimboRenderGalleryFactoryImpl::pageEvent(const Ks::HString& event, Payload 
 
 void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(
     Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
-    // What somebody else began here before may still be under way.
+    // Ignores renderings that another user has started on this computer and that are still running.
     const Ks::HString user = Ks::LocalService::get()->currentUserId();
     const bool isOthers =
         event.type() == "Render" && event.jobInfoJson()["JobInfo"]["UserId"].asHString(user) != user;

@@ -10,11 +10,12 @@
 
 namespace Ku::Commands {
 
-/// The dialog that shows one rendering, and saves, stops or deletes it.
+/// The dialog that shows a rendering and lets the user save, stop or delete it.
 class NimboThumbnailPreviewer : public RenderDialogPage {
 public:
     explicit NimboThumbnailPreviewer(const RenderPage& gallery);
-    /// Shows the gallery's choice: "jobId", "previousJobId", "nextJobId" and "groupBy".
+    /// Shows the rendering that is selected in the gallery. The members of `selection` are "jobId",
+    /// "previousJobId", "nextJobId" and "groupBy".
     void show(Payload selection);
 
 private:
@@ -30,11 +31,12 @@ private:
 
     const RenderPage& gallery_;
     Ks::JSONNode selection_;
-    /// The copy that the page shows.
+    /// The copy of the picture that the page shows.
     std::unique_ptr<QTemporaryFile> image_;
 };
 
-/// The panel with the renderings of the active design. It is there while that is in the render workspace.
+/// The panel with the renderings of the active design. It is visible while the design is in the render
+/// workspace.
 class NimboRenderGalleryFactoryImpl : public RenderPage,
                                       private WebControlFactory,
                                       private CommandEventSite,
@@ -62,7 +64,7 @@ private:
     void batchRenderGalleryCreatedEvent(Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) override;
 
     NimboThumbnailPreviewer viewer_{*this};
-    /// The design whose renderings the page shows; empty for one that is in no project.
+    /// The design whose renderings the page shows; empty if the design isn't in a project.
     Ks::HString designId_;
     QTimer followTimer_;
 };

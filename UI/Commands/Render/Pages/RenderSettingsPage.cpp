@@ -40,7 +40,8 @@ const Ks::NameView::NamedViews* namedViews() {
     return settings ? settings->namedViews() : nullptr;
 }
 
-/// Of a named view; without one of this name, of the canvas.
+/// Describes the camera of a named view. If there is no view with this name, describes the camera of the
+/// canvas.
 Ks::HString buildCameraOverride(const Ks::IString& viewName) {
     const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
     if (!view || !view->camera())
@@ -57,7 +58,7 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
     return cameraToJson(*camera, json) ? json.stringify() : Ks::HString();
 }
 
-/// False when the design still has changes.
+/// Saves the design if it has changes. Returns false if it still has changes afterwards.
 bool saveForCloudRender(Ks::Document& document) {
     if (!hasChanges(document))
         return true;
@@ -76,7 +77,7 @@ bool saveForCloudRender(Ks::Document& document) {
     return !hasChanges(document);
 }
 
-/// The design and its components, as far as they lie in projects.
+/// Returns the design and its components, but only those that are in projects.
 std::vector<Ks::StrongRef<Ks::Document>> storedDesigns(Ks::Document& document) {
     std::vector<Ks::StrongRef<Ks::Document>> stored;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&document)) {
@@ -87,7 +88,8 @@ std::vector<Ks::StrongRef<Ks::Document>> storedDesigns(Ks::Document& document) {
     return stored;
 }
 
-/// The service renders stored versions, so the uploads are waited for. It also makes the configurations.
+/// Waits for the uploads, because the service renders stored versions. For a configured design, the service
+/// also generates the configuration.
 bool awaitStoredVersions(Ks::Document& document, const QPointer<QDialog>& dialog) {
     if (document.isConfiguredDesign() && isActiveDesignUploading())
         showNotification(
@@ -108,7 +110,8 @@ bool awaitStoredVersions(Ks::Document& document, const QPointer<QDialog>& dialog
     return false;
 }
 
-/// "{}" when the service has nothing that looks like the design; empty when the dialog should close.
+/// Describes the stored version of the design. Returns "{}" if no stored version is up to date, and an empty
+/// text if the dialog should be closed.
 Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     const Ks::StrongRef<Ks::Document> document = ActiveAssetUtils::getActiveDocument();
     if (!document)
@@ -132,7 +135,7 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     design["urn"] = file.versionUrn;
     fillStorage(design);
     design["context"] = "";
-    // A stored version shows the row that was active when it was saved.
+    // The stored version shows the configuration that was active when the design was saved.
     if (const auto* const table = Ks::ConfigurationTable::of(document.get()); table && table->activeRow())
         design["designConfigId"] = std::to_string(table->activeRow()->id());
     design["views"].makeEmptyArray();
@@ -172,7 +175,7 @@ void implNimboRenderCmdDef::startToRender() {
     if (!document || (!isRenderUnsavedAllowed() && getActiveCloudFile().versionUrn.empty()))
         return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading
                                                            : RenderMessage::unsaved);
-    // Its next save has a question about its configurations.
+    // The user has to save the design first, because that save will ask a question about the configurations.
     if (Ks::IConfigMemberUtil::get()->saveState(document, false) >= Ks::IConfigMemberUtil::convert)
         return showRenderMessage(RenderMessage::unsaved);
     if (showDialog("DialogOfRenderWithCloudRendering",
@@ -191,13 +194,13 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
 
 void implNimboRenderCmdDef::sessionPostActivateForAsset(SessionEvent& event) {
     RenderDialogPage::sessionPostActivateForAsset(event);
-    // What the page offers, such as the named views, was that of the design before.
+    // The page still offers the named views and other data of the previous design.
     if (browser())
         browser()->reload();
 }
 
 void implNimboRenderCmdDef::completeContext(Payload context) {
-    // A size that the user chose holds until the view has another one.
+    // Keeps the size that the user has chosen until the size of the view changes.
     if (const QSize view = computeRenderImageSize().value_or(QSize(1000, 750)); view != lastViewSize_)
         imageSize_ = lastViewSize_ = view;
     context["renderer"] = cloudKernel_ && isOnline() ? "cloud" : "local";
@@ -251,7 +254,8 @@ void implNimboRenderCmdDef::noteCloudRender(Payload answer) const {
                          localizedString("NimboRenderCmd_E52", galleryHint));
 }
 
-/// Besides the three words that the page knows, the answer may be the reason why the job was refused.
+/// Returns "ok", "Legacy" or "SPDConversionError", which the page knows, or else the reason why the job was
+/// refused.
 Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
     if (!isLegacyMaterialsAllowed() && warnLegacyMaterials()) {
         trackRenderEvent("LocalRenderLegacyMaterialWarning");

@@ -6,14 +6,14 @@
 
 namespace Ku::Commands {
 
-/// The dialog in which the user chooses size, format and quality, and starts a rendering here or in the
-/// service. The choices last until the program ends.
+/// The dialog in which the user chooses the size, format and quality of a rendering, and starts it on this
+/// computer or in the service. The choices are kept until the program ends.
 class implNimboRenderCmdDef : public RenderDialogPage,
                               private CommandEventSite,
                               private Ks::OnlineStatusEventSite {
 public:
     implNimboRenderCmdDef();
-    /// Opens the dialog, or says why the active design can't be rendered.
+    /// Opens the dialog, or tells the user why the active design can't be rendered.
     void startToRender();
 
 private:
@@ -25,7 +25,7 @@ private:
     void noteCloudRender(Payload answer) const;
     Ks::HString startLocalRender(Payload job) const;
     void batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) override;
-    /// For analytics.
+    /// Returns the user's choices for usage reports.
     std::map<Ks::HString, Ks::HString> choices() const;
     const char* noiseReductionMode() const { return noiseReductionFinalFrame_ ? "finalframe" : "none"; }
 

@@ -13,7 +13,7 @@ namespace {
 
 const Ks::TextCommandSubjectArea area{"Render", "Commands for Cloud rendering manually"};
 
-/// Lasts until the program ends.
+/// A switch that keeps its state until the program ends.
 class Switch : public Ks::TextCommand {
 public:
     Switch(const char* name, const Ks::HString& usage, const wchar_t* label, bool on)
@@ -36,13 +36,13 @@ const Switch renderUnsaved{"RenderUnsaved", "Allow Local Render Of Unsaved Files
                            L"Allow Local Render Of Unsaved Files: ", false};
 const Switch verboseMode{"VxVerboseMode", "VX component verbose mode", L"VX component verbose mode: ", false};
 
-/// Not valid when the request failed.
+/// Returns an invalid node if the request has failed.
 Ks::JSONNode ask(const Ks::HTTPRequest& request) {
     const Ks::HTTPResponse response = Ks::HTTPClient().Execute(request);
     return Ks::JSONNode(response.isOk() ? response.getData() : Ks::HString());
 }
 
-/// Returns the service's number for this version; 0 or less when that failed.
+/// Returns the service's number for this version, or 0 or less after a failure.
 int createSPDGallery(const Ks::CloudService::CloudFile& design) {
     const Ks::JSONNode gallery;
     gallery["designId"] = design.lineageUrn;
@@ -83,7 +83,7 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     if (!document)
         return {0, L"No Active document"};
     const auto design = getActiveCloudFile();
-    // During the upload of a later version, the scene would be filed under the one before it.
+    // While a later version is being uploaded, the scene would be stored for the previous version.
     if (isActiveDesignUploading())
         return {0, L"Please wait for design to finish uploading"};
     if (design.versionUrn.empty() || hasChanges(*document))
