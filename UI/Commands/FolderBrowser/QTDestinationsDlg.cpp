@@ -229,7 +229,7 @@ void QTDestinationsDlg::hideInfoOverlay() {
     m_projectTree->setFocus();
 }
 
-// ---- where it begins
+// ---- the first folder
 
 void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
     if (m_action == eOpen && isStillThere(lastOpenPath())) {
@@ -248,7 +248,7 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) const {
-    // If the user hasn't opened another folder, the stored path is still right.
+    // The stored path changes only if the user has opened another folder.
     if (m_action != eOpen || path.empty() || !m_bUserNavigated)
         return;
     lastOpenPath().clear();

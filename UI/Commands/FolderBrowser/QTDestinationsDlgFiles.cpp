@@ -46,7 +46,7 @@ const QTDestinationsDlg::Action& QTDestinationsDlg::action() const {
     return actions[m_action];
 }
 
-// ---- what is listed
+// ---- the content of the lists
 
 void QTDestinationsDlg::setFilter(const Ks::HString& extensions) {
     if (extensions.empty() || !isDestination())
@@ -157,7 +157,7 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
     QTFolderBrowser::onFilledFolderContent(files, folders);
 }
 
-// ---- what is chosen
+// ---- the selection
 
 bool QTDestinationsDlg::shouldEnableActionButton() const {
     if (getProjectId() == localFile) {

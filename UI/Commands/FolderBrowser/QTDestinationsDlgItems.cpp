@@ -16,7 +16,7 @@ using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
 using Commands::localizedString;
 
-// ---- whether the items may go
+// ---- checking whether the items can be copied or moved
 
 void QTDestinationsDlg::_setupData() {
     if (m_items.empty())
@@ -125,7 +125,7 @@ bool QTDestinationsDlg::initializeProjectList(bool firstRun, bool fromCache) {
     return QTFolderBrowser::initializeProjectList(firstRun, fromCache);
 }
 
-// ---- what comes along with a copy
+// ---- options for copies
 
 int QTDestinationsDlg::totalDrawingCount(const Ks::JSONRef& items) {
     const Ks::JSONRef design = items[0];

@@ -88,7 +88,7 @@ protected:
     static void withTheme(const QObject* owner, const std::function<void()>& dress);
     static QPixmap picture(const Ks::ImageSetResource* images);
 
-    // Filling it.
+    // Loading and showing the content.
     /// Lists the hub's projects. At the first run, also opens the last place. Returns false if there is no
     /// hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);

@@ -60,13 +60,12 @@ public:
     ~CloudSessionManager() override;
 
     // Starting.
-    /// Signs the user in and finds his hub. Returns whether the user is signed in.
+    /// Signs the user in and finds his hub. Returns whether this succeeded.
     bool startSession();
     /// Tries to start a session until this succeeds or the user doesn't want one. Returns false if the
     /// program is about to end or another start is still running.
     bool startSessionUntilHubReady();
-    /// Starts a session if there is none, before something is shown that needs one. Returns whether this
-    /// succeeded.
+    /// Starts a session if there is none, before something is shown that needs one.
     bool ensureSessionAndActivateUI();
     /// Whether there is a user who can answer questions about the session.
     bool showDialogs() const;

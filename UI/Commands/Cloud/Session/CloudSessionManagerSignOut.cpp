@@ -57,8 +57,8 @@ public:
             backedUp_.push_back(document->sessionWideID());
         });
     }
-    /// The backup of a design is deleted when the design is closed. Designs that the user has kept open are
-    /// marked as changed again.
+    /// Marks the designs that are still open as changed again. Otherwise they could be closed without a
+    /// question, which deletes their backups.
     ~UnsavedWork() {
         for (const std::uint32_t id : backedUp_) {
             if (Ks::Document* const document = Ks::DocumentMgr::get()->documentBySessionWideId(id))

@@ -65,7 +65,7 @@ private:
     ResultInfo switchOnline(const ReasonInfo& reason);
     void onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason);
 
-    // Trying again.
+    // Repeated attempts.
     void scheduleRetry(const ReasonInfo& reason);
     void cancelRetry();
 

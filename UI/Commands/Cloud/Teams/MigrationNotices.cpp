@@ -26,7 +26,7 @@ namespace Ku {
 using Commands::localizedString;
 using Ks::NotificationInfo;
 
-// ---- the end of personal hubs
+// ---- notices about discontinued personal hubs
 
 namespace {
 

@@ -178,7 +178,7 @@ bool QTHubOnboardingWidget::event(QEvent* event) {
     } else if (event->type() == QEvent::Leave) {
         hideToolTip();
     } else if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease) {
-        // A click on the picture beside the button counts as a click on the button.
+        // A click on the picture counts as a click on the button.
         const auto* const mouse = static_cast<QMouseEvent*>(event);
         if (event->type() == QEvent::MouseButtonRelease && mouse->button() == Qt::LeftButton &&
             rect().contains(mouse->position().toPoint()))

@@ -91,7 +91,7 @@ bool TeamPickerMgr::getNewTeamUrlForRetirement(Ks::HString& url) {
     return !url.empty();
 }
 
-// ---- later on
+// ---- after the sign-in
 
 bool TeamPickerMgr::prepareWizard(TeamWorkflow type) {
     if (wizard_ && !wizard_->isClosed()) {

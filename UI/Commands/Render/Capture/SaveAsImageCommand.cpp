@@ -93,7 +93,8 @@ Ks::IString withImageEnding(const Ks::IString& path) {
     return path + L".png";
 }
 
-/// Records the destination, so that a replay needn't ask. A local path is recorded by the dialog.
+/// Records the destination, so that a replay doesn't ask the user for it. If it is a local path, the dialog
+/// records it.
 void record(const SaveFileDialogCloud& place) {
     CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), place.name);
     CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(place.folder->id()));

@@ -59,7 +59,7 @@ void QtInCanvasRenderProgressIndicator::setInfiniteMode() {
     changed();
 }
 
-/// The timer only runs while the bar is animated, so that a paused picture needs no time.
+/// The timer only runs while the bar is animated, so that a paused picture needs no processor time.
 void QtInCanvasRenderProgressIndicator::changed() {
     if (!running_ || !isEndless())
         timer_.stop();

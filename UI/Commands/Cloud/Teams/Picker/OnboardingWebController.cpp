@@ -84,7 +84,7 @@ public:
         browser->setFocus();
     }
 
-    /// Also closes an open question, because it is about this window.
+    /// Also closes the question whether to cancel, which makes no sense any more.
     void done(int result) override {
         if (auto* const question = isAsking_ ? QApplication::activeModalWidget() : nullptr)
             question->close();
