@@ -39,6 +39,7 @@ protected:
     /// The widget that gets the keyboard first.
     virtual QWidget* getQWidget() { return nullptr; }
 
+    bool focusNextPrevChild(bool next) override;
     void showEvent(QShowEvent* event) override;
     void moveEvent(QMoveEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
@@ -51,6 +52,7 @@ protected:
 private:
     Qt::Edges edgesAt(const QPoint& position) const;
     void place();
+    void orderTabStops();
 
     Aligment aligment_ = centered;
     /// Where the mouse was pressed, until it is released or a drag begins.
