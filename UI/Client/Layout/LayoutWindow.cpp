@@ -141,6 +141,7 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     row->setSpacing(0);
     row->addWidget(text_, 1);
     auto* const foldButton = titleButton("fold", tr("Fold the panel"), title_);
+    foldButton_ = foldButton;
     row->addWidget(foldButton);
     connect(foldButton, &QToolButton::clicked, this,
             [this] { area_->collapsed() ? LayoutWindow::open(area_) : area_->collapsed(true); });
@@ -168,6 +169,12 @@ bool PanelWindow::hasContents() const {
     return contents_->layout()->count() > 0;
 }
 
+bool PanelWindow::isTabbed() const {
+    const auto* const window = qobject_cast<QMainWindow*>(parentWidget());
+    return window && std::ranges::any_of(window->tabifiedDockWidgets(const_cast<PanelWindow*>(this)),
+                                         [](const QDockWidget* other) { return !other->isHidden(); });
+}
+
 void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
         if (QWidget* const made = AreaContents::make(child, contents_)) {
@@ -189,6 +196,15 @@ void PanelWindow::takeTabOrder() {
     }
 }
 
+void PanelWindow::enter() {
+    for (QWidget* widget : contents_->findChildren<QWidget*>()) {
+        const bool isEntry =
+            widget->focusPolicy() & Qt::TabFocus || widget->focusProxy() || widget->inherits("QWebEngineView");
+        if (isEntry && widget->isVisible() && widget->isEnabled())
+            return widget->setFocus(Qt::TabFocusReason);
+    }
+}
+
 void PanelWindow::follow() {
     const QString title = titleOf(area_);
     setWindowTitle(title);
@@ -196,6 +212,7 @@ void PanelWindow::follow() {
     const bool hasNews = area_->collapsed() && area_->parameter(L"Badge") == L"true";
     text_->setText(hasNews ? title + " \u25CF" : title);
     strip_->setText(text_->text());
+    foldButton_->setVisible(!isTabbed());
     // Contents are made when somebody wants to see them.
     if (area_->visible() && !hasContents())
         makeContents();
@@ -341,7 +358,7 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     arrange();
 }
 
-void LayoutWindow::open(Area* area) {
+void LayoutWindow::open(Area* area, bool takesKeyboard) {
     auto* const panel = qobject_cast<PanelWindow*>(area->widget());
     auto* const window = panel ? qobject_cast<LayoutWindow*>(panel->parentWidget()) : nullptr;
     if (window) {
@@ -351,6 +368,9 @@ void LayoutWindow::open(Area* area) {
     }
     area->collapsed(false);
     area->update();
+    // The menu that was used is still closing, and gives the keyboard back to the design.
+    if (panel && takesKeyboard)
+        QTimer::singleShot(0, panel, &PanelWindow::enter);
 }
 
 QSize LayoutWindow::ownSize(const Area* area) const {
@@ -416,13 +436,14 @@ void LayoutWindow::arrange() {
     std::vector<PanelWindow*> panels;
     for (const Qt::DockWidgetArea side : sides)
         std::ranges::copy(panelsOn(side), std::back_inserter(panels));
-    // What somebody has asked for last comes first. Layout files say who gives way among the others.
+    // Those with tabs are always open. Then comes what somebody has asked for, the last one first. Layout files
+    // say who gives way among the others.
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
-        return std::pair(place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
+        return std::tuple(!panel->isTabbed(), place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
     });
     std::erase_if(panels, [this](const PanelWindow* panel) {
-        return panel->area()->collapsed() && !isFoldedForRoom(panel->area());
+        return panel->area()->collapsed() && !isFoldedForRoom(panel->area()) && !panel->isTabbed();
     });
     for (const PanelWindow* panel : findChildren<PanelWindow*>()) {
         if (foldedForRoom_.erase(panel->area()))
@@ -436,7 +457,7 @@ void LayoutWindow::arrange() {
             // What gives way doesn't take the place of something that had to.
             const bool isLast = panel->area()->hasParameter(L"GivesWay") && !foldedForRoom_.empty() &&
                                 std::ranges::find(opened_, panel->area()) == opened_.end();
-            if (panel == panels.front() || !(isLast || isCrowded()))
+            if (panel == panels.front() || panel->isTabbed() || !(isLast || isCrowded()))
                 continue;
             panel->area()->collapsed(true);
             foldedForRoom_.insert(panel->area());

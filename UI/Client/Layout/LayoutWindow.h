@@ -41,8 +41,12 @@ public:
     /// strips along the edge.
     void fold(bool isSideFolded);
     int titleHeight() const;
+    /// Gives the keyboard to the first thing inside that takes it.
+    void enter();
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
     bool hasContents() const;
+    /// Behind or before others, with tabs above them all. Folded, it would leave an empty box below its tab.
+    bool isTabbed() const;
 
 protected:
     bool event(QEvent* event) override;
@@ -59,6 +63,7 @@ private:
     Area* const area_;
     QWidget* title_;
     QLabel* text_;
+    QWidget* foldButton_;
     QAbstractButton* strip_;
     QFrame* contents_;
 };
@@ -79,8 +84,8 @@ public:
     /// Gives toolbars and panels their room now, which they would otherwise take soon.
     void settle();
     void closePanel(PanelWindow* panel);
-    /// Somebody asks to see a panel: it unfolds, and others make way for it.
-    static void open(Area* area);
+    /// Somebody asks to see a panel: it unfolds, others make way for it, and the keyboard goes on in it.
+    static void open(Area* area, bool takesKeyboard = true);
     /// Until the window has room for the panel.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
     /// The size that an area has in a window of 1440 x 900, while it is open.
