@@ -2,6 +2,7 @@
 
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/TabOrder.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
@@ -14,31 +15,6 @@
 #include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
-
-namespace {
-
-void addTabStops(QWidget* widget, QList<QWidget*>& stops);
-
-void addTabStops(QLayoutItem* item, QList<QWidget*>& stops) {
-    if (item->widget())
-        addTabStops(item->widget(), stops);
-    for (int i = 0; item->layout() && i < item->layout()->count(); ++i)
-        addTabStops(item->layout()->itemAt(i), stops);
-}
-
-/// The widget and what it holds, in the order in which one reads them.
-void addTabStops(QWidget* widget, QList<QWidget*>& stops) {
-    if (widget->focusPolicy() & Qt::TabFocus)
-        stops << widget;
-    if (widget->layout())
-        return addTabStops(static_cast<QLayoutItem*>(widget->layout()), stops);
-    for (QWidget* child : widget->findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
-        if (!child->isWindow())
-            addTabStops(child, stops);
-    }
-}
-
-}  // namespace
 
 QTFrameWindow::QTFrameWindow(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::FramelessWindowHint) {
     setMouseTracking(true);
@@ -115,22 +91,14 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
         move(wanted);
 }
 
-/// Left to Qt, the Tab key would follow the order in which the widgets were made.
-void QTFrameWindow::orderTabStops() {
-    QList<QWidget*> stops;
-    addTabStops(this, stops);
-    for (qsizetype i = 1; i < stops.size(); ++i)
-        setTabOrder(stops[i - 1], stops[i]);
-}
-
 bool QTFrameWindow::focusNextPrevChild(bool next) {
-    orderTabStops();
+    orderTabStops({this});
     return QDialog::focusNextPrevChild(next);
 }
 
 void QTFrameWindow::showEvent(QShowEvent* event) {
     place();
-    orderTabStops();
+    orderTabStops({this});
     QDialog::showEvent(event);
     if (QWidget* first = getQWidget())
         first->setFocus();

@@ -52,7 +52,6 @@ protected:
 private:
     Qt::Edges edgesAt(const QPoint& position) const;
     void place();
-    void orderTabStops();
 
     Aligment aligment_ = centered;
     /// Where the mouse was pressed, until it is released or a drag begins.

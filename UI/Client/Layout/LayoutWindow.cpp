@@ -4,6 +4,7 @@
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/StartPage.h"
@@ -179,27 +180,15 @@ void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
         if (QWidget* const made = AreaContents::make(child, contents_)) {
             contents_->layout()->addWidget(made);
-            made->show();
-            return takeTabOrder();
-        }
-    }
-}
-
-/// The Tab key comes to new widgets last. These follow the buttons of their panel.
-void PanelWindow::takeTabOrder() {
-    QWidget* last = title_->findChildren<QToolButton*>().last();
-    for (QWidget* next : contents_->findChildren<QWidget*>()) {
-        if (next->focusPolicy() & Qt::TabFocus) {
-            setTabOrder(last, next);
-            last = next;
+            return made->show();
         }
     }
 }
 
 void PanelWindow::enter() {
     for (QWidget* widget : contents_->findChildren<QWidget*>()) {
-        const bool isEntry =
-            widget->focusPolicy() & Qt::TabFocus || widget->focusProxy() || widget->inherits("QWebEngineView");
+        const bool isEntry = widget->focusPolicy() & Qt::TabFocus || widget->focusProxy() ||
+                             widget->inherits("QWebEngineView");
         if (isEntry && widget->isVisible() && widget->isEnabled())
             return widget->setFocus(Qt::TabFocusReason);
     }
@@ -436,8 +425,8 @@ void LayoutWindow::arrange() {
     std::vector<PanelWindow*> panels;
     for (const Qt::DockWidgetArea side : sides)
         std::ranges::copy(panelsOn(side), std::back_inserter(panels));
-    // Those with tabs are always open. Then comes what somebody has asked for, the last one first. Layout files
-    // say who gives way among the others.
+    // Those with tabs are always open. Then comes what somebody has asked for, the last one first. Layout
+    // files say who gives way among the others.
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
         return std::tuple(!panel->isTabbed(), place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
@@ -538,30 +527,33 @@ void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
 }
 
 void LayoutWindow::takeSizes() {
-    auto before = std::exchange(grabbed_, {});
-    if (before.empty())
-        return;
+    const auto before = std::exchange(grabbed_, {});
     const auto isNew = [&before](int (QSize::*length)() const) {
         return [&before, length](const PanelWindow* panel) {
-            return (before[panel].*length)() != (panel->size().*length)();
+            const auto found = before.find(panel);
+            return found != before.end() && (found->second.*length)() != (panel->size().*length)();
         };
     };
     const QSizeF scale = scaleOf(window());
     const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
     for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
         const auto open = openPanelsOn(side);
-        // A panel that fills its side doesn't choose its height.
-        const bool isHeightNew =
-            (open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height));
-        const int widest = widthOf(side);
+        // A panel that is alone at the left or right is as high as the window.
+        if ((open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height))) {
+            for (const PanelWindow* panel : open)
+                sizes_[panel->area()].setHeight(panel->height() / scale.height());
+        }
+        if (!isWidthNew || !isUpright(side))
+            continue;
+        // The user has moved the edge of one side, but both keep the width that they have now. In a crowded
+        // window the other one has less than it wants, and would take some of this room back.
+        const double widest = widthOf(side) / scale.width();
         for (const PanelWindow* panel : open) {
             QSizeF& own = sizes_[panel->area()];
-            if (isHeightNew)
-                own.setHeight(panel->height() / scale.height());
-            // In a crowded window the other side is narrower than it would be, and has to stay so.
             const double width = panel->width() / scale.width();
-            if (isWidthNew && isUpright(side))
-                own.setWidth(own.width() * scale.width() > widest - 1 ? width : std::min(own.width(), width));
+            // A panel above or below a wider one has been stretched, and still wants no more than its own
+            // width.
+            own.setWidth(own.width() > widest - 1 ? width : std::min(own.width(), width));
         }
     }
 }
@@ -576,6 +568,22 @@ bool LayoutWindow::event(QEvent* event) {
     if (event->type() == QEvent::MouseButtonRelease)
         takeSizes();
     return isDone;
+}
+
+bool LayoutWindow::focusNextPrevChild(bool next) {
+    QList<QWidget*> parts;
+    const auto add = [&](Qt::DockWidgetArea side) {
+        for (const PanelWindow* panel : panelsOn(side))
+            parts << panel->titleBarWidget() << panel->widget();
+    };
+    if (menuWidget())
+        parts << menuWidget();
+    add(Qt::LeftDockWidgetArea);
+    parts << centralWidget();
+    add(Qt::BottomDockWidgetArea);
+    add(Qt::RightDockWidgetArea);
+    orderTabStops(parts);
+    return QMainWindow::focusNextPrevChild(next);
 }
 
 void LayoutWindow::resizeEvent(QResizeEvent* event) {

@@ -56,7 +56,6 @@ protected:
 
 private:
     void makeContents();
-    void takeTabOrder();
     /// Keys for which the panel has no use reach the main window also from a window of its own.
     void passOn(QKeyEvent* event);
 
@@ -99,6 +98,7 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
