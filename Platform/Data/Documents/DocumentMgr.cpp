@@ -153,9 +153,9 @@ static bool openReferences(Document& document, const IString& path, Status& stat
     document.linkMgr()->resolve(references);
     // Designs that are small by themselves may multiply each other.
     if (references.isOk() && document.linkMgr()->numLinks() > 0) {
-        LongWork::run(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
-                          document.displayName(),
-                      [&](Progress&) { references += DesignLimits::check(*document.activeAsset(), path); });
+        LongWork::run(
+            StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") + document.displayName(),
+            [&](Progress&) { references += DesignLimits::check(*document.activeAsset(), path); });
     }
     status += references;
     return !references.isError();

@@ -72,7 +72,7 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 
 thread_local HString actingUser;
 thread_local bool readsLastKnown = false;
-/// Held from a commit until the contents have its seal. Only the next change that stores contents waits for it.
+/// Held from a commit until the contents have its seal. Only changes that store contents wait for it.
 std::mutex sealing;
 /// The change that this thread is making. Its further calls are part of it, and see what it has done.
 thread_local Store::Change* runningChange = nullptr;
@@ -224,7 +224,7 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // Lists of large folders come in their order, and name each file's milestone. A search reads all projects.
+    // Lists of large folders come in their order and name each file's milestone, and a search reads projects.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
