@@ -450,8 +450,8 @@ private:
         dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
-            LayoutWindow::open(areas.front()->parent());
-            // Shown now, since the layout would do it later.
+            LayoutWindow::open(areas.front()->parent(), false);
+            // The layout would show it only later.
             dialog_->show();
             // If the dialog has fields, the user probably wants to enter numbers. A focused page would not
             // pass on Escape and Return.
@@ -466,6 +466,8 @@ private:
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);
+        if (wanted)
+            enterDialog();
     }
 
     /// If the dialog has the focus, moves it to the design.

@@ -27,8 +27,8 @@ void hold();
 void release();
 /// Writes a step without a command, unless it belongs to one that is recorded.
 void write(const Ks::IString& line);
-/// The line with which a replay repeats an operation of the cloud browser. Make it before the operation,
-/// which may rename or delete the items in its arguments.
+/// The line that has the cloud browser do a piece of work again; empty while nothing is recorded. Make it
+/// before the work renames or removes what its arguments name.
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument in the form of `Commands.Start`, such as "int::3". Empty when it has no text form.
 Ks::IString typed(const CommandContext::Argument& value);

@@ -154,13 +154,15 @@ void ToolbarWidget::refresh() {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
-    const QWidget* const focus = QApplication::focusWidget();
-    const QString focused = focus && isAncestorOf(focus) ? focus->objectName() : QString();
-    // After a change of the toolbar, its former items may be destroyed.
-    if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
+    const QToolButton* focused = nullptr;
+    // After a change of the toolbar its former items may be gone.
+    if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale)) {
+        focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
+        if (!isAncestorOf(focused))
+            focused = nullptr;
         build();
-    // Former widgets are only deleted when no dialog or menu is open, since the running command may have been
-    // chosen in one of them.
+    }
+    // While a dialog is open or a command waits, the command may have been chosen in the menu of one of them.
     if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
@@ -183,8 +185,8 @@ void ToolbarWidget::refresh() {
     shrinkToFit();
     // The new button gets the focus that the former one had.
     for (QToolButton* button :
-         focused.isEmpty() ? QList<QToolButton*>() : findChildren<QToolButton*>(focused)) {
-        if (button->isVisible())
+         focused ? findChildren<QToolButton*>(focused->objectName()) : QList<QToolButton*>()) {
+        if (button->isVisible() && button->text() == focused->text())
             button->setFocus();
     }
 }

@@ -51,8 +51,25 @@ QString themeScript() {
              "[0]");
 }
 
-/// While a page has the focus, keeps the keys for lists and text fields from the window's shortcuts. Delete
-/// and Undo must not change the design.
+/// Behind the last control of a page, the Tab key leads to the next widget. If there is none but the page
+/// itself, as in many dialogs, it begins again.
+class PageView : public QWebEngineView {
+public:
+    using QWebEngineView::QWebEngineView;
+
+private:
+    bool focusNextPrevChild(bool next) override {
+        const bool isMoved = QWebEngineView::focusNextPrevChild(next);
+        if (QWidget* const page = focusProxy(); page && page->hasFocus()) {
+            page->clearFocus();
+            page->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+        }
+        return isMoved;
+    }
+};
+
+/// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the
+/// keyboard: Delete and Undo must not reach the design behind it.
 class PageKeys : public QObject {
 public:
     explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }
@@ -305,7 +322,7 @@ private:
 
 SingleTabBrowser::SingleTabBrowser(const WebBrowserSettings* settings, QWidget* parent)
     : settings_(settings ? *settings : WebBrowserSettings()) {
-    view_ = new QWebEngineView(parent);
+    view_ = new PageView(parent);
     page_ = new Page(*this, BrowserStorage::get()->profile(settings_), view_);
     view_->setPage(page_);
     new PageKeys(view_);

@@ -24,7 +24,6 @@ TabStrip::TabStrip(QWidget* parent) : QTabBar(parent) {
     setElideMode(Qt::ElideMiddle);
     setUsesScrollButtons(true);
     setMouseTracking(true);
-    setFocusPolicy(Qt::TabFocus);
     setAccessibleName(tr("Open designs"));
 }
 
@@ -73,6 +72,7 @@ QRect TabStrip::closeRect(int index) const {
 /// Restores the scroll position. Qt has just scrolled to the first tab and would then go to the current one,
 /// so a clicked tab would move away. Touchpads scroll by pixels.
 void TabStrip::tabLayoutChange() {
+    setFocusPolicy(count() > 0 ? Qt::TabFocus : Qt::NoFocus);
     const int delta = -tabRect(0).left() - scrolled_;
     if (delta == 0)
         return;

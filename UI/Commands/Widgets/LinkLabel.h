@@ -14,11 +14,11 @@ public:
     }
 
 private:
-    /// Moves the focus to the first link. An ordinary label would have it first, where nobody sees it.
+    /// A plain label takes the focus before its first link does, or without any, and nobody sees where it is.
     void focusInEvent(QFocusEvent* event) override {
         QLabel::focusInEvent(event);
         const bool isTab = event->reason() == Qt::TabFocusReason;
-        if (text().contains("<a ") && (isTab || event->reason() == Qt::BacktabFocusReason))
+        if (isTab || event->reason() == Qt::BacktabFocusReason)
             focusNextPrevChild(isTab);
     }
     /// An ordinary label would never pass the focus back from a link at its beginning.

@@ -16,7 +16,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-#include <QtCore/QTimer>
 #include <QtWidgets/QWidget>
 #include <boost/lexical_cast.hpp>
 
@@ -156,11 +155,6 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
         return false;
     if (show)
         LayoutWindow::open(found.front()->parent());
-    // After opening the text commands, the user wants to enter one. The focus is set when the menu has
-    // closed.
-    QWidget* const panel = found.front()->widget();
-    if (show && panel && panel->objectName() == "textCommands")
-        QTimer::singleShot(0, panel, [panel] { panel->setFocus(); });
     return true;
 }
 
