@@ -39,7 +39,7 @@ private:
     HomeTabPage& page_;
 };
 
-/// Tells a page about files that are copied, moved, deleted, opened or uploaded in the folder that it shows,
+/// Tells a page about files that are copied, moved, deleted, opened or uploaded in the lists that it shows,
 /// as long as this object exists.
 class HomeTabFileNews : private Ks::AddInFileEventSite,
                         private Ks::DocumentEventSite,

@@ -103,12 +103,12 @@ protected:
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    // These functions add the data for the start of the page. The single page has a separate object for each
-    // parameter; the two panels pass the same object for all.
     /// Records the current hub, and returns its migration status.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();
+    /// This function and the next one add data for the start of the page. The single page has a separate
+    /// object for each parameter; the two panels pass the same object for all.
     void addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
                         const Ks::JSONRef& rest) const;
     static void addContentData(const Ks::JSONRef& state, const Ks::JSONRef& rest);

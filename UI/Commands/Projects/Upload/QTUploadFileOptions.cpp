@@ -211,7 +211,8 @@ QWidget* QTUploadFileOptions::makeActions() {
     return frame;
 }
 
-/// The button that has the keyboard focus: it first chooses files, and then uploads them.
+/// The button that gets the keyboard focus: the one for choosing files, or the upload button as soon as it is
+/// enabled.
 QWidget* QTUploadFileOptions::getQWidget() {
     return uploadButton->isEnabled() ? uploadButton : selectButton;
 }
