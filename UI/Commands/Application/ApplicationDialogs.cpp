@@ -79,12 +79,12 @@ void showAnnotateLogDialog() {
     QPushButton* const ok =
         DialogParts::addOkAndCancel(column, localizedQString("AnnotateLogAdd", "Add to Log"));
     DialogParts::enableWhileFilled(ok, note);
-    // On one line, so that it can't pass for entries of the program.
+    // Written as one line, so that the note can't imitate other entries of the log.
     if (dialog.doModal() == QDialog::Accepted)
         Ks::appLog(Ks::LogType::information, "Annotation: " + note->toPlainText().simplified().toStdString());
 }
 
-/// Not before the sign-in, after which the user's own preferences take the place of the chosen ones.
+/// Disabled before the sign-in, since that replaces the preferences with those of the user.
 bool canShowPreferences(const CommandContext& context) {
     return ApplicationBar::get(-1) && (HomeTabSelectionUtility::isHomeTabShown() || context.assetSession());
 }

@@ -18,7 +18,7 @@ void DashboardController::browser(MultiTabBrowser* browser) {
         browser_->unsubscribe(this);
     tabId_ = 0;
     browser_ = browser;
-    // From the start, so as to hear of its end.
+    // Subscribes even before a page is loaded, so that `browserDeleted` is always called.
     if (browser_)
         browser_->subscribe(this);
 }

@@ -16,7 +16,7 @@ class WebBrowserSettings;
 
 namespace Ku::Commands {
 
-/// Base of the controllers, in this module or others, whose page has a tab of its own beside the designs.
+/// Base class of the controllers, also in other modules, whose page has its own tab beside the designs.
 class DashboardController : public IWebBrowserObserver {
 public:
     DashboardController(const DashboardController&) = delete;
@@ -24,7 +24,7 @@ public:
 
     MultiTabBrowser* browser() const { return browser_; }
     bool isLoaded() const { return tabId_ != 0; }
-    /// Whether its tab is the one on show.
+    /// Whether the page's tab is the current one.
     bool isActive() const;
     JavaScriptObject* jsObject() const;
 
@@ -32,11 +32,12 @@ protected:
     DashboardController() = default;
     ~DashboardController() override;
 
-    /// The browser in which the page is a tab. Set it before each launch at which there is none.
+    /// Sets the browser that the page's tab is in. Needed before a launch whenever there is none, such as
+    /// after the browser was deleted.
     void browser(MultiTabBrowser* browser);
     std::uint64_t tabId() const { return tabId_; }
-    /// Shows the page, loading it unless its tab still exists. Returns the tab's id; 0 without a browser or a
-    /// window.
+    /// Shows the page, and loads it first unless its tab still exists. Returns the tab's id, or 0 if there is
+    /// no browser or no window.
     std::uint64_t launchTab(const WebBrowserSettings* settings, const Ks::IString& url,
                             const Ks::IString& name, Ks::ImageSetResource* icon = nullptr);
     virtual bool closable() const { return true; }

@@ -24,7 +24,8 @@ using Ks::UniqueString;
 
 namespace {
 
-/// The user's key goes along only to the service itself. The mouse is waiting, so the time is short.
+/// Requests from the service itself are sent as the signed-in user. The timeout is short, since the user is
+/// dragging meanwhile.
 QByteArray downloadImage_(const QString& address) {
     Ks::HTTPRequest request;
     request.setURL(address.toStdString());
@@ -68,7 +69,7 @@ Ks::JSONNode DashboardDragDropEventSite::payloadOf(const Ks::HString& fileId) {
         payload["extUrn"] = file->id();
         payload["projectId"] = file->projectId();
     } else if (const auto waiting = Ks::CloudService::CloudFileStore::get()->fileById(fileId)) {
-        // Its project will know it only after the upload.
+        // A file that isn't uploaded yet is unknown to its project, so the drag has its local path.
         payload["downloadPath"] = waiting->localPath.string();
     }
     return payload;
@@ -80,7 +81,8 @@ void DashboardDragDropEventSite::startDrag(const QString& thumbnail, const QStri
     const QScopedValueRollback<bool> dragging(dragInProgress, true);
     const QPixmap pixmap = picture(thumbnail);
 
-    // Covers the page, which would take the drag for one of its own. It ends with the window, if that closes.
+    // Covers the page, which would otherwise accept the drop. The window may be closed during the drag, which
+    // deletes the overlay.
     const SingleTabBrowser* const browser = MainDashboardController::get()->browser();
     QWidget* const page = browser ? browser->getQWidget() : nullptr;
     const QPointer<QWidget> overlay =
@@ -123,17 +125,17 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
     CommandMgr* const commands = CommandMgr::getActiveCommandManager(-1);
     commands->finishSteps();
     commands->executeCommand(L"CancelCommand", context);
-    // Its messages wait until the drag has let go of the mouse.
+    // Postponed, since the user can't answer the import's messages before the drag has ended.
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
     return true;
 }
 
-// ---- the command with which the page hands its drag over
+// ---- the command by which the page starts a drag
 
 namespace {
 
-/// Starts the drag once the command has ended, since a drag has an event loop of its own.
+/// Starts the drag after the command has ended, since a drag runs its own event loop.
 class ExecuteDropTask : public Ks::Task {
     KS_INTERFACE("ExecuteDropTask", ExecuteDropTask, Ks::Task)
 public:
@@ -151,7 +153,7 @@ public:
 
 private:
     bool onExecute() override {
-        // The button may be up again by now, and nothing would end the drag.
+        // If the mouse button was released meanwhile, nothing would end the drag.
         if (payload_.isEmpty() || !QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
             return true;
         DashboardDragDropEventSite::get()->startDrag(thumbnail_, payload_);

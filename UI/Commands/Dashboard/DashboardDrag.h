@@ -7,18 +7,18 @@
 
 namespace Ku::Commands {
 
-/// Drags a design out of the data panel, and inserts it into the one on the canvas where it is dropped.
+/// Drags a design from the data panel onto the canvas, which inserts it into the open design.
 class DashboardDragDropEventSite : public DragDropEventSite {
 public:
-    /// Its data is {"extUrn" or "downloadPath", "projectId"}.
+    /// The type of the drag's data, which is {"extUrn" or "downloadPath", "projectId"}.
     static constexpr char mimeType[] = "application/veltra-dashboard-mime";
     static DashboardDragDropEventSite* get();
 
-    /// What a drag of this file carries. Empty for an unknown file.
+    /// Returns the data for a drag of this file. Empty if the file is unknown.
     static Ks::JSONNode payloadOf(const Ks::HString& fileId);
-    /// Returns when the drag has ended. `thumbnail` is the web address of a PNG picture, or its Base64.
+    /// Returns after the drag has ended. `thumbnail` is a PNG picture: its web address or its Base64.
     void startDrag(const QString& thumbnail, const QString& payload);
-    /// What hangs on the mouse meanwhile.
+    /// The picture that follows the mouse during the drag.
     static QPixmap picture(const QString& thumbnail);
 
     void dragMove(DragDropEvent& event) override;

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// The data panel has listed the designs of a folder afresh.
+/// Fired after the data panel has loaded the list of the designs in a folder.
 class DashboardEvent : public Ks::Event {
 public:
     explicit DashboardEvent(Ks::IString folderUrn) : folderUrn(std::move(folderUrn)) {}

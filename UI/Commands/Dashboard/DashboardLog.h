@@ -10,7 +10,7 @@ inline void log(const Ks::HString& text) {
     Ks::appLog(Ks::LogType::information, "Dashboard: " + text);
 }
 
-/// Notes how long after the start of the program something happened.
+/// Logs that something happened, with the time since the start of the program.
 inline void logTime(const Ks::HString& what, const Ks::HString& details = {}) {
     const Ks::HString seconds = QString::number(Ks::AppLog::appPerfElapsed()).toStdString();
     Ks::AppLog::appPerfLog(

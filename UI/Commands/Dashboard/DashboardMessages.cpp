@@ -1,4 +1,4 @@
-// What the data panel's page says to the application.
+// Answers the messages that the data panel's page sends to the application.
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
@@ -157,7 +157,7 @@ void MainDashboardController::addSessionMessages() {
     on("firstRenderFromCacheDone", [] { logTime("data view - first render from cache was done"); });
     on("renderFromCacheWasDisabled", [] { logTime("data view - rendering from cache was disabled"); });
 
-    // For the page's own tests.
+    // For the tests of the page.
     on("helloWorld", [] { return HString("'hello': 'hello from Korvane'"); });
     on("setSidePanelTestAreRunning",
        [this](Arguments arguments) { testsRunning_ = arguments["value"].asBool(); });
@@ -172,7 +172,8 @@ void MainDashboardController::addSessionMessages() {
 
 namespace {
 
-/// What only this computer knows of the files in the lists.
+/// What the page can't get from the service: which files are open, cached or waiting for their upload, and
+/// which design is the current one.
 JSONNode localState() {
     JSONNode json;
     json["online"] = Browser::get()->isOnline();
@@ -195,7 +196,7 @@ JSONNode localState() {
     return json;
 }
 
-/// [{"id", "name"}, …] from the project's root folder down.
+/// The path of the current folder, from the project's root folder down: [{"id", "name"}, …].
 JSONNode currentPath() {
     std::vector<HString> ids;
     Browser::get()->getcurrentPath(ids);
@@ -236,7 +237,8 @@ void convertToVeltra(Arguments arguments) {
                     localizedString("MDCreateVeltraDesignFailedExclamation", "Create Veltra Design failed!"),
                     status.toString());
         });
-    // The home tab may have asked for the same, and nobody would end a second spinner.
+    // If the home tab has already started this conversion, the function above isn't called, and nothing would
+    // hide the spinner.
     if (isNew)
         DataPanel::showSpinnerOnFileOrFolder(true, lineage);
 }
@@ -313,7 +315,7 @@ void MainDashboardController::addDocumentMessages() {
 
 namespace {
 
-/// Nothing when one of the two numbers is missing.
+/// Null when one of the two numbers is missing.
 std::optional<QPoint> pair(const JSONRef& object, const char* first = "x", const char* second = "y") {
     if (!object.exists(first) || !object.exists(second))
         return {};
@@ -337,7 +339,7 @@ void MainDashboardController::displayCustomToolTip(Arguments arguments) {
         toolTip_ = new QTCustomToolTip(new QTTHOToolTipContent(Theme::get()->color("raised"), 347));
     const QWidget* const page = browser()->getQWidget();
     const QPoint anchor = page->mapToGlobal(*point);
-    // At the top of the screen it hangs below the button.
+    // Shown below the button if there is no room above it.
     const bool fitsAbove = anchor.y() - toolTip_->height() >= page->screen()->availableGeometry().top();
     const QPoint buttonHeight(0, 28);
     toolTip_->showAt(fitsAbove ? anchor : anchor + buttonHeight,
@@ -352,7 +354,7 @@ std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Argume
         return {};
     auto& isDue = UIInternalOptionGroup::get()->option<bool>("PeopleDisplayCoachMarkOpt", true);
     QWidget* const page = browser()->getQWidget();
-    // The page also loads behind the home tab, where the mark would point at nothing.
+    // The page is also loaded while the home tab covers it. Then there is nothing to point at.
     if (!isDue() || !page->isVisible())
         return true;
     isDue(false);

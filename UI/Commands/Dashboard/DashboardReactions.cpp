@@ -1,4 +1,4 @@
-// What happens in the application, passed on to the data panel's page.
+// Forwards events of the application to the data panel's page.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/OptionGroups.h"
@@ -52,7 +52,7 @@ void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
         send("documentClosed", member("lineage", lineage));
 }
 
-/// Online, the service itself tells of the new version.
+/// Needed only offline. Online, the service notifies the page of the new version.
 void MainDashboardController::documentSaved(Ks::DocumentEvent&) {
     if (!Browser::get()->isOnline())
         sendLater(jsObject(), "ReloadDesigns", "{}");
@@ -130,7 +130,7 @@ void MainDashboardController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEven
     sendLater(jsObject(), event.commandId(), event.jsonArgs());
 }
 
-/// The panel follows when the user turns to another project elsewhere.
+/// Shows the active project after the user has changed it outside the panel.
 void MainDashboardController::onEvent(Ks::CloudBrowser::AggregatorBaseEvent& event) {
     if (event.id() != "last_user_project_set" || !jsObject())
         return;

@@ -26,7 +26,7 @@ using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 using Ks::Strings::sanitizeName;
 
-// ---- what the page asks for
+// ---- tasks for the page
 
 namespace {
 
@@ -53,7 +53,7 @@ bool ask(const JSONNode& json) {
     return box.show() == yes;
 }
 
-/// The store keeps what still waits for its upload.
+/// Files that still wait for their upload stay in the cache.
 void deleteCachedProjectFiles(const HString& projectId) {
     for (const auto& file : CloudFileStore::get()->files()) {
         if (!projectId.empty() && file.projectId == projectId)
@@ -105,7 +105,8 @@ CoachMarkTask::CoachMarkTask(QTCoachMarkContainer* container) : container_(conta
 CoachMarkTask::~CoachMarkTask() = default;
 
 bool CoachMarkTask::onExecute() {
-    // It is modal, so whoever is at a dialog could not go on there.
+    // The coach mark is modal, so the user couldn't continue in an open dialog. The task is repeated until
+    // there is none.
     const auto isOpenDialog = [](const QWidget* window) {
         return window->isVisible() && qobject_cast<const QDialog*>(window);
     };
@@ -132,7 +133,7 @@ class SwitchToOnlineTask : public Ks::Task {
         const Ks::ClockPerfLog clock("SwitchToOnlineTask");
         if (UIApplication::isMajorUpdateAvailable())
             Ks::NetworkOptionGroup::get()->workInOfflineModeOnUpdatePending(true);
-        // The check asks the service, so the window must not wait for it.
+        // Asynchronous, since the check sends a request to the service.
         if (isUndecided())
             Ks::OnlineStatusController::get()->goOnlineAsync(reason, &finish);
         return true;
@@ -148,7 +149,7 @@ class SwitchToOnlineTask : public Ks::Task {
     }
 };
 
-// Each message is queued or shown once at a time.
+// True while the message is queued, so that it isn't queued twice.
 std::atomic<bool> updatePendingQueued = false;
 std::atomic<bool> productReleaseQueued = false;
 

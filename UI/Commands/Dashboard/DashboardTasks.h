@@ -9,16 +9,17 @@ namespace Ku {
 class QTCoachMarkContainer;
 }
 
-/// What the data panel's page asks for that must not happen inside its call, since it shows a dialog.
+/// Tasks for messages of the data panel's page. They run after the page's call has returned, since most of
+/// them show a dialog.
 namespace Ku::Commands {
 
-/// Begins the id of a notice that the page has posted; its JSON follows.
+/// The id of a notice from the page is this prefix and the notice's JSON.
 inline constexpr std::wstring_view pageNoticePrefix = L"wideCopy:";
 
-/// The texts are plain, whatever names the page has put into them.
+/// Shows a warning with an OK button. `text` is plain text, and names in it are escaped.
 void showPageWarning(const Ks::IString& title, const Ks::IString& text);
 
-/// Does its work once, with the JSON object of a message. Anything else is ignored.
+/// Runs once with the JSON object of a message. Does nothing if the JSON is no object.
 class PageMessageTask : public Ks::Task {
 public:
     explicit PageMessageTask(const Ks::JSONNode& json) : json_(json) {}
@@ -31,7 +32,7 @@ private:
     const Ks::JSONNode json_;
 };
 
-/// Asks yes or no, and answers with "deleteDesign".
+/// Asks a yes-or-no question and sends the answer to the page as "deleteDesign".
 class CreateQuestionTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::CreateQuestionTask", CreateQuestionTask, Ks::Task)
 public:
@@ -46,7 +47,8 @@ public:
     void run(const Ks::JSONNode& json) override;
 };
 
-/// Asks before a project is left or archived, and answers with "confirmationAnswer".
+/// Asks the user before he leaves or archives a project, and sends the answer to the page as
+/// "confirmationAnswer".
 class ProjectConfirmationTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::ProjectConfirmationTask", ProjectConfirmationTask, Ks::Task)
 public:

@@ -35,14 +35,14 @@ using Ks::LogType;
 
 namespace {
 
-/// Empty when the installation names no service.
+/// Empty when no service is configured.
 HString hubsAddress(bool gateway) {
     const HString service = gateway ? Ks::VeltraTeamManager::gatewayAddress()
                                     : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
     return service.empty() ? service : service + (gateway ? "login/v2/hubs" : "/api/hubs");
 }
 
-/// The response itself stays out of the log, since its headers hold the session.
+/// Logs only the response's code, since its headers contain the session.
 void logMissingHubs(const Ks::HTTPResponse& response) {
     appLog(LogType::warning, "No User hub information found, response to huburl request: " +
                                  std::to_string(response.getCode()));
@@ -96,7 +96,7 @@ void DashboardUtils::playTextScript(const HString& script) {
     HString lines;
     for (const char c : script + ';')
         lines += c == ';' ? "\r\n" : HString(1, c);
-    // A name that others could guess would let them replace the commands.
+    // The name is random, so that no other user of this machine can replace the commands.
     const Ks::TemporaryFile file("txt");
     if (Ks::FileUtil::writeFile(file.path(), lines).isError())
         return;
@@ -108,7 +108,7 @@ void DashboardUtils::playTextScript(const HString& script) {
 }
 
 void DashboardUtils::sendEmailViaDefaultApp(const IString& recipient, const IString& subject) {
-    // A line break would begin another header.
+    // A line break would start another mail header.
     const auto oneLine = [](const IString& text) {
         return Ks::toQString(text).remove('\r').remove('\n').toUtf8();
     };
@@ -151,7 +151,7 @@ HString DashboardUtils::getDashboardLocalizeStrings() {
     for (const PageText& row : pageTexts) {
         IString text = rebranding && row.rebranded ? localizedString(row.key + HString("_ccy"), row.rebranded)
                                                    : localizedString(row.key, row.english);
-        // All other placeholders are filled by the pages.
+        // The pages fill in the placeholders of all other texts.
         if (row.key == std::string_view("ActivityFeedOffline"))
             text = withArguments(text, {product});
         table[row.name ? row.name : row.english] = prefix + text;
@@ -181,7 +181,7 @@ namespace {
 using Utils::DocumentUtils;
 using Save = std::function<bool(Ks::Document*, const DocumentUtils::FolderPointer&, Ks::Status&)>;
 
-/// A replay has no panel: there, a command makes the same item.
+/// Records a command that saves the same item, since a replay can't use the data panel.
 void record(const Ks::Document& saved) {
     using Args = CyclonNewItemCmdDef;
     const std::pair<const Ks::UniqueString*, CommandContext::Argument> arguments[] = {
@@ -200,7 +200,7 @@ bool saveCurrent(const HString& folderId, const Save& save) {
     DocumentUtils::FolderPointer folder;
     Ks::Status status = Ks::CloudBrowser::Browser::get()->getFolderById(folderId, folder);
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
-    // It stays while the user is asked something, even if its tab is closed then.
+    // The reference keeps the document alive even if its tab is closed while a question is open.
     const Ks::StrongRef<Ks::Document> document = session ? session->document() : nullptr;
     if (status.isOk() && !document)
         status.addError(localizedString("DataPanel_NothingToSave", "Open the design that you want to save."));
@@ -219,7 +219,7 @@ bool saveCurrent(const HString& folderId, const Save& save) {
 bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto&, Ks::Status& status) {
         IString fileName = Ks::ToIString(name), description = DocumentUtils::defaultDescription;
-        // The user has already said where a new design belongs.
+        // A new design is saved to the chosen folder without asking for a place again.
         const bool isNew = !document->isOnDisk();
         return DocumentUtils::saveDocument(document, status, fileName, false, Ks::ToHString(document->path()),
                                            &description, nullptr, false, {}, isNew ? &folderId : nullptr,

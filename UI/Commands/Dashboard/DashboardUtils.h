@@ -6,15 +6,16 @@
 
 namespace Ku::Commands {
 
-/// Helpers that the data panel shares with other pages and dialogs. On the user-interface thread only.
+/// Functions that the data panel shares with other pages and dialogs. On the user-interface thread only.
 class DashboardUtils {
 public:
     struct Hub {
         Ks::HString url, name, edition, role, id;
     };
-    /// Asks the service and waits for it. Empty when nobody is signed in or the service does not answer.
+    /// Requests the user's hubs from the service and waits. Empty when nobody is signed in or the service
+    /// does not answer.
     static std::vector<Hub> getUsersHubs();
-    /// Each output is written only when the project's JSON names it.
+    /// Sets `folderId` and `projectId`, each only if the project's JSON has it.
     static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId,
                                        Ks::IString& projectId);
 
@@ -24,11 +25,11 @@ public:
 
     /// The texts of the pages in the user's language: {"table": {name: text, …}, "lang": …}.
     static Ks::HString getDashboardLocalizeStrings();
-    /// Marks each of these texts, so that one that is missing from the table stands out.
+    /// Adds a prefix to each of these texts. A text without the prefix is missing from the table.
     static void setDebugLocalization(bool on);
 
-    /// Save the current design and tell the user when that fails. One that was never saved goes into the
-    /// folder; the second makes a new design there in any case.
+    /// Both save the current design, and tell the user if that fails. The first uses the folder only for a
+    /// design that was never saved; the second always creates a new design in the folder.
     static bool SaveCurrentDocument(const Ks::HString& name, const Ks::HString& folderId);
     static bool SaveCurrentDocumentAs(const Ks::HString& name, const Ks::HString& description,
                                       const Ks::HString& folderId);

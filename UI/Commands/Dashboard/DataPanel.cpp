@@ -28,7 +28,7 @@ MainDashboardController& panel() {
     return *MainDashboardController::get();
 }
 
-/// The folders above a file and the file itself, from the project down: [{"id", "name"}, …].
+/// The path of a file, from its project's root folder to the file itself: [{"id", "name"}, …].
 JSONNode placeOf(const Ks::CloudBrowser::File& file) {
     std::vector<std::pair<HString, HString>> steps{{file.id(), file.name()}};
     std::set<HString> seen;
@@ -65,7 +65,7 @@ void showInLocation(const IString& lineageUrn, const IString& name) {
     auto file = Browser::get()->getFileById(Ks::ToHString(lineageUrn), true);
     if (!file)
         file = Ks::CloudBrowser::waitingFile(Ks::ToHString(lineageUrn));
-    // No list shows the configurations of a design.
+    // Configurations aren't listed in the panel, so it shows their design.
     if (const HString design = file ? Ks::Store::configuredDesignOf(file->parentFolderUrn()) : "";
         !design.empty())
         file = Browser::get()->getFileById(design, true);
@@ -93,7 +93,7 @@ void activateProjectFilter() {
     send("ActivateProjectFilter", "{}");
 }
 
-// ---- what goes on
+// ---- progress and changes
 
 void showWaitCursor(bool show, const IString& mark) {
     panel().showWaitCursor(show, mark);
@@ -128,7 +128,7 @@ void documentOpened(const IString& url, const IString& lineageUrl) {
         "file_open", Browser::get()->getCachedFileById(Ks::ToHString(lineageUrl))));
 }
 
-// ---- where the user is
+// ---- the current folder
 
 CurrentFolder currentFolder() {
     std::vector<HString> ids;

@@ -10,57 +10,60 @@ namespace Ks::CloudBrowser {
 class Folder;
 }
 
-/// What other features ask of the data panel. A closed panel has no page, and events for it are dropped: the
-/// page asks for everything when it loads. On the user-interface thread only.
+/// The data panel's functions for other features. A closed panel has no page, so events for it are dropped;
+/// the page requests all its data when it loads. On the user-interface thread only.
 namespace Ku::Commands::DataPanel {
 
-/// Sends the page an event with JSON.
+/// Sends an event with JSON to the page.
 void send(const Ks::HString& event, const Ks::HString& json);
 void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json);
-/// Opens the panel and sends the event as soon as its page is ready. The page knows "openProject" for the
-/// project that was used last, and "OpenRelatedItem" with a "lineageUrn".
+/// Opens the panel and sends the event as soon as the page is ready. The events include "openProject", which
+/// shows the last used project, and "OpenRelatedItem" with a "lineageUrn".
 void openAndSend(const Ks::HString& event, const Ks::HString& json);
-/// Opens the panel at the folder of a file. `name` is for the message about a file that is gone.
+/// Opens the panel and shows the file in its folder. `name` is used in the message if the file can't be
+/// found.
 void showInLocation(const Ks::IString& lineageUrn, const Ks::IString& name = {});
-/// Where the panel is on the screen; not valid while it is closed.
+/// The panel's rectangle on the screen; not valid while the panel is closed.
 QRect geometry();
-/// Gives the keyboard to the field that filters the projects.
+/// Sets the keyboard focus to the field that filters the projects.
 void activateProjectFilter();
 
-/// Shows, in the window and in the page, that the application is busy.
+/// Shows or hides the wait cursor in the window and in the page.
 void showWaitCursor(bool show, const Ks::IString& mark = {});
 void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
 /// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".
 void updateProgress(float fraction, const Ks::HString& key, const Ks::IString& errorMessage = {});
-/// A design was saved into the folder of this project JSON.
+/// Tells the page that a design was saved into the folder of this project JSON.
 void updateItemsInsideCurrentFolder(const Ks::IString& json);
 void documentOpened(const Ks::IString& url, const Ks::IString& lineageUrl);
 
-/// The folder that the panel shows, or showed last.
+/// The folder that the panel shows, or the last one that it has shown.
 struct CurrentFolder {
     /// "Project > Folder"
     Ks::IString path;
     Ks::IString name;
-    /// Null when it lists the projects.
+    /// Null when the panel lists the projects.
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
 };
 CurrentFolder currentFolder();
 Ks::HString getCurrentFolderUrn();
-/// Its page for the web browser; empty without a hub. Never write it anywhere.
+/// The web address of the current folder, with which the browser is signed in as this user; empty without a
+/// hub. Never log or store it.
 Ks::IString getCurrentFolderSignedURL();
 
-/// Where a page is that ships with the panel's own: `file` below the pages' folder, or `developmentFile` on
-/// the server that the panel is being developed on. With the query that the pages expect.
+/// The address of a page that is installed with the panel's page. `file` is relative to the folder of the
+/// pages. If a developer has set another address for the panel, `developmentFile` at that address is used
+/// instead. The query that the pages expect is included.
 Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
-/// The texts that these pages share.
+/// The translated texts for these pages.
 Ks::HString localizedStrings();
-/// Answers a message of another page as the panel's own would be answered.
+/// Answers a message from another page in the same way as a message from the panel's page.
 bool answer(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
 
-/// Decides between online and offline work, if that is still open, as soon as the application has time.
+/// Queues a task that tries to go online, unless the application is known to be online or offline already.
 void startSwitchToOnlineIfAvailable();
 bool isSwitchToOnlineQueued();
-/// Tells the user that the application has to be restarted before it can go online. From any thread.
+/// Tells the user that the application must be restarted before it can go online. From any thread.
 void displayUpdatePendingMsg();
 
 }  // namespace Ku::Commands::DataPanel

@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// Lets materials download only while the user is signed in and online.
+/// Allows materials to be downloaded only while the user is signed in and online.
 class ExchangeMaterialController : private Ks::PulsaroEventSite, private Ks::OnlineStatusEventSite {
 public:
     static ExchangeMaterialController* get() {

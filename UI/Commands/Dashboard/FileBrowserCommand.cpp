@@ -1,4 +1,4 @@
-// The data panel's page lets the user pick files of this computer.
+// Lets the user choose local files for the data panel's page.
 
 #include "UI/Commands/Dashboard/FileBrowserCommand.h"
 #include "Platform/Base/Base64.h"
@@ -71,7 +71,7 @@ JSONNode chooseLocalFiles(const IString& operation, const IString& filter) {
         paths.push_back(path);
     if (operation == L"single" && !paths.empty())
         return jsonFile(path);
-    // An assembly comes with the project file beside it.
+    // The project file beside an assembly is added to the list.
     if (const QString assembly = Ks::toQString(path); assembly.endsWith(".zam", Qt::CaseInsensitive)) {
         if (const QString project = assembly.chopped(3) + "zpj"; QFile::exists(project))
             paths.push_back(project.toStdWString());

@@ -1,5 +1,4 @@
-// Notices about hubs, which the service pushes: invitations, and the upgrade of project types. Each is shown
-// once.
+// Shows the service's notices about hubs: invitations, and the upgrade of project types. Each is shown once.
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Base64.h"
@@ -26,7 +25,7 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// Records a notice as shown. False when it was before.
+/// Records that a notice is shown. Returns false if it was shown before.
 bool isFirstTime(const IString& key) {
     auto* const options = UIBaseOptionGroup::get();
     if (options->singleUseGlobalOptionsKeyVecContains(key))
@@ -41,7 +40,8 @@ void post(NotificationInfo notice) {
     Ks::NotificationCenterServerController::get()->createNotification(std::move(notice));
 }
 
-/// Keeps one push subscription in step with the user, the hub and the connection.
+/// Subscribes to the service's messages about one user or hub, and replaces the subscription when the user or
+/// the hub changes.
 class PushController : protected Ks::PushSubscriberEventSite,
                        protected Ks::CloudFileStoreEventSite,
                        protected Ks::OnlineStatusEventSite {
@@ -53,7 +53,7 @@ protected:
         Ks::OnlineStatusEventSource::get()->subscribe(this);
     }
 
-    /// The id of the user or hub to hear about; empty for none.
+    /// The id of the user or hub to subscribe to; empty for none.
     virtual HString wantedScope() const = 0;
 
     void updateSubscription() {
@@ -85,7 +85,8 @@ protected:
         if (event.to() == Ks::OnlineState::eOnline)
             updateSubscription();
     }
-    /// What was shown here is not shown again on the user's other computers.
+    /// Uploads the options that tell which notices were shown, so that the user's other computers don't show
+    /// them again.
     void onPreSignOut(Ks::CloudFileStoreEvent&) override {
         if (!channel_.empty() && !UploadOptionsThread::get()->isRunning())
             OptionFileUtility::forceUploadFiles();
@@ -119,14 +120,14 @@ private:
         TeamHubService::get()->getRecommendedHubsAsync("InviteEventReceived");
     }
 
-    /// Whoever works in a hub has answered its invitation.
+    /// Deletes the notice about the invitation to this hub, since the user has accepted it.
     void hubSwitched(Ks::CloudFileStoreEvent& event) override {
         PushController::hubSwitched(event);
         Ks::NotificationStore::get()->deleteNotification(
             Ks::ToIString(channelPrefix_ + Browser::get()->currentHubId()));
     }
 
-    /// Invitations that came while the application was offline or closed.
+    /// Shows invitations that were sent while the application was offline or closed.
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         PushController::onlineStatusChanged(event);
         if (event.to() != Ks::OnlineState::eOnline || scope_.empty())
@@ -155,7 +156,7 @@ private:
     }
 };
 
-/// Watches the current hub until its projects have been upgraded to folder-level ones.
+/// Tells the user about the upgrade of the current hub's projects to folder-level ones.
 class MpcNotificationController : PushController, Ks::FlagsManagerEventSite {
 public:
     MpcNotificationController() : PushController("MULTIPROJECT-CONVERSION-JOB-", Ks::Push::hubSubject) {

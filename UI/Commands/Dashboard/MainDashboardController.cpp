@@ -43,18 +43,18 @@ const Ks::Initializer makeController([] { MainDashboardController::get(); }, "Ma
 
 Ks::Option<Ks::IString>& offlineUrlOption() {
     auto& option = UIInternalOptionGroup::get()->option<Ks::IString>("DashboardOfflineURL", {});
-    // Earlier versions had a page of their own for offline work.
+    // Earlier versions had a separate page for offline work.
     option(Ks::toQString(option()).replace("data_view_offline", "data_view").toStdWString());
     return option;
 }
 
-/// The page is only ever made for one user and one hub.
+/// Whether a user is signed in and a hub is selected. The page needs both.
 bool hasSession() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
 }
 
-/// What a crash has left is listed at once. Copies that the user has seen before only get a notice.
+/// Lists the backups that a crash has left. If the user has seen that list before, he only gets a notice.
 void offerRecovery() {
     std::error_code ignored;
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
@@ -62,7 +62,7 @@ void offerRecovery() {
                       !ScriptedAnswers::get()->automated();
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
         [asks] {
-            // After what the user is reading, which may be why there are copies.
+            // Waits until other dialogs are closed. One of them may explain the crash.
             if (asks && QGuiApplication::modalWindow())
                 return false;
             Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
@@ -109,7 +109,7 @@ const Ks::UniqueString* MainDashboardController::jsObjectIdentifier() {
 // ---- the place in the window
 
 bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
-    // Where there is no home tab, nobody else fills the panel.
+    // If the home tab has its own data panel, `WebShell` creates the control instead.
     return name->name() == "MainDashboard" &&
            !(HomeTabUtility::isHomeTabDataPanelEnabled() && HomeTabSelectionUtility::isHomeTabEnabled());
 }
@@ -117,7 +117,8 @@ bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString*
 WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
     if (!hasSession())
         return nullptr;
-    // Each design's layout has a place for the panel, and the page moves from one to the other as it is.
+    // Each design's layout has an area for the panel. The same page moves between these areas without being
+    // loaded again.
     if (webControl && webControl->getQWidget())
         return webControl;
     if (webControl)
@@ -125,7 +126,7 @@ WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
     logTime("Dashboard createWebControl called at");
     const WebBrowserSettings settings(jsObjectIdentifier());
     webControl = WebControl::make(this, &settings, parent, true);
-    // A few names can still be read in it.
+    // The smallest size in which names are still readable.
     webControl->getQWidget()->setMinimumSize(280, 260);
     browser()->subscribe(this);
     load();
@@ -169,7 +170,7 @@ Ks::IString MainDashboardController::getDashboardOfflineUrlOptionValue() {
 
 Ks::IString MainDashboardController::pageAddress(const Ks::HString& file,
                                                  const Ks::HString& developmentFile) {
-    // The page may run any text command, so users' installations load none but their own.
+    // The page may run any text command, so production installations load only the installed page.
     QString other = Ks::toQString(
         Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue());
     other.replace(developmentPage, Ks::toQString(developmentFile));
@@ -209,9 +210,10 @@ void MainDashboardController::closePage(const char* farewell) {
 
 void MainDashboardController::loadStarted() {
     log("MainDashboardController URL Loading started ");
-    // Events wait for the new page, also when it replaces one whose process has ended.
+    // Events wait until the new page is ready. That also applies when the page is loaded again after its
+    // process has crashed.
     ready_ = false;
-    // The page that asked for the cursor is no longer there to take it back.
+    // The former page may have shown the wait cursor and can't hide it any more.
     showWaitCursor(false, {});
 }
 
@@ -235,13 +237,13 @@ void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
     if (!std::exchange(ready_, true)) {
         logTime("DashboardReady", ", version: " + Ks::SoftwareVersion::currentSoftwareVersion());
         AnalyticsMgr::get()->reportStartupTime(L"DashboardReady", Ks::AppLog::appPerfElapsed());
-        // A new page knows nothing of the downloads that are under way.
+        // The new page doesn't know which downloads are running.
         if (startupWorkDone_)
             Ks::DownloadManager::get()->sendResumeEvent();
         doStartupWork();
         for (const auto& [event, json] : std::exchange(pendingEvents_, {}))
             send(event, json);
-        // The switcher opens from the panel, so only a person who uses that pays for its page.
+        // The team switcher is opened from the panel, so its page is only preloaded once the panel is used.
         if (!ScriptedAnswers::get()->automated())
             Ks::Application::get()->tasks()->add(new CDECacheWebViewerTask(CDETeamSwitcherMgr::get()));
     }
@@ -255,7 +257,7 @@ void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
     sendOnlineStatus(online);
 }
 
-/// Once for each session, whether or not the user ever opens the panel.
+/// Runs once for each session, even if the user never opens the panel.
 void MainDashboardController::doStartupWork() {
     if (!hasSession() || std::exchange(startupWorkDone_, true))
         return;
@@ -269,7 +271,7 @@ void MainDashboardController::doStartupWork() {
 void MainDashboardController::sessionReady(Ks::CloudFileStoreEvent&) {
     doStartupWork();
     updateProjects(L"{}");
-    // The panel stood empty while there was no session.
+    // The panel is still empty if it was shown before the session began.
     if (!webControl && UIBaseOptionGroup::get()->wantToShowDataPanel())
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->updateBrowserWindow();
 }
@@ -292,13 +294,13 @@ void MainDashboardController::onSignOut(Ks::CloudFileStoreEvent&) {
 void MainDashboardController::applicationClosing(ApplicationEvent&) {
     closePage("ApplicationClosing");
     Browser::get()->joinThread();
-    // Downloads and conversions must not outlive the service.
+    // Downloads and conversions use the service, so they must end before it.
     if (auto* store = Ks::CloudService::CloudFileStore::get())
         store->stopNonUploadingThreads();
     Ks::ThreadPool::stopSharedThreadPool();
     Ks::CloudFileStoreEventSource::get()->unsubscribe(this);
     Ks::DocumentEventSource::get()->unsubscribe(this);
-    // The next start is the update.
+    // The next start checks again whether an update prevents online work.
     Ks::NetworkOptionGroup::get()->workInOfflineModeOnUpdatePending(false);
 }
 
@@ -321,7 +323,8 @@ void MainDashboardController::showWaitCursor(bool show, const Ks::IString& mark)
     if (!show && !mark.empty())
         json["mark"] = mark;
     json["show"] = show;
-    // Many callers only take the cursor back, and must not take somebody else's.
+    // Some callers hide the cursor without having shown it. That must not remove the cursor that other code
+    // has set.
     if (show != std::exchange(waiting_, show))
         show ? QGuiApplication::setOverrideCursor(Qt::WaitCursor) : QGuiApplication::restoreOverrideCursor();
     send("waitCursor", json);

@@ -21,8 +21,8 @@ class QTCustomToolTip;
 
 namespace Ku::Commands {
 
-/// The data panel beside a design: it makes the panel's page, answers what the page says, and tells it what
-/// happens in the application. Other features reach it through DataPanel.h.
+/// The data panel beside a design. Creates the panel's page, answers the page's messages and sends it the
+/// application's events. Other features use DataPanel.h.
 class MainDashboardController : public WebControlFactory,
                                 public IJavaScriptHandler,
                                 private IWebBrowserObserver,
@@ -50,16 +50,17 @@ public:
 
     /// The address of the page.
     static Ks::IString mainDashboardOfflineUrl();
-    /// Has developers' installations load another page in its place; an empty address ends that.
+    /// Replaces the panel's page in development installations. An empty address restores the installed page.
     void mainDashboardOfflineUrl(const Ks::IString& url);
     static Ks::IString getDashboardOfflineUrlOptionValue();
     static Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
     void reload();
 
-    /// Dropped without a page.
+    /// Sends an event to the page. Without a page, the event is dropped.
     void send(const Ks::HString& event, const Ks::HString& json = {}) const;
     void send(const Ks::HString& event, const Ks::JSONNode& json) const { send(event, json.stringify()); }
-    /// Waits for a page, as long as user and hub stay the same.
+    /// Sends an event as soon as the page is ready. The event is dropped if the user signs out or the hub
+    /// changes before that.
     void sendWhenReady(const Ks::HString& event, const Ks::HString& json);
     void showWaitCursor(bool show, const Ks::IString& mark);
     void navigateToActiveProject() const;
@@ -73,7 +74,7 @@ private:
     MainDashboardController();
     ~MainDashboardController() override;
 
-    // The page's life.
+    // Loading and closing the page.
     void load();
     void closePage(const char* farewell);
     void loadStarted() override;
@@ -87,7 +88,7 @@ private:
     void onSignOut(Ks::CloudFileStoreEvent&) override;
     void doStartupWork();
 
-    // What the page says.
+    // Messages from the page.
     void addSessionMessages();
     void addDocumentMessages();
     void addHintMessages();
@@ -95,7 +96,7 @@ private:
     void displayCustomToolTip(const Ks::JSONNode& arguments);
     std::optional<bool> displayTeamHubPromoCoachMark(const Ks::JSONNode& arguments);
 
-    // What it is told.
+    // Events for the page.
     void sendOnlineStatus(bool online) const;
     void documentFullyOpened(Ks::DocumentEvent& event) override;
     void documentPreClose(Ks::DocumentEvent& event) override;

@@ -15,8 +15,8 @@ namespace Ku::Commands {
 using namespace Ks::CloudBrowser;
 using Ks::HString;
 
-/// Has the service push what others do to the open designs, in their projects and in those of their
-/// references, and in the projects that the user has turned to.
+/// Subscribes to the service's messages about changes by other users: to the open designs, to their projects
+/// and those of their references, and to the projects that the user has visited.
 class ProjectNotificationController : Ks::DocumentEventSite,
                                       ApplicationEventSite,
                                       Ks::CloudFileStoreEventSite,
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    /// References are open documents too, so there is no need to follow links.
+    /// Referenced designs are open documents too, so this loop finds them.
     std::set<HString> wantedChannels() const {
         std::set<HString> channels = visited_;
         const auto* const documents = Ks::DocumentMgr::get();
@@ -68,7 +68,8 @@ private:
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
     void documentSaved(Ks::DocumentEvent&) override { update(); }
     void documentLineageIdChanged(Ks::DocumentEvent&) override { update(); }
-    /// Thousands of components may close with their assembly.
+    /// For references, the update is delayed, since thousands of components may close together with their
+    /// assembly.
     void documentClosed(Ks::DocumentEvent& event) override {
         if (!event.document()->openedForReference())
             update();
@@ -118,9 +119,9 @@ private:
     void onSignOut(Ks::CloudFileStoreEvent& event) override { hubSwitched(event); }
     void applicationClosing(ApplicationEvent&) override { Ks::DocumentEventSource::get()->unsubscribe(this); }
 
-    /// Ids of designs and projects.
+    /// Ids of the designs and projects that are subscribed to.
     std::set<HString> channels_;
-    /// Projects that stay subscribed without an open design.
+    /// Projects that the user has visited. They stay subscribed without an open design.
     std::set<HString> visited_;
     bool isUpdateQueued_ = false;
 };

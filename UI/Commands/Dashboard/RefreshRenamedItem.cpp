@@ -1,4 +1,4 @@
-// Open designs and cached files take the name that their item has got in its project.
+// Renames open designs and cached files after their item was renamed in its project.
 
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -20,7 +20,7 @@ using Ks::CloudService::CloudFileStore;
 
 namespace {
 
-/// The new name is no change that would have to be saved, also once the user has undone his own.
+/// Renames the document without marking it as changed, since the new name needn't be saved.
 void rename(Ks::Document& document, const IString& name) {
     if (document.documentName() == name)
         return;
@@ -51,7 +51,7 @@ void refreshRenamedItem(const CommandContext& context) {
     for (const auto& file : store->files(record->lineageUrn))
         store->change(file.localPath, [&](auto& cached) { cached.name = name; });
     for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage)) {
-        // Earlier versions go on saying which one they are.
+        // Earlier versions keep the version number in their names.
         const auto file = Ks::EarlierVersions::isEarlierVersion(*document)
                               ? store->fileByPath(Ks::toPath(document->path()))
                               : nullptr;
@@ -63,7 +63,8 @@ void refreshRenamedItem(const CommandContext& context) {
         refreshFactoryName(lineage, name);
 }
 
-/// A design may arrive under another name than it was saved with, as when that was taken meanwhile.
+/// Renames an open design if the service has stored it under another name, for example because its name was
+/// taken meanwhile.
 class DataReadyNotificationUIEventHandler : private Ks::DataReadyEventSite {
 public:
     DataReadyNotificationUIEventHandler() { Ks::DataReadyEventSource::get()->subscribe(this); }
@@ -100,7 +101,7 @@ public:
     }
 
 private:
-    /// Catches up with renames of which nobody was told, as while offline.
+    /// Applies renames that the application wasn't told about, for example while it was offline.
     void designDataUpdated(DashboardEvent& event) override {
         if (CloudFileStore::get()->isOffline())
             return;

@@ -15,7 +15,7 @@ namespace Ku::Commands {
 using Ks::IString;
 using Ks::CloudBrowser::Browser;
 
-/// Keeps the user's name, or its initials and picture, on the toolbar.
+/// Shows the user's name, or his initials and picture, on the toolbar.
 class UserName : ApplicationEventSite,
                  Ks::CloudFileStoreEventSite,
                  Ks::PulsaroEventSite,
@@ -26,7 +26,7 @@ public:
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
         Ks::PulsaroEventSource::get()->subscribe(this);
         Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
-        // The picture has the theme's colours.
+        // The picture's colours depend on the theme.
         using ToolbarFramework::Utility::UIRefreshNotifier;
         QObject::connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, fillInUserName);
     }
@@ -69,7 +69,7 @@ private:
             !initials.empty();
         item->info()->tooltip({isShort ? name : IString()});
         item->text(isShort ? initials : name);
-        // Offline, the picture stays as it is.
+        // Offline, the former picture stays.
         if (!isShort || Browser::get()->isOnline())
             toolbar->updateAvatarImage(isShort ? avatarPath() : IString());
     }

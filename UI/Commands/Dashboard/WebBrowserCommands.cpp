@@ -1,4 +1,4 @@
-// Showing designs, folders and other addresses in the user's web browser.
+// Commands that show designs, folders and other addresses in the user's web browser.
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
@@ -41,7 +41,7 @@ bool openSigned(const HString& address) {
 
 // ---- the details of an item
 
-/// Of a file, a folder or a project; empty for one that is not known.
+/// The web address of a file, folder or project; empty if the id is unknown.
 HString webUrl(const HString& id) {
     if (const auto file = Browser::get()->getFileById(id))
         return file->webUrl();
@@ -63,7 +63,7 @@ const Ks::Document* documentOf(const CommandContext& context) {
     return context.asset() ? context.asset()->document() : nullptr;
 }
 
-/// Samples have no page, but the command tells how to get one.
+/// Also true for samples. They have no page, but the command tells the user how to get one.
 bool hasDetails(const CommandContext& context) {
     const Ks::Document* const document = documentOf(context);
     return hasStore() && document && !document->url().empty();
@@ -102,7 +102,7 @@ void openDetails(const CommandContext& context) {
 
 // ---- any address
 
-/// Without Chrome, and in runs that nobody watches, the address is opened like any other.
+/// Uses the default browser if Chrome isn't installed or nobody watches this run.
 bool startChrome(const QUrl& url) {
     const QString address = url.toString(QUrl::FullyEncoded);
     for (const char* name : {"google-chrome", "chromium", "chromium-browser"}) {

@@ -37,7 +37,7 @@ std::filesystem::path stateFile(const Ks::HString& user) {
     return Ks::PathInfo::userDataDirectoryLocal() / user / "FirstLaunchState.json";
 }
 
-/// An intent that is no longer offered becomes the most general one.
+/// Replaces an intent that is no longer offered with the most general one.
 void refreshUserIntents() {
     const auto& offered = FirstLaunchMgr::offeredIntents;
     const std::uint32_t mask = std::reduce(std::begin(offered), std::end(offered), 0u, std::bit_or());
@@ -68,9 +68,10 @@ FirstLaunchMgr::FirstLaunchMgr() {
     Ks::DocumentEventSource::get()->subscribe(this);
 }
 
-// ---- the user and what is kept for them
+// ---- the user's state
 
-/// Takes up the user whose options are in force. These may arrive after the event of the sign-in.
+/// Loads the state of the current user. Not only called after the sign-in, since the user's options may be
+/// loaded later.
 void FirstLaunchMgr::followUser() {
     const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
     if (user.empty() || user == user_)
@@ -82,9 +83,10 @@ void FirstLaunchMgr::followUser() {
     intentSelected_ = options->userIntent() != Options::eNotSelectedYet;
     refreshUserIntents();
     options->refreshDefaultVeltraStartup();
-    // A script doesn't use up the first launch of the person who comes after it.
+    // An automated run doesn't count as the user's first launch.
     if (FirstLaunchUtils::isAttended()) {
-        // The welcome takes place in the Design workspace, and waits until the user gets there.
+        // The welcome is shown in the Design workspace, so every launch counts as the first one until the
+        // user has been there.
         Ks::JSONNode notes;
         const bool knowsDesign =
             UIBaseOptionGroup::get()->getEnvironmentVisited(L"VeltraSolidEnvironment", notes) &&
@@ -139,7 +141,7 @@ void FirstLaunchMgr::resetAndSaveDialogState() {
     decision_.reset();
 }
 
-// ---- whether the form is due
+// ---- the decision about the form
 
 bool FirstLaunchMgr::shouldLaunchPersonalization() {
     followUser();
@@ -197,7 +199,8 @@ bool FirstLaunchMgr::isEligible() {
     return true;
 }
 
-/// An account is as old as its oldest own hub. Nothing while that isn't known.
+/// Whether the user's account is new. Its age is the age of the oldest hub that the user owns. Null if that
+/// is unknown.
 std::optional<bool> FirstLaunchMgr::isRecentAccount() const {
     const Ks::HString text = Ks::CloudBrowser::Browser::get()->startDateEstimate();
     if (text.empty()) {
@@ -260,7 +263,8 @@ void FirstLaunchMgr::setIntent(std::uint32_t intent) {
 
 namespace {
 
-/// Shows the next tip that fits the user, at most one a day. A change of intent starts them over.
+/// Shows the next tip that fits the user's choices, at most one a day. After a change of the intent, the tips
+/// begin again.
 class NurtureNotificationsLoadTask : public Ks::Utility::SchedulerTask {
     void doExecute() override {
         if (!FirstLaunchUtils::isAttended() || UIApplication::firstLaunch() ||

@@ -9,8 +9,8 @@
 
 namespace Ku {
 
-/// Knows what a new user has still to be asked, and whether the program starts with the home tab or with a
-/// design. Used on the user-interface thread only.
+/// Decides whether a new user gets the form with questions, and whether the program starts with the home tab
+/// or with a design. On the user-interface thread only.
 class FirstLaunchMgr : private Ks::PulsaroEventSite,
                        private Ks::OptionEventSite,
                        private Ks::FlagsManagerEventSite,
@@ -18,47 +18,48 @@ class FirstLaunchMgr : private Ks::PulsaroEventSite,
 public:
     static FirstLaunchMgr* get();
 
-    /// Whether the form for new users is due. Decided once for each sign-in.
+    /// Whether the form for new users must be shown. Decided once for each sign-in.
     bool shouldLaunchPersonalization();
     void setPersonalizationCompleted(bool completed);
-    /// Who has seen the choice of an intent is not asked by the form again.
+    /// A user who has seen the intent selector doesn't get the form any more.
     void setIntentSelectorShown();
-    /// Has the next `shouldLaunchPersonalization` decide anew.
+    /// Makes the next call of `shouldLaunchPersonalization` decide again.
     void resetAndSaveDialogState();
-    /// Replaces the date, in milliseconds since 1970, from which on accounts count as new.
+    /// Changes the date since which accounts count as new, in milliseconds since 1970. Null restores the
+    /// usual date.
     void setTestEligibleDate(std::optional<std::uint64_t> date) { testEligibleDate_ = date; }
     static void reportCanShowIntentSelector(const Ks::IString& show, const Ks::IString& reason);
     static void reportCanShowPersonalization(const Ks::IString& show, const Ks::IString& reason, bool cached);
 
     /// The intents that the user may choose from.
     static constexpr std::uint32_t offeredIntents[] = {2, 4, 16, 128, 32, 8};
-    /// As in "eDesign"; empty for a combination of intents.
+    /// For example "eDesign". Empty for a combination of intents.
     static Ks::HString userIntentName(std::uint32_t intent);
     static Ks::HString getFirstLaunchIntentAsStr();
     static void setIntent(std::uint32_t intent);
 
-    /// Shows the home tab or queues a new design, for a window that has nothing to show. Unless forced, it
-    /// does nothing in tests and during a sign-out.
+    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, does
+    /// nothing in tests and during a sign-out.
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }
-    /// Queues a new design, unless the user starts with the home tab alone. With `force` the home tab stays
-    /// in front. Returns whether the user will see the design.
+    /// Queues a new design, unless the program starts with only the home tab. With `force`, the home tab
+    /// stays in front. Returns whether the design is shown in front.
     static bool ensureStartupDocument(bool force);
-    /// Tells the user once that the home tab follows the last design.
+    /// Tells the user, only once, that the home tab appears after the last design was closed.
     static void showZeroDocNotification(bool force);
 
-    // Each flag is read once for each sign-in: the home tab doesn't go away under the user's hands.
+    // Each flag is read once for each sign-in, so that the home tab doesn't disappear while the user works.
     bool isUdaHomeTabFlagOn() { return homeFlag_.isOn(); }
     bool isHomeTabOnSingleBrowserFlagOn() { return singleBrowserFlag_.isOn(); }
-    /// Without a value, the flag is read again.
+    /// With null, the next call reads the flag again.
     void overrideHomeAvailable(std::optional<bool> value) { homeFlag_.value = value; }
     void overrideHomeEnabledInSingleBrowser(std::optional<bool> value) { singleBrowserFlag_.value = value; }
 
 private:
     struct CachedFlag {
         bool isOn();
-        /// Takes over the flag's new value if the event turns it on.
+        /// If the event turns the flag on, stores the new value and returns true.
         bool turnsOn(const Ks::FeatureFlagsDownloadEvent& event);
         const char* name;
         std::optional<bool> value = {};
@@ -96,17 +97,17 @@ private:
     CachedFlag singleBrowserFlag_{"data-hometabonsinglebrowser"};
 };
 
-/// From now on, looks once a day for a tip that fits the user's field of work.
+/// Starts a daily check for tips that fit the user's field of work.
 void scheduleNurtureNotifications();
 
 namespace FirstLaunchUtils {
-/// Whether a person sits at the program. Nothing is shown unasked to scripts, tests and services.
+/// Whether a person uses the program. In scripts, tests and services nothing is shown unless they ask for it.
 bool isAttended();
-/// Whether the environment says to leave out the first launch.
+/// Whether an environment variable says to skip the first launch.
 bool isSkipped();
-/// Whether a crash has left work behind, which comes before any welcome.
+/// Whether there is work to recover after a crash. That is offered before any welcome.
 bool needToShowDocumentRecoveryDialog();
-/// Only "yes" is on. An `override` that is not empty goes before the flag; a flag without a value is off.
+/// True only for the value "yes". If `override` isn't empty, it is used instead of the flag's value.
 bool isFeatureFlagEnabled(const Ks::IString& name, const Ks::IString& override);
 }  // namespace FirstLaunchUtils
 

@@ -57,8 +57,8 @@ void sendZeroDocReport(const wchar_t* action, const wchar_t* value) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// The preference has three faces: in Preferences, in the home tab's own logic, and as the page's "Start
-/// here".
+/// The start-up preference is stored in three options: for Preferences, for the home tab, and for "Start
+/// here" on the page. After a change of one of them, updates the others.
 void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
     auto* const options = Options::get();
     if (changed == &options->defaultVeltraStartup) {
@@ -81,12 +81,12 @@ void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
 
 void FirstLaunchMgr::zeroDocLaunch(bool closeDocuments, bool force) {
     if (!force && isSuspended()) {
-        // Tests that ask for the home tab get it back after the last design, too.
+        // Tests that use the home tab also see it after their last design was closed.
         if (!isSigningOut() && !launching_ && Options::isZeroDocSupported())
             HomeTab::showHomeTab(false);
         return;
     }
-    // What the user prefers is known only after the sign-in, which launches again.
+    // The user's preferences are only known after the sign-in, which calls this function again.
     if (launching_ || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return;
     const QScopedValueRollback running(launching_, true);
@@ -112,7 +112,7 @@ bool FirstLaunchMgr::ensureStartupDocument(bool force) {
     if ((startsAtHome && Options::isZeroDocSupported()) || NewDocumentCmd::isCreateNewDocTaskInQueue())
         return showsDesign;
     NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, !showsDesign);
-    // Whoever has no preferred kind is offered the choice over the design that is already there.
+    // If the user hasn't chosen a default type, a prompt over the new design offers the choice.
     auto* const kinds = NewDocumentHandler::getInstance();
     kinds->setShouldShowNonModalPrompt(
         showsDesign && NewDocumentCmd::isCreateNewDocTaskInQueue() && FirstLaunchUtils::isAttended() &&
@@ -171,7 +171,7 @@ void FirstLaunchMgr::documentClosed(Ks::DocumentEvent& event) {
     if (launching_ || isSigningOut() || event.document()->openedForReference() ||
         !FirstLaunchUtils::isAttended() || !Options::get()->notifyFirstTimeZeroDoc())
         return;
-    // Only afterwards is it clear whether another design or the exit follows.
+    // Checked later, since the user may be opening another design or leaving the program.
     Ks::Application::get()->idleTasks()->add(
         [] {
             const ApplicationBar* const bar = ApplicationBar::get(-1);

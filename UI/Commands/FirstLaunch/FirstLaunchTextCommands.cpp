@@ -25,7 +25,7 @@ using Parameters = Ks::TextCommandParameters;
 using Personalization = PersonalizationWebController;
 using Result = Ks::TextCommandResult;
 
-/// The first of these flags that was given decides what happens.
+/// A flag of a text command with its action. Only the first given flag is used.
 struct Choice {
     const char* flag;
     std::function<void()> action;
@@ -75,7 +75,8 @@ Result openOrient(const Parameters& parameters) {
 
 // ---- walkthroughs
 
-/// The last parameter if there are exactly `count`, else the user's language. Nothing for an unknown one.
+/// Returns the last parameter if there are exactly `count`, and the user's language otherwise. Null for an
+/// unknown language.
 std::optional<Ks::IString> languageOf(const Parameters& parameters, int count) {
     if (parameters.parameters() != count)
         return Ks::BootstrapOptionGroup::get()->userLanguage();
@@ -106,7 +107,7 @@ Result testWalkthrough(const Parameters& parameters) {
                                           : Result(1, L"None of its steps is on the screen.");
 }
 
-// ---- the start without a design
+// ---- starting without a design
 
 Result zeroDocNotification(const Parameters& parameters) {
     auto& isDue = Options::get()->notifyFirstTimeZeroDoc;
@@ -140,7 +141,7 @@ Result overrideLaunchParameters(const Parameters& parameters) {
     return {0, L"Parameter set: " + name + L" = " + (value ? action + L"." : L"determined upon next usage.")};
 }
 
-// ---- the form
+// ---- the form for new users
 
 constexpr wchar_t onOrOff[] = L"Invalid parameter. Use 'on' or 'off'";
 
@@ -330,7 +331,7 @@ public:
     struct Step {
         Options::EUserIntent intent;
         const char* name;
-        /// Nothing where the user's own choice has to stay.
+        /// Null if the user's own choice must stay.
         std::optional<Options::DocumentTypes> type = {};
     };
     IntentTest(const Ks::HString& name, bool overridden, std::vector<Step> steps)
@@ -383,7 +384,7 @@ public:
 
 private:
     void run() override {
-        // Nothing introduces itself over the home tab.
+        // No introduction is shown over the home tab.
         if (expected_ && Commands::HomeTabSelectionUtility::isHomeTabShown())
             return Warning("Open a design to run this test.");
         const auto triggered = restoreLater(Options::get()->triggeredWorkspaceList);

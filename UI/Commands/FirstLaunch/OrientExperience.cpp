@@ -21,7 +21,7 @@ namespace {
 struct Introduction {
     std::wstring_view environment;
     std::string_view experience;
-    /// Stands for it in the list of those that were shown.
+    /// Marks this introduction in the option that lists those already shown.
     const wchar_t* bit;
 };
 

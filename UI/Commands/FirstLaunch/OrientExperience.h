@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// Has each workspace introduce itself, the first time that a new user enters it.
+/// Shows the introduction of a workspace when a new user enters it for the first time.
 class OrientExperienceLaunchMgr : private ShellEventSite, private EnvironmentEventSite {
 public:
     static OrientExperienceLaunchMgr* get();
@@ -19,7 +19,7 @@ private:
     void environmentActivated(EnvironmentEvent& event) override;
 };
 
-/// One showing of the introduction. Making it counts as having shown it.
+/// Shows one introduction. The constructor already marks it as shown.
 class OrientExperienceWebController : public PageWindowController {
 public:
     explicit OrientExperienceWebController(Ks::HString experienceId);

@@ -18,14 +18,15 @@ QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) 
 
     const auto closed = [this, viewer] {
         onClosed();
-        // Not at once: the page may be waiting for the answer to the message that closed it.
+        // Deleted later, since the page may be waiting for the answer to the message that has closed the
+        // window.
         QTimer::singleShot(0, &connections_, [this, gone = QPointer(viewer)] {
             if (gone && viewer_.get() == gone && !gone->isVisible())
                 viewer_.reset();
         });
     };
     QObject::connect(viewer, &QDialog::finished, &connections_, closed, Qt::SingleShotConnection);
-    // The main window takes an open viewer with it.
+    // When the main window is deleted, it also deletes an open viewer.
     QObject::connect(viewer, &QObject::destroyed, &connections_, [this, viewer] {
         if (viewer_.get() == viewer)
             std::ignore = viewer_.release();
@@ -38,7 +39,7 @@ void PageWindowController::showModal() {
         return;
     WorkspaceMgr::get()->showOverlay(true, viewer_.get());
     DialogScript::get()->runOverWindow(*viewer_);
-    // It is still there when the main window was closed.
+    // The dialog is still visible if the main window was closed instead.
     if (isDialogVisible())
         hideDialog();
     WorkspaceMgr::get()->showOverlay(false);

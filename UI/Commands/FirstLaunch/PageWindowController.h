@@ -4,27 +4,27 @@
 
 namespace Ku {
 
-/// A page in a window of its own, over the middle of the main window. The browser lives only while the window
-/// is open, and a page that can't be loaded closes it, so that nobody is locked out.
+/// Shows a page in its own window over the centre of the main window. The browser exists only while the
+/// window is open. If the page can't be loaded, the window closes, since the user might have no other way to
+/// close it.
 class PageWindowController : public CDEWebController {
 public:
     using CDEWebController::CDEWebController;
 
 protected:
-    /// Gives a new viewer its size, as far as the screen allows, and builds it.
+    /// Sets the size of a new viewer, limited to the size of the screen, and creates its dialog.
     QTCDEWebViewer* build(QTCDEWebViewer* viewer, QSize size);
-    /// Shows the page that `showDialog` has loaded, and returns when its window is closed. The user may also
-    /// close the main window behind it.
+    /// Shows the page that `showDialog` has loaded. Returns when its window or the main window is closed.
     void showModal();
-    /// The window was closed, in whatever way.
+    /// Called after the window was closed in any way.
     virtual void onClosed() {}
     void loadFinished(bool succeeded) override;
 
-    /// Pan, orbit and zoom of each mouse preset, by its name.
+    /// The controls for pan, orbit and zoom of each mouse preset, by the preset's name.
     static Ks::JSONNode describeMousePresets();
 
 private:
-    /// Ends the connections to a viewer that outlives the controller.
+    /// Its destruction disconnects a viewer that outlives the controller.
     QObject connections_;
 };
 

@@ -44,9 +44,9 @@ Ks::JSONNode getFormStrings() {
     return locale;
 }
 
-// ---- what the answers do
+// ---- applying the answers
 
-/// What the page posts. An answer of another type counts as not given.
+/// The answers that the page has sent. An answer of the wrong type is ignored.
 struct PersonalizationData {
     explicit PersonalizationData(const Ks::JSONRef& data)
         : intentId(data["intentSelectionData"]["intentId"]),
@@ -216,7 +216,7 @@ void PersonalizationWebController::showModalDialog(Mode mode) {
     const Ks::HString step = Ks::HString("FirstLaunch::PersonalizationWebController::launch") +
                              (isIntentSelectorMode() ? "IntentSelector" : "Personalization");
     log(step + " - show " + dialogName());
-    // A script goes on while the window is open, and works the page itself.
+    // A script continues while the window is open, and controls the page itself.
     const bool isModal = FirstLaunchUtils::isAttended();
     if (!showDialog(!isModal))
         return;
@@ -276,7 +276,7 @@ void PersonalizationWebController::onGetInputData(const Ks::JSONNode& json) {
     json["previousCADExperience"] = UIBaseOptionGroup::get()->CADExperience();
 }
 
-/// Throws what the page should be told as an error.
+/// Throws an exception with the error message for the page.
 Ks::HString PersonalizationWebController::handleCommand(const Ks::JSONNode& request) {
     if (!request.isObject() || !request.exists("type"))
         throw std::runtime_error("Invalid request payload");
@@ -304,7 +304,7 @@ Ks::HString PersonalizationWebController::handleCommand(const Ks::JSONNode& requ
     return success;
 }
 
-/// The reply is empty when the intent stays the same.
+/// Returns an empty text if the intent hasn't changed.
 Ks::HString PersonalizationWebController::handleChangeIntent(const Ks::JSONRef& data) {
     const SubmissionLag lag(L"IntentSelector");
     const PersonalizationData answers(data);
@@ -333,7 +333,8 @@ void PersonalizationWebController::handlePersonalizationData(const Ks::JSONRef& 
         setMousePreset(answers.mousePreset.asHString());
     if (answers.previousCADExperience.isString())
         applyPreviousCADExperience(answers.previousCADExperience.asHString());
-    // The answers reach the disk before the note that they need not be asked for again.
+    // The answers are saved before the form is marked as completed. After a crash between the two, the form
+    // is shown again.
     Ks::OptionMgr::get()->save();
     FirstLaunchMgr::get()->setPersonalizationCompleted(true);
     closeDialog();

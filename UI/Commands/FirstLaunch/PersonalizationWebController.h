@@ -6,12 +6,12 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// The form that a new user fills in, and its short version that only changes the intent.
+/// The form for new users, and its short version, which only changes the intent.
 class PersonalizationWebController : public PageWindowController {
 public:
     static PersonalizationWebController* get();
 
-    /// Both return at once. The window opens when no other question is on the screen.
+    /// Both functions return at once. The window opens as soon as no other dialog is open.
     void launchPersonalization() { launch(Mode::personalization); }
     void launchIntentSelector() { launch(Mode::intentSelector); }
     void closeDialog();
@@ -20,7 +20,7 @@ public:
     SingleTabBrowser* getWebBrowser() const { return viewer_ ? viewer_->getWebBrowser() : nullptr; }
 
     static bool isFeatureEnabled();
-    /// Whether the environment switches the form on, also for automated runs.
+    /// Whether an environment variable turns the form on, also for automated runs.
     static bool isAskedForByEnvironment();
     static bool isIndustryFieldEnabled();
     /// "yes", "no", or empty to follow the flag.
@@ -43,7 +43,7 @@ private:
     void onClosed() override;
 
     Mode mode_ = Mode::personalization;
-    /// The launch that waits for its turn.
+    /// The launch that waits until other dialogs are closed.
     std::optional<Mode> pending_;
     bool intentSubmitted_ = false;
 };

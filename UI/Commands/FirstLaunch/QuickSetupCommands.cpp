@@ -46,7 +46,7 @@ void showToUser() {
         LayoutWindow::open(areas.front()->parent());
 }
 
-/// Also gives each workspace the palette as the user left it there.
+/// Also restores the palette in each workspace as the user has left it there.
 class LearningPaletteCmdDef : public SimpleCommand,
                               private EnvironmentEventSite,
                               private ShellEventSite,
@@ -72,7 +72,8 @@ private:
 
     static void show(bool visible) { visible ? Palette::ShowLearningPanel() : Palette::HideLearningPanel(); }
 
-    /// Waits until the workspace has introduced itself: a new user meets one thing at a time.
+    /// Waits until the introduction of the workspace is closed, since a new user should see one thing at a
+    /// time.
     static bool restore() {
         if (DialogScript::get()->current())
             return false;
@@ -82,7 +83,7 @@ private:
         auto* const options = UIBaseOptionGroup::get();
         Ks::JSONNode state;
         const bool isKnown = options->getEnvironmentVisited(environment->id(), state);
-        // One panel is enough, should the guide have opened itself.
+        // The palette isn't shown in addition to the guide, which may have opened by itself.
         const bool welcomes = UIApplication::firstLaunch() && isOnline() && !options->showGuidePanel() &&
                               !FirstLaunchUtils::isSkipped() &&
                               environment->id() == L"VeltraSolidEnvironment";
@@ -97,8 +98,9 @@ private:
                OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design");
     }
 
-    /// A workspace that still has to introduce itself counts as new at the next start too. Without a state,
-    /// the palette stays hidden there.
+    /// Stores whether the palette is visible in this workspace. Before the workspace's introduction, nothing
+    /// is stored unless the user has closed the palette. Then the palette stays hidden, but the workspace
+    /// still counts as new at the next start.
     static void remember(bool refused = false) {
         auto* const options = UIBaseOptionGroup::get();
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();
@@ -119,7 +121,7 @@ private:
     void environmentActivated(EnvironmentEvent&) override { restoreSoon(); }
     void shellActivated(ShellEvent&) override { restoreSoon(); }
 
-    /// The palette's cross changes the option, as the commands do.
+    /// The close button of the palette also changes this option, as the commands do.
     void optionValueChanged(Ks::OptionEvent& event) override {
         auto& wanted = UIBaseOptionGroup::get()->gettingStartedPaletteVisible;
         if (event.option() != &wanted || event.timing() == Ks::Event::before)

@@ -62,7 +62,7 @@ Ks::IString shareFeedbackTitle() {
 
 CDEComponentDef surveyPage(L"survey");
 
-/// Shows a survey. The answers to our own page go into a file on this computer.
+/// Shows a survey. The answers to the program's own survey are stored in a file on this computer.
 class FeedbackSurveyController : public PageWindowController, private Ks::PulsaroEventSite {
 public:
     static FeedbackSurveyController* get() {
@@ -70,8 +70,8 @@ public:
         return &controller;
     }
 
-    /// The address of a survey, from a setting that names a site or, as "survey", our own page. Empty for
-    /// none.
+    /// Returns the address of a survey. The setting is the address of a site, or "survey" for the program's
+    /// own page. Empty if there is no setting.
     static Ks::IString address(const Ks::IString& setting, const char* type) {
         if (setting.empty())
             return {};
@@ -84,9 +84,9 @@ public:
         return url.toString(QUrl::FullyEncoded).toStdWString();
     }
 
-    /// Returns whether the page has appeared; a modal window returns when it is closed.
+    /// Returns whether the page was shown. With `isModal`, it returns after the window was closed.
     bool showSurvey(const Ks::IString& address, bool isModal) {
-        // What the user is writing isn't thrown away for another survey.
+        // A survey that the user is filling in is not replaced by another one.
         if (!isDialogVisible()) {
             hasAppeared_ = false;
             viewer_.reset(createWebViewer());
@@ -128,7 +128,7 @@ private:
         PageWindowController::loadFinished(succeeded);
     }
 
-    /// The next user doesn't get this one's answers.
+    /// The next user must not see this user's answers.
     void onLoggedOut(Ks::AuthenticationEvent&) override { hideDialog(); }
 
     bool hasAppeared_ = false;
@@ -161,15 +161,16 @@ KU_ADDIN_MEMBER(ShareFeedbackCmdDef);
 // ---- notices some minutes after the sign-in
 
 struct SurveyKind {
-    /// As in "Survey.ProfileStartupSurvey" and "ProfileSurveyNotification".
+    /// A part of the names, as in "Survey.ProfileStartupSurvey" and "ProfileSurveyNotification".
     Ks::HString name;
     const char* type;
     const char* heading;
     const char* flag;
     const wchar_t* addressOption;
-    /// It is offered again after so many days.
+    /// The number of days after which the survey is offered again.
     int pause;
-    /// Who can't update the program himself isn't asked about updates.
+    /// False for surveys about updates, since the users of managed installations don't update the program
+    /// themselves.
     bool isForManagedInstallations;
 };
 
@@ -192,7 +193,7 @@ bool isManagedInstallation() {
     return Ks::Utility::isAppStreamMachine() || Ks::LiveUpdateBase::queryGlobal();
 }
 
-/// Offers one kind of survey, with the text commands that make it due.
+/// Offers one kind of survey after the sign-in. Its text commands show the survey, or make it due again.
 class StartupSurvey : private Ks::NimboEventSite {
 public:
     explicit StartupSurvey(SurveyKind kind)
@@ -226,7 +227,7 @@ private:
     }
 
     void attempt() {
-        // Somebody who has just begun has no opinion yet.
+        // A new user has no opinion yet.
         if (!showRequested_ && (wasSeen() || UIApplication::firstLaunch() || !FirstLaunchUtils::isAttended()))
             return;
         if (!canShowSurveyNotification())
@@ -241,7 +242,7 @@ private:
                (kind_.isForManagedInstallations || !isManagedInstallation());
     }
 
-    /// Returns whether there is a survey to offer.
+    /// Shows a notice that offers the survey. Returns false if there is no survey.
     bool showSurvey() const {
         const auto address = FeedbackSurveyController::address(
             Ks::ApplicationOptions::tryGet(kind_.addressOption), kind_.type);
@@ -280,7 +281,7 @@ private:
         return {};
     }
 
-    // The day of the last offer stands behind the key, with an English month whatever the language.
+    // The record consists of the key and the day of the last offer. The month is always in English.
     std::optional<Ks::IString> findRecord() const {
         for (const Ks::IString& entry : UIBaseOptionGroup::get()->singleUseGlobalOptionsKeyVec()) {
             if (entry.starts_with(recordKey_))
@@ -366,7 +367,7 @@ bool isExitSurveyDue() {
 void showNPSSurveyIfNeeded() {
     if (!std::exchange(overrideShow, false) && !isExitSurveyDue())
         return;
-    // The designs are closed: nothing shall make a new one meanwhile.
+    // All designs are closed. During an exit, no new one is created for the empty window.
     const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Survey");
     if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"),
                                                      true))

@@ -4,12 +4,12 @@
 
 namespace Ku::Commands {
 
-/// Goes to the home tab.
+/// Shows the home tab.
 class ShowVeltraHomeCmdDef : public SimpleCommand {
 public:
     ShowVeltraHomeCmdDef();
 
-    /// Whether the command's button is marked, as it is while the home tab is shown.
+    /// Whether the command's button is marked. It is marked while the home tab is shown.
     static void selected(bool value);
     static bool selected();
 };

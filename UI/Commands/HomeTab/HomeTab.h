@@ -4,7 +4,7 @@
 
 namespace Ku::Commands {
 
-/// The page that is the whole home tab: hubs, recent designs, projects and samples.
+/// The home tab as a single page with hubs, recent designs, projects and samples.
 class HomeTab : public HomeTabPage {
 public:
     HomeTab();

@@ -47,7 +47,7 @@ void HomeTabBaseController::launch() {
     const bool startsWithDocument =
         !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
-    // With two pages every start counts, else one with a document.
+    // With a single page, only a start that opens a document is reported.
     if (std::exchange(isFirstLaunch, false) && (startsWithDocument || pages().size() > 1))
         side.sendAnalyticsEvent("AppHomePanel_StartUp");
     side.sendAnalyticsEvent(form_);
@@ -111,7 +111,7 @@ WebControl* HomeTabBaseController::createWebControl(HomeTabPage& page, const Ks:
     return control;
 }
 
-// ---- the user comes and goes
+// ---- showing and hiding
 
 void HomeTabBaseController::onActivate() {
     currentActivatedMode = mode_;
@@ -157,7 +157,7 @@ void HomeTabBaseController::hubReady(Ks::CloudFileStoreEvent&) {
 }
 
 void HomeTabBaseController::hubSwitched(Ks::CloudFileStoreEvent&) {
-    // The switch may have come from elsewhere. Recents are only sent for the hub on record.
+    // The hub may have been switched outside the home tab. Recent files are only sent for the recorded hub.
     pages().front()->recordCurrentHub();
     for (HomeTabPage* page : pages())
         page->scopeSwitched();
@@ -174,7 +174,7 @@ void HomeTabBaseController::onLoggedInEvent(Ks::LoggedInEvent& event) {
     if (event.loggedIn())
         return updateCommands();
     forceClose();
-    // What can be done without a user is offered in the home tab's place.
+    // Shows the default shell instead, which can be used without a signed-in user.
     Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
     if (workspace && !workspace->shellManager()->activeShell())
         workspace->shellManager()->activateDefaultShell();

@@ -20,8 +20,8 @@ namespace Ku::Commands {
 
 enum class HomeTabMode { HomeTab = 0, DataPanel = 1 };
 
-/// Launches and closes the home tab, and tells its pages what happens to the session. Its two forms differ
-/// only in their pages.
+/// Launches and closes the home tab, and sends the events of the session to its pages. The two derived
+/// classes differ only in their pages.
 class HomeTabBaseController : private Ks::CloudFileStoreEventSite,
                               private Ks::OnlineStatusEventSite,
                               private Ks::NimboEventSite,
@@ -30,31 +30,31 @@ class HomeTabBaseController : private Ks::CloudFileStoreEventSite,
                               private Ks::DocumentEventSite,
                               private ApplicationEventSite {
 public:
-    /// Loads the pages, once.
+    /// Loads the pages. Does nothing if the home tab is already launched.
     void launch();
     bool isLaunched() const { return launched_; }
     void onActivate();
     void onDeactivate();
-    /// Null for an area that it does not fill.
+    /// Null for an area that this home tab doesn't fill.
     virtual WebControl* createWebControl(WebControlFactory* factory, QWidget* parent,
                                          const Ks::UniqueString* area) = 0;
     HomeTabType homeTabType() const { return HomeTabType::UDAHomeTab; }
-    /// Ends everything, as at a sign-out. It can be launched again.
+    /// Closes all pages, for example after a sign-out. The home tab can be launched again.
     void forceClose();
     void hubSwitchCancelled();
     void openProject(const Ks::CloudBrowser::Group& project);
 
 protected:
-    /// `name` stands in the log; `form` is reported to analytics at each launch.
+    /// `name` is used in the log. `form` is reported to analytics at each launch.
     HomeTabBaseController(const char* name, const char* form, HomeTabMode mode)
         : name_(name), form_(form), mode_(mode) {}
 
-    /// From left to right: the first one shows the hubs and pivots, the last one the files.
+    /// The pages from left to right. The first one shows the hubs and pivots, the last one shows the files.
     virtual std::vector<HomeTabPage*> pages() = 0;
     static WebControl* createWebControl(HomeTabPage& page, const Ks::HString& title,
                                         WebControlFactory* factory, QWidget* parent);
 
-    /// Where the user sees the home tab, or would see it.
+    /// Whether the user currently uses the home tab itself or the one in the data panel.
     static inline HomeTabMode currentActivatedMode = HomeTabMode::HomeTab;
 
 private:
@@ -62,7 +62,7 @@ private:
     void listen(bool subscribed);
     void stopListening();
     void log(const Ks::HString& text, Ks::LogType type = Ks::LogType::information) const;
-    /// Has the toolbars and the menu bar ask their commands for their state again.
+    /// Updates the state of all commands in the toolbars and the menu bar.
     static void updateCommands();
 
     void hubReady(Ks::CloudFileStoreEvent&) override;
@@ -85,10 +85,10 @@ private:
     bool launched_ = false;
 };
 
-/// Keeps the one active controller. Controllers are singletons: to destroy one is to close it.
+/// Keeps the active controller. All controllers are singletons, so destroying one only closes it.
 class HomeTabSimpleFactory {
 public:
-    /// Closes the active controller, if that is another one. Null for `NoHomeTab`.
+    /// Closes the active controller if another one is needed. Returns null for `NoHomeTab`.
     static HomeTabBaseController* createHomeTab(HomeTabType type);
     static void destroyHomeTab();
     static HomeTabBaseController* getActiveHomeTab() { return currentHomeTab; }

@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// The home tab as a side panel and a content panel, each in a browser of its own.
+/// The home tab as a side panel and a content panel, each in its own browser.
 class HomeTabController final : public HomeTabBaseController {
 public:
     static HomeTabController& get();

@@ -40,7 +40,7 @@ void HomeTabForcingManager::shouldForceHomeTabToUser(UserType type) {
 void HomeTabForcingManager::handleFeatureFlagsDownloaded() {
     if (Ks::FlagsManager::get()->text("user.phr.migrated") == "true") {
         shouldForceHomeTabToUser(UserType::PersonalHubMigratedUser);
-        // He only looked like a new user.
+        // The user was taken for a new one, but he has only migrated from a personal hub.
         if (homeTabForced_ && defaultOptionsUpdated_ && !isRolledOut(UserType::PersonalHubMigratedUser)) {
             setPreference(false);
             homeTabForced_ = false;
@@ -59,7 +59,7 @@ void HomeTabForcingManager::handleStartupPreferenceChanged() {
     auto* const options = Ks::GeneralOptionGroup::get();
     const bool wanted = options->homeTabAsStartup();
     options->dontWantAppHomeAsStartUpScreen(!wanted);
-    // From now on the preference is his, and no later download of flags overrules it.
+    // The preference is now the user's own choice, so flags that are downloaded later don't change it.
     homeTabForced_ = defaultOptionsUpdated_ = false;
     page_.sendAnalyticsEvent(wanted ? "Home_Preference_Default_Selected"
                                     : "Home_Preference_Default_Deselected");

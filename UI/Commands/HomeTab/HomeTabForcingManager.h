@@ -4,16 +4,16 @@ namespace Ku::Commands {
 
 class HomeTabPage;
 
-/// Makes the home tab the start-up screen on the user's behalf: always for a new user, for others by a
-/// rollout flag, unless they have declined it.
+/// Makes the home tab the start-up screen: always for new users, and for others if a rollout flag is on and
+/// they haven't declined it.
 class HomeTabForcingManager {
 public:
     enum class UserType { NewUser, PersonalHubMigratedUser, ExistingUser };
 
-    /// The page reports to analytics what was forced or chosen.
+    /// `page` reports to analytics what was forced or chosen.
     explicit HomeTabForcingManager(HomeTabPage& page) : page_(page) {}
 
-    /// Starts over, and applies the rule for this kind of user.
+    /// Resets the state and applies the rule for this kind of user.
     void launch(bool isNewUser);
     void handleFeatureFlagsDownloaded();
     /// Records the start-up preference as the user's own choice, unless these rules are changing it.

@@ -20,13 +20,13 @@ using Upload = HomeTabPage::Upload;
 
 namespace {
 
-/// Empty when the file is not known.
+/// Empty if the file is unknown.
 Ks::HString parentFolderOf(const Ks::HString& id) {
     const auto file = Browser::get()->getFileById(id);
     return file ? file->parentFolderUrn() : Ks::HString();
 }
 
-/// An id under its key, with "parentId" where the folder is known.
+/// Returns an object with the id under `key`, and with "parentId" if the folder is known.
 Ks::JSONNode fileIn(const char* key, const Ks::HString& id, const Ks::HString& folderUrn) {
     const Ks::JSONNode json = objectWith(key, id);
     if (!folderUrn.empty())
@@ -43,7 +43,7 @@ Ks::JSONNode createJSONPayloadForFileEvent(const Ks::AddInFileEvent& event) {
     return json;
 }
 
-/// The file that an event of the file store is about.
+/// Returns the file that an event of the file store is about.
 Upload uploadOf(const Ks::CloudFileStoreEvent& event) {
     const Ks::JSONNode news(Ks::ToHString(event.JSONParams()));
     const Ks::JSONRef item = news["itemJson"];
@@ -51,7 +51,7 @@ Upload uploadOf(const Ks::CloudFileStoreEvent& event) {
             item["fileName"].asHString(), item["entityId"].asHString()};
 }
 
-/// An archive is known by its file name first, and by its id once it has arrived.
+/// Compares both file names and ids, since an archive gets its id only after the upload.
 auto sameAs(const Upload& upload) {
     return [&upload](const Upload& other) {
         return other.parentFolderUrn == upload.parentFolderUrn &&
@@ -85,7 +85,7 @@ void HomeTabNews::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
 }
 
 void HomeTabNews::onNews(const Ks::JSONNode& package) {
-    // The page lists projects, folders and files itself, and lists them again on these.
+    // The page loads its lists of projects, folders and files itself. It repeats that after these events.
     static const std::set<Ks::HString> passedOn = {"file_update", "folder_created", "folder_update",
                                                    "project_updated", "refreshRecentData"};
     const Ks::HString name = package["event"].asHString();
@@ -233,7 +233,8 @@ void HomeTabFileNews::documentFullyOpened(Ks::DocumentEvent& event) {
     const Ks::Document* document = event.document();
     if (!document)
         return;
-    // A copy in a project still carries the lineage of its original, so the cache is asked first.
+    // The document of a copied design still has the lineage of the original. The cache knows the copy's own
+    // lineage.
     const auto* store = Ks::CloudService::CloudFileStore::get();
     if (const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr)
         return sendDocumentEventToCDEApp(file->parentFolderUrn, file->lineageUrn);
@@ -279,7 +280,8 @@ void HomeTabFileNews::trackZipUpload(const Ks::JSONRef& item) {
         !item.exists("parentVd"))
         return;
     const Ks::HString name = item["name"].asHString();
-    // The item may have the name of its file: "Photos.zip", or only the first part of "Bracket.step.zip".
+    // `name` is either the whole file name, as for "Photos.zip", or only the first part of it, as for
+    // "Bracket.step.zip".
     const Ks::HString fileName =
         name.ends_with(".zip") ? name : name + "." + item["entityExtension"].asHString() + ".zip";
     const Upload archive{item["parentVd"].asHString(), name, fileName, {}};
@@ -305,7 +307,7 @@ void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     checkUploadQueueAndNotifyHomeTab();
 }
 
-/// The page is sent the whole queue, so a long one is not sent for each of its files.
+/// The event contains the whole queue. If that is long, the event is sent at most twice a second.
 void HomeTabFileNews::checkUploadQueueAndNotifyHomeTab() {
     constexpr int shortQueue = 20, interval = 500;
     if (Ks::CloudService::CloudFileStore::get()->numQueuedFiles() <= shortQueue)

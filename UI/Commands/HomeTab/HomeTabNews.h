@@ -15,7 +15,7 @@ namespace Ku::Commands {
 
 class HomeTabPage;
 
-/// While it lives, tells a page what changes in the service and in the options.
+/// Tells a page about changes in the service and in the options, as long as this object exists.
 class HomeTabNews : private Ks::CloudBrowser::AggregatorEventSite,
                     private Ks::PushSubscriberEventSite,
                     private Ks::BrowserNotificationEventSite,
@@ -33,13 +33,14 @@ private:
     void onResponse(const Ks::JSONNode& response);
     void onContentAvailable(const Ks::JSONRef& message);
     void onIntentChanged();
-    /// Queues an event of the aggregator, so that it follows the named events of this moment.
+    /// Sends an event of the aggregator later, so that the page gets it after the events that are sent now.
     void executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json);
 
     HomeTabPage& page_;
 };
 
-/// While it lives, tells a page of files that are copied, moved, deleted, opened or uploaded where it looks.
+/// Tells a page about files that are copied, moved, deleted, opened or uploaded in the lists that it shows,
+/// as long as this object exists.
 class HomeTabFileNews : private Ks::AddInFileEventSite,
                         private Ks::DocumentEventSite,
                         private Ks::CloudFileStoreEventSite,

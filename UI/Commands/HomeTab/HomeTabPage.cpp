@@ -27,7 +27,7 @@ void log(const Ks::HString& text) {
     Ks::appLog(Ks::LogType::information, text);
 }
 
-/// The commands behind the page's buttons and menus.
+/// The commands that the page's buttons and menus may run.
 const PageCommandList& offered() {
     static const PageCommandList list{L"NewDocumentCommand", L"OpenDesignCommand",
                                       L"UploadCommand",      L"CyclonOpenAttachmentCommand",
@@ -117,7 +117,7 @@ void HomeTabPage::close() {
 }
 
 void HomeTabPage::resetPageState() {
-    // Two panels share this object, so it is emptied and not replaced.
+    // The two panels share this object, so it must not be replaced.
     pageState.makeEmptyObject();
     for (const char* key : {"selectedPivot", "defaultPivot", "currentOpenFolderUrn", "currentOpenFolderId",
                             "currentExpandedUrns"})
@@ -194,7 +194,7 @@ void HomeTabPage::scopeSwitched() {
     send("ScopeChanged", event);
 }
 
-// ---- the start data
+// ---- data for the start of the page
 
 Ks::HString HomeTabPage::setInitialHub() {
     recordCurrentHub();
@@ -240,7 +240,7 @@ void HomeTabPage::addContentData(const Ks::JSONRef& state, const Ks::JSONRef& re
     rest["currentFirstIntent"] = FirstLaunchMgr::getFirstLaunchIntentAsStr();
 }
 
-// ---- where the page is
+// ---- the current hub and folder
 
 void HomeTabPage::recordCurrentHub() {
     const auto hub = Browser::get()->currentTenant();

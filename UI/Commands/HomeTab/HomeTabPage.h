@@ -10,8 +10,8 @@ class WebControlFactory;
 
 namespace Ku::Commands {
 
-/// One page of the home tab, in a browser of the window's layout. It keeps what the page has reported, also
-/// across reloads. Message handlers and news work with this class, whichever page it is.
+/// A page of the home tab, in a browser of the window's layout. Stores the state that the page has reported,
+/// also while the page is reloaded. Message handlers and event classes work with any of these pages.
 class HomeTabPage : public CDEWebController {
 public:
     enum class ContentType { Loading, Error, Projects, Recents, Process, Empty, MyVeltra, Samples };
@@ -19,52 +19,52 @@ public:
 
     ~HomeTabPage() override;
 
-    /// Makes the page's browser for an area of the layout, and starts loading.
+    /// Creates the page's browser for an area of the layout and starts loading the page.
     WebControl* createWebControl(WebControlFactory* factory, QWidget* parent);
-    /// Null when the browser has gone.
+    /// Null if the browser no longer exists.
     void setWebBrowser(SingleTabBrowser* browser);
     WebBrowser* webBrowser() const override;
     JavaScriptObject* jsObject() const;
     void focusWebBrowser();
-    /// With `restoreState` the page comes back with the pivot that it showed.
+    /// With `restoreState`, the reloaded page shows the same pivot as before.
     void reload(bool restoreState);
-    /// Lets go of the browser, and forgets all that belongs to the user.
+    /// Releases the browser and clears all data of the user.
     void close();
 
-    /// Two home tabs share one script object's name; each answers its own page only.
+    /// Two home tabs use the same name for their script objects, so each answers only its own page.
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* page) override {
         return (!page || page == jsObject()) && CDEWebController::handle(message, arguments, answer, page);
     }
 
-    /// Whether the user looks at the page.
+    /// Called when the page is shown or hidden.
     virtual void setActive(bool active);
     bool isActive() const { return active_; }
     void setWorkingOnline(bool online);
     bool workingOnline() const { return workingOnline_; }
-    /// Tells one visit of the home tab from another, in analytics.
+    /// A new id for each visit of the home tab, for analytics.
     virtual const Ks::HString& getAppHomeId() const { return appHomeId_; }
 
     void send(const Ks::HString& event, const Ks::JSONRef& json) {
         sendEventToCDEApp(event, json.stringify());
     }
-    /// Passes on an answer of the aggregator.
+    /// Forwards an answer of the aggregator to the page.
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
-    /// The page has gone to this pivot. It is kept when the page asks for its configuration again.
+    /// Records the pivot that the user has selected, and tells the page. A reload restores this pivot.
     void sendCurrentContentType(ContentType type);
     void sendAnalyticsEvent(const Ks::HString& name);
 
     /// Records the current hub as the one that the page shows.
     void recordCurrentHub();
-    /// What every "ScopeChanged" event says about the current hub.
+    /// The data about the current hub that all "ScopeChanged" events contain.
     Ks::JSONNode describeScope(bool reload) const;
-    /// Tells the page of the hub that has become the current one.
+    /// Tells the page that the current hub has changed.
     virtual void scopeSwitched();
-    /// The user chose another hub in this page, but stays where he is.
+    /// Called when the user has selected another hub in this page, but has then cancelled the switch.
     virtual void hubSwitchCancelled() { reload(true); }
 
-    /// Wraps a completion, so that it does nothing once the page has been closed or has another browser.
+    /// Wraps a callback so that it does nothing after the page was closed or has got another browser.
     template <class Function>
     auto guarded(Function function) const {
         return [visit = std::weak_ptr(visit_), function](const auto&... arguments) {
@@ -73,40 +73,42 @@ public:
         };
     }
 
-    /// Where the page is: its pivot, hub and folder.
+    /// The current pivot, hub and folder of the page.
     Ks::JSONNode pageState;
     bool shows(ContentType pivot) const;
     bool isCurrentOpenFolder(const Ks::HString& urn) const;
     bool isCurrentExpandedFolder(const Ks::HString& urn) const;
-    /// Files changed since the page was last told.
+    /// Whether files have changed since the page was last told so.
     bool refreshRecentData = false;
     /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}.
     Ks::JSONNode pendingConversions;
     /// Files that the page is opening from search results.
     std::vector<Ks::HString> searchedFilesBeingOpened;
 
-    /// A file on its way into a folder.
+    /// A file that is being uploaded to a folder.
     struct Upload {
         Ks::HString parentFolderUrn, name, fileName, fileUri;
     };
-    /// Archives stay listed after their upload, until their item is finished.
+    /// Archives that are uploaded. They stay in this list after the upload, until the service has finished
+    /// their items.
     std::vector<Upload> nonImmediateUploadFiles;
-    /// The uploads into a folder as the text of a JSON array; an empty text when there are none.
+    /// The uploads to a folder, as the text of a JSON array; empty if there are none.
     Ks::HString getQueuedFilesJson(const Ks::HString& folderUrn) const;
 
 protected:
-    /// `title` names the page in the log of timings.
+    /// `title` is the page's name in the log of timings.
     HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdentifier, const char* title);
     void browserDeleted() override { browser_ = nullptr; }
     bool restoresPageState() const { return restorePageState_; }
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    // The pieces of the start data. The one-page form has sections for them; the panels' data is flat.
     /// Records the current hub, and returns its migration status.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();
+    /// This function and the next one add data for the start of the page. The single page has a separate
+    /// object for each parameter; the two panels pass the same object for all.
     void addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
                         const Ks::JSONRef& rest) const;
     static void addContentData(const Ks::JSONRef& state, const Ks::JSONRef& rest);

@@ -20,12 +20,13 @@ namespace {
 
 using Error = UDAHomeTabLaunchError;
 
-/// Whether the home tab can serve all hubs of the signed-in user. Found out once for each sign-in.
+/// Checks whether the home tab supports all hubs of the signed-in user. The result is kept until the next
+/// sign-in.
 class HubCheck : private Ks::NimboEventSite {
 public:
     struct Verdict {
         Error error = Error::NoError;
-        /// The one that stands in the way.
+        /// The hub that isn't supported.
         Ks::IString hubName = {};
     };
     static HubCheck& get() {
@@ -33,7 +34,7 @@ public:
         return check;
     }
 
-    /// Empty while the hubs have not arrived.
+    /// Null while the hubs aren't loaded yet.
     const std::optional<Verdict>& verdict() {
         if (!verdict_)
             verdict_ = check();
@@ -104,7 +105,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
         return false;
     if (const auto& verdict = HubCheck::get().verdict())
         return verdict->error == Error::NoError;
-    // Without a connection it is as it was the last time.
+    // Offline, the result of the last check applies.
     return !Ks::CloudBrowser::Browser::get()->isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
            Ks::GeneralOptionGroup::get()->showHomeTabInOffline();
 }
@@ -131,7 +132,7 @@ void HomeTabSelectionUtility::resetParsingCheck() {
 }
 
 bool HomeTabSelectionUtility::isOnSingleBrowser() {
-    // The form that is up stays: its layout and its pages belong together.
+    // A launched home tab keeps its form, since its layout and its pages belong together.
     if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab();
         active && active->isLaunched())
         return dynamic_cast<const SingleBrowserHomeTabController*>(active);
@@ -168,7 +169,7 @@ bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
 }
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {
-    // The page that asked is the one that the user sees, in its tab or in the data panel.
+    // The user has selected the hub in the page that he sees, either in the home tab or in the data panel.
     HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();
     (inTab && isHomeTabShown() ? inTab : SingleBrowserHomeTabController::get())->hubSwitchCancelled();
 }

@@ -6,7 +6,7 @@ namespace Ku::Commands {
 
 enum class HomeTabType { NoHomeTab = -1, UDAHomeTab = 1 };
 
-/// Why there is no home tab.
+/// The reason why the home tab isn't available.
 enum class UDAHomeTabLaunchError {
     NoError,
     FlagDisabled,
@@ -18,31 +18,31 @@ enum class UDAHomeTabLaunchError {
     UnknownError
 };
 
-/// Whether there is a home tab, and the way to it.
+/// Tells whether the home tab is available, and shows it.
 class HomeTabSelectionUtility {
 public:
-    /// There is none for a user with a hub that it can't show, such as a personal one.
+    /// False if the user has a hub that the home tab doesn't support, such as a personal one.
     static bool isHomeTabEnabled();
-    /// Lets the program begin in the home tab, if there is one for the user who has signed in.
+    /// Makes the home tab the start-up screen if it is available to the signed-in user.
     static void updateStartupExperience();
     static UDAHomeTabLaunchError getCurrentUDAHomeTabLaunchError();
-    /// "Name (id)" of the hub that stands in the way.
+    /// The unsupported hub, as "Name (id)".
     static Ks::IString getNotSupportedHubName();
-    /// Has the next `isHomeTabEnabled` look at the hubs again.
+    /// Makes the next call of `isHomeTabEnabled` check the hubs again.
     static void resetParsingCheck();
 
-    /// Whether it is one page, or a side panel and a content panel.
+    /// Whether the home tab is a single page, and not a side panel and a content panel.
     static bool isOnSingleBrowser();
-    /// Whether the window shows it now.
+    /// Whether the window currently shows the home tab.
     static bool isHomeTabShown();
-    /// Unless forced, only where there is a home tab.
+    /// Without `force`, does nothing if the home tab isn't available.
     static void showHomeTab(bool force);
     static void launchUDAHomeTab();
-    /// Closes it and launches it again.
+    /// Closes the home tab and launches it again.
     static void reloadUDAHomeTab();
-    /// Shows the project's files in the home tab. False when the user is elsewhere.
+    /// Shows the project's files in the home tab. Returns false if the home tab isn't shown.
     static bool openProject(const Ks::HString& projectId);
-    /// The user chose another hub in the home tab, but stays where he is.
+    /// Called when the user has selected another hub in the home tab, but has then cancelled the switch.
     static void hubSwitchCancelled();
 
     /// The type of the launched home tab.
@@ -54,7 +54,7 @@ public:
 };
 
 namespace HomeTabUtility {
-/// Whether the data panel shows the home tab's page.
+/// Whether the data panel shows the page of the home tab.
 bool isHomeTabDataPanelEnabled();
 }  // namespace HomeTabUtility
 

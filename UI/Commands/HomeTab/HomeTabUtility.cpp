@@ -28,7 +28,7 @@ using Ks::CloudBrowser::Browser;
 
 namespace {
 
-/// Keeps a page from forging or flooding the log.
+/// Returns the text as one short line, so that a page can't forge or flood the log.
 Ks::HString oneLine(const Ks::JSONRef& text) {
     constexpr int longest = 1000;
     return Ks::toQString(text.asHString()).left(longest).simplified().toStdString();

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// The choices that the user made in the home tab's pages.
+/// The user's choices in the pages of the home tab.
 class UIHomeTabOptionGroup : public Ks::OptionGroup {
 public:
     static UIHomeTabOptionGroup* get();
@@ -14,11 +14,11 @@ public:
     Ks::Option<Ks::IString> recentViewType{"AppHome_RecentPivot_ViewType", L"grid", this};
     Ks::Option<Ks::IString> projectsViewType{"AppHome_ProjectsPivot_ViewType", L"grid", this};
     Ks::Option<Ks::IString> samplesViewType{"AppHome_SamplesPivot_ViewType", L"grid", this};
-    /// A JSON object with the place last shown under Projects, for each hub.
+    /// A JSON object with the last location under Projects, for each hub.
     Ks::Option<Ks::IString> projectsLocation{"AppHome_ProjectsPivot_Location", L"", this};
     Ks::Option<Ks::IString> globalSearchHistory{"AppHome_GlobalSearch_History", L"{}", this};
 
-    /// The view types, by the page's names for its pivots.
+    /// The options for the view types, with the names that the page uses for its pivots.
     std::array<std::pair<const char*, Ks::Option<Ks::IString>*>, 3> viewTypes() {
         return {{{"NavItemRecentData", &recentViewType},
                  {"NavItemWorkspaces", &projectsViewType},
@@ -29,7 +29,7 @@ private:
     UIHomeTabOptionGroup() : OptionGroup("UIHomeTabOptionGroup") {}
 };
 
-/// What the home tab's controllers, pages and message handlers share.
+/// Functions that the home tab's controllers, pages and message handlers share.
 namespace Commands::HomeTabUtility {
 
 /// A JSON object with one member.
@@ -44,31 +44,31 @@ Ks::JSONNode describeCurrentHub();
 /// The ids of product, user and session, as JSON text.
 Ks::HString buildAnalyticsMetaData();
 void createOrJoinTeam();
-/// Whether the user is new, and has yet to say what he works on.
+/// Whether the user is new and hasn't told yet what he works on.
 bool shouldLaunchPersonalization();
 /// Adds "intent" and "localizedIntentName".
 void describeUserIntent(const Ks::JSONRef& json);
 
-/// Empty when the user has not been anywhere in this hub.
+/// Empty if no location was saved for this hub.
 Ks::HString getProjectsLocationForHub(const Ks::HString& hubId);
 void saveProjectsLocationForHub(const Ks::HString& hubId, const Ks::HString& location);
 
-/// Empty for an unknown hub. Unless `cached`, it asks the service, and waits for it a short time only.
+/// Empty for an unknown hub. If `cached` is false, requests the status from the service and waits briefly.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
-/// The same, but it asks the service only while the hub is not known to be migrated.
+/// As above, but requests the status only if the hub isn't known to be migrated.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);
 
-/// Whether the data panel shows the home tab's page; while it is unset, the flag decides.
+/// Whether the data panel shows the page of the home tab. With `Unset`, the feature flag decides.
 enum class EnableHomeTabCmdState { Unset, On, Off };
 Ks::Option<int>& dataPanelChoice();
 constexpr const char* dataPanelFlag = "data-hometab-inside-datapanel";
 
-/// The source of timings about lists and their items.
+/// The name of the content panel in the log of timings.
 constexpr const char* contentPanel = "Content Panel :: Selworth";
 bool isApphomePerformanceLogsEnabled();
-/// Logs a page's {"workflowName", "timeStarted"}, when performance logging is on.
+/// Logs a page's {"workflowName", "timeStarted"} if performance logging is on.
 void logPerformanceTimings(const Ks::JSONRef& timing, const Ks::HString& source);
-/// The same for something that happens now.
+/// As above, with the current time.
 void logTiming(const Ks::HString& workflow, const Ks::HString& source);
 /// Logs a page's {"message"}.
 void logInformationMessage(const Ks::JSONRef& json);

@@ -33,7 +33,8 @@ bool isOn(const char* flag) {
     return Ks::FlagsManager::get()->isOn(flag);
 }
 
-// The configuration file and the text commands know a page before it is first shown.
+// Created at the start, since the configuration file and the text commands use the definitions before a page
+// is shown.
 const Ks::Initializer definitions("HomeTabDefinitions", [] {
     HomeTabDef::get();
     ContentPanelDef::get();
@@ -57,7 +58,8 @@ void PanelDef::copyFlags(std::initializer_list<const char*> names) {
 }
 
 void PanelDef::onInitConfig() {
-    // These pages can open, archive and invite, and need nothing from the web.
+    // These pages can open files, archive projects and invite users, so they must not load anything from the
+    // web.
     setConfig("enableRemoteURLFromLocalHtml", false);
     onUpdateConfig();
 }

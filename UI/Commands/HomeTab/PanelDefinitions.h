@@ -4,11 +4,11 @@
 
 namespace Ku {
 
-/// The definition of one of the home tab's pages. They share most of their configuration; all values are
-/// texts.
+/// The definition of one of the home tab's pages. The pages share most of their configuration. All its values
+/// are texts.
 class PanelDef : public CDEComponentDef {
 public:
-    /// The feature switches that a page gets again with every change of the hub.
+    /// The feature switches that a page gets whenever the hub changes.
     static Ks::JSONNode scopeFeatureConfig();
 
 protected:
@@ -18,11 +18,11 @@ protected:
 
     void setFeature(const Ks::HString& name, bool on) { setFeatureConfig(name, on ? "true" : "false"); }
     void copyFlags(std::initializer_list<const char*> names);
-    /// For the pages that show the properties of files.
+    /// Adds the configuration for pages that show the properties of files.
     void configureProperties();
 };
 
-/// The whole home tab as one page.
+/// The home tab as a single page.
 class HomeTabDef : public PanelDef {
 public:
     static HomeTabDef* get();
@@ -32,7 +32,7 @@ private:
     void onUpdateConfig() override;
 };
 
-/// The right one of the two panels.
+/// The right panel.
 class ContentPanelDef : public PanelDef {
 public:
     static ContentPanelDef* get();
@@ -42,7 +42,7 @@ private:
     void onUpdateConfig() override;
 };
 
-/// The left one of the two panels.
+/// The left panel.
 class SidePanelDef : public PanelDef {
 public:
     static SidePanelDef* get();

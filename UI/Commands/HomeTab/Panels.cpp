@@ -40,7 +40,7 @@ Ks::JSONNode persistedUIOptions(const Ks::HString& hubId) {
     return json;
 }
 
-/// A menu without the upload of a new version, where the file can't take one.
+/// Returns a menu, without the upload of a new version if the file doesn't support that.
 Ks::JSONNode getFilteredContextMenu(const Ks::JSONNode& arguments) {
     const Ks::HString type = arguments["extensionType"].asHString(), mime = arguments["mimeType"].asHString();
     const auto isOfMimeType = [&](const Ks::HString& each) {
@@ -127,7 +127,7 @@ RightPanel::RightPanel(LeftPanel& side)
     });
     on("modalOpened", [this] {
         side_.sendEventToCDEApp("modalOpened", "true");
-        // The side panel may have asked for the dialog, and would keep the keys.
+        // The side panel may have opened the dialog and would keep the keyboard focus.
         focusWebBrowser();
     });
     on("modalClosed", [this] { side_.sendEventToCDEApp("modalOpened", "false"); });
@@ -175,7 +175,8 @@ void RightPanel::onGetInputData(const Ks::JSONNode& json) {
     json["toolbarButtons"] = Schemas::getToolbarButtons();
     json["milestoneLocalizedStrings"] = Schemas::getMilestoneLocalizedStrings();
     addContentSwitches(json);
-    // The panel's menus say what there is. When an entry is hidden or disabled is the same in both forms.
+    // The menus above only list the entries. The conditions for hiding and disabling them are the same as in
+    // the single page.
     json["menuConditions"] = Schemas::getContextMenuSchema();
     json["sidePanelPivots"] = Schemas::getSidePanelPivots();
     json["primaryActionsData"] = Schemas::getNewDocumentTypes();

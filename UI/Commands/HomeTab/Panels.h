@@ -6,10 +6,10 @@ namespace Ku::Commands {
 
 class LeftPanel;
 
-/// The content panel of the home tab in two browsers: the lists, and the details of an item.
+/// The content panel of a home tab with two browsers. Shows the lists and the details of an item.
 class RightPanel : public HomeTabPage {
 public:
-    /// The side panel need not be constructed yet.
+    /// `side` may not be constructed yet, so only its address is used here.
     explicit RightPanel(LeftPanel& side);
 
     void setActive(bool active) override;
@@ -24,8 +24,8 @@ private:
     ContentHandlers handlers_{*this};
 };
 
-/// The side panel of the home tab in two browsers: hubs, pivots and links. It decides what the content panel
-/// shows, and the two share one `pageState`.
+/// The side panel of a home tab with two browsers. Shows hubs, pivots and links, and determines what the
+/// content panel shows. Both panels share one `pageState`.
 class LeftPanel : public HomeTabPage {
 public:
     explicit LeftPanel(RightPanel& content);
@@ -38,7 +38,7 @@ private:
     void loadStarted() override;
 
     RightPanel& content_;
-    /// A page that only asks for its configuration again stays on its pivot.
+    /// False if the page only requests its configuration again. Then it keeps its pivot.
     bool isNewPage_ = true;
     LeftPanelEventHandler handler_{*this, content_};
 };

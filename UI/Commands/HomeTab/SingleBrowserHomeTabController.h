@@ -5,10 +5,10 @@
 
 namespace Ku::Commands {
 
-/// The home tab as one page in one browser: as a tab of its own, or inside the data panel.
+/// The home tab as a single page in one browser, either in its own tab or in the data panel.
 class SingleBrowserHomeTabController final : public HomeTabBaseController {
 public:
-    /// The instance for a mode; without one, the one that the user sees.
+    /// The instance for a mode. Without a mode, the instance that the user currently sees.
     static SingleBrowserHomeTabController* get(HomeTabMode mode);
     static SingleBrowserHomeTabController* get() { return get(currentActivatedMode); }
 

@@ -16,9 +16,9 @@ using Ks::CloudBrowser::Group;
 
 namespace {
 
-/// Empty for a document that is in no project.
+/// Empty if the document is in no project.
 Ks::HString projectOf(const Ks::Document& document) {
-    // Its file may have been moved since it was opened.
+    // The file may have been moved since the document was opened.
     const auto file = Browser::get()->getFileById(Ks::ToHString(document.lineageUrl()));
     return file ? file->projectId() : Ks::ToHString(document.projectId());
 }
@@ -42,12 +42,12 @@ bool confirm(const Ks::JSONRef& request) {
     if (request["automationIsRunning"].asBool() && Ks::Test::TestMgr::testing())
         return openDocuments == 0;
 
-    // The question names the project that will really be changed, whatever the page calls it.
+    // The question shows the real name of the project, even if the page has sent another one.
     const auto project = Browser::get()->getGroupByIdAsync(projectId);
     QTConfirmationDialog dialog(request["leave"].asBool(), openDocuments,
                                 project ? Ks::ToIString(project->name()) : request["projectName"].asIString(),
                                 request["projectType"].asIString(), Utility::UI::topLevelWidget());
-    // A design may have been opened while the question was there.
+    // The user may have opened a design while the question was shown.
     return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0 &&
            countOpenDocuments(projectId) == 0;
 }

@@ -5,20 +5,21 @@
 
 #include <functional>
 
-/// Leaving and archiving projects, for every page that offers it.
+/// Functions to leave and to archive projects, for all pages that offer this.
 namespace Ku::Commands::ProjectWorkflows {
 
-/// Called once, later, on the user-interface thread.
+/// Called once, asynchronously, on the user-interface thread.
 using Completion = std::function<void(const Ks::Status&)>;
 
-/// A project with open documents can be neither left nor archived.
+/// A project with open documents can't be left or archived.
 int countOpenDocuments(const Ks::HString& projectId);
 
 /// Asks the user about a page's request: {"leave", "projectId", "projectName", "projectType"}. Returns true
-/// when the work may go ahead. "automationIsRunning" skips the question, but only in a test run.
+/// if the user agrees and no document of the project is open. "automationIsRunning" skips the question, but
+/// only in a test run.
 bool confirm(const Ks::JSONRef& request);
 
-/// Ends the user's membership.
+/// Ends the user's membership in the project.
 void leave(const Ks::HString& projectId, const Completion& completion);
 /// Archives the project for all its members.
 void archive(const Ks::HString& projectId, const Completion& completion);

@@ -25,7 +25,7 @@ IString userLanguage() {
     return Ks::BootstrapOptionGroup::get()->userLanguage();
 }
 
-/// Empty for the cards of other vendors.
+/// The address for downloads of the graphics driver; empty for cards of other vendors.
 IString driverDownloadUrl(int vendor) {
     struct Pages {
         std::wstring_view language;
@@ -71,7 +71,7 @@ void offerRestart() {
         Utility::UI::exitApplication(Utility::UI::AfterExit::restart);
 }
 
-/// Shows what draws the designs, and which effects are in force at this moment.
+/// Shows which device draws the designs, and which effects are currently active.
 class GraphicsDiagnosticsCmd : public DialogCommand, private Ks::OptionEventSite {
 public:
     GraphicsDiagnosticsCmd(CommandDefinition* definition, const CommandContext& context)
@@ -118,7 +118,7 @@ private:
         std::function<IString()> current;
     };
 
-    /// The preferences, for one, can be opened beside this dialog.
+    /// The user can change options in other windows, such as the preferences, while this dialog is open.
     void optionValueChanged(Ks::OptionEvent& event) override {
         if (event.timing() == Ks::Event::before)
             return;
@@ -267,7 +267,7 @@ private:
         addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings",
                         "info_manageGraphicsSettings"),
                   [this] {
-                      // After the click, which must not outlast this dialog.
+                      // Queued, since the click must have ended when this dialog is deleted.
                       Ks::Application::get()->tasks()->add(
                           [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
                       cancelAndEndCommand();
@@ -286,9 +286,9 @@ private:
 
     const GraphicsCard card_ = GraphicsCard::current();
     CommandInputSet* inputSet_ = nullptr;
-    /// The one that is being filled.
+    /// The group to which new inputs are added.
     CommandInputGroup* group_ = nullptr;
-    /// Null when there is no card to choose.
+    /// Null if there is no graphics card to choose.
     BoolValueCommandInput* rendererModeCheckBox_ = nullptr;
     std::map<CommandInputBase*, std::function<void()>> actions_;
     std::vector<Row> hardware_;

@@ -37,7 +37,7 @@ struct Counts {
     int errors = 0, warnings = 0;
 };
 
-/// The background, and a text colour that can be read on it.
+/// Returns the background colour and a text colour that is readable on it.
 std::pair<QColor, QColor> colors(const Counts& counts, Clock::duration sinceLastError) {
     const auto minutes = std::chrono::duration_cast<std::chrono::minutes>(sinceLastError).count();
     if (counts == Counts())
@@ -51,14 +51,15 @@ void showRecentErrors(const CommandContext&, Ks::Status& status) {
     QStringList entries;
     for (const Ks::IString& entry : Ks::AppLogMgr::get()->recentErrors())
         entries.prepend(Ks::toQString(entry));
-    // That folder is this user's alone, unlike the system's.
+    // Uses the folder for this user's temporary files, since other users can write to that of the system.
     const auto file = Ks::TemporaryFile::generate({}, {}).replace_filename("healthStatus.txt");
     status += Ks::FileUtil::writeFile(file, entries.join("\n\n").toStdString());
     if (status.isOk())
         openFile(file);
 }
 
-/// Counts the log's errors and warnings on the toolbar. Its colour says how fresh the last error is.
+/// Shows the number of errors and warnings in the log on the toolbar. The colour tells how recent the last
+/// error is.
 class HealthStatusCmdDef : public SimpleCommand, private Ks::OptionEventSite {
 public:
     HealthStatusCmdDef()
@@ -78,7 +79,7 @@ public:
     }
 
 private:
-    /// The counting begins when somebody first asks for a counter that is wanted.
+    /// Also starts the counting, when it is called for the first time while the counter is enabled.
     bool isShown() {
         if (isWanted() && !timer_.isActive())
             timer_.start();

@@ -52,7 +52,7 @@ QTReportProblemDialog::QTReportProblemDialog()
                       description_);
 }
 
-/// Of the program's window as it is now. A click on its thumbnail takes it out again.
+/// Adds a screenshot of the program's window. A click on its thumbnail removes it.
 void QTReportProblemDialog::addScreenshot() {
     constexpr std::size_t most = 3;
     if (!parentWidget())
@@ -73,7 +73,7 @@ void QTReportProblemDialog::addScreenshot() {
     });
 }
 
-/// After a failure the dialog stays, with what the user has written.
+/// If the report can't be saved, the dialog stays open with the user's text.
 void QTReportProblemDialog::accept() {
     std::map<Ks::HString, Ks::HString> files{{"description.txt", description_->toPlainText().toStdString()}};
     for (const QPixmap& picture : screenshots_) {

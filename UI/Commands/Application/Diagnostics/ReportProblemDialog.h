@@ -11,8 +11,8 @@ class QPlainTextEdit;
 
 namespace Ku {
 
-/// Puts a description, screenshots and the logs into one file on this machine. It stands beside the user's
-/// work, so that the problem can be shown, and deletes itself when it is closed.
+/// Saves a description, screenshots and the logs in one file on this machine. The user can continue to work
+/// meanwhile, for example to show the problem in a screenshot. The dialog deletes itself when it is closed.
 class QTReportProblemDialog : public QTFrameWindow, private Ks::PulsaroEventSite {
 public:
     QTReportProblemDialog();
@@ -20,7 +20,7 @@ public:
 private:
     void addScreenshot();
     void accept() override;
-    /// The next user doesn't get this one's text and pictures.
+    /// The next user must not see this user's text and pictures.
     void onLoggedOut(Ks::AuthenticationEvent&) override { close(); }
 
     QPlainTextEdit* const description_;
@@ -30,7 +30,7 @@ private:
     std::vector<QPixmap> screenshots_;
 };
 
-/// Says where a file for support was put, and offers to open its folder.
+/// Tells the user where a file for support was saved, and offers to open its folder.
 void showSupportFile(const Ks::IString& title, const Ks::IString& text, const std::filesystem::path& file);
 
 }  // namespace Ku

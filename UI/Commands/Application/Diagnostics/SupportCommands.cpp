@@ -32,7 +32,7 @@ bool offersProblemReports() {
     return Ks::FlagsManager::get()->isOn("common-report-problem-qrp");
 }
 
-/// Comes back to a report that is being written.
+/// Shows the dialog for a new report, or the one that the user is already writing.
 void reportProblem() {
     static QPointer<QTReportProblemDialog> dialog;
     if (!offersProblemReports())
@@ -96,7 +96,7 @@ void startServiceUtility(const CommandContext&, Ks::Status& status) {
     status += startDetached(Ks::OS::platformGetExecutablePath(), arguments);
 }
 
-/// The agent is a program of its own, which watches this one. Not every installation has it.
+/// The agent is a separate program that monitors this one. Not every installation has it.
 std::filesystem::path perfFeedbackAgent() {
     return Ks::OS::platformGetExecutableDirectory() / "PerfFeedbackAgent.exe";
 }

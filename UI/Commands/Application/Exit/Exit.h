@@ -4,17 +4,17 @@ namespace Ks {
 class Document;
 }
 
-/// What other features ask of the exit.
+/// Functions of the exit for other features.
 namespace Ku::Commands {
 
-/// Leaves without a question, as when a session can't go on. Only when unsaved work can't be put into
-/// recovery copies, the user is asked about it, and may stay.
+/// Exits without a question, for example when a session can't continue. The user is only asked if there is
+/// unsaved work that can't be stored in recovery copies. Then he may stay.
 void leaveApplication();
 
-/// Whether the user is just asked about what the exit would end. The program may be gone soon.
+/// Whether the user is currently asked about what the exit would end. The program may exit soon.
 bool isAskingBeforeExit();
 
-/// Whether the drawing is made by the program itself, and can't be saved before it is complete.
+/// Whether the program itself is creating this drawing. It can't be saved before it is complete.
 bool isAutomatedDrawing(const Ks::Document* document);
 
 }  // namespace Ku::Commands
@@ -23,8 +23,8 @@ namespace Ku::Utility::UI {
 
 enum class AfterExit { nothing, restart, restartWithEmptyCaches };
 
-/// Leaves as the user would, once the calls that run now have returned: unsaved work is asked about, and the
-/// user may stay.
+/// Exits after the current calls have returned. As with a user's exit, the user is asked about unsaved work
+/// and may stay.
 void exitApplication(AfterExit then = AfterExit::nothing);
 
 }  // namespace Ku::Utility::UI

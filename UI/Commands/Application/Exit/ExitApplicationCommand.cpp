@@ -90,7 +90,8 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
 }
 
 void leaveApplication() {
-    // Nobody is asked about changed designs that all have a copy, so these have to outlive them.
+    // If all changed designs have a recovery copy, the user isn't asked about them. These copies are then
+    // kept after the exit.
     auto* const backups = Ks::AutoSaveController::get();
     const bool isComplete = backups->backUpAll();
     backups->remoteTermination(isComplete);
@@ -101,7 +102,7 @@ void leaveApplication() {
 }
 
 void ExitApplicationCmd::onExecute(Ks::Status& status) {
-    // A replay would leave without questions, and give up the changes of whoever runs it.
+    // Not recorded, since a replay would exit without questions, and the user's changes would be lost.
     CommandTranscript::drop();
     if (s_CmdRunning) {
         appLog(LogType::information, "Ignoring exit command");
@@ -114,7 +115,8 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     if (!isForced_)
         UpdateDialogs::promptOnExit();
-    // Closed designs are let go of when the queues are cleared: one of them may run this command.
+    // Closed designs are only released when the queues are cleared, since one of them may be running this
+    // command.
     appLog(LogType::information, "Signal shutdown to script manager");
     Ks::Status answers;
     const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(answers);
@@ -151,7 +153,7 @@ void Ku::Utility::UI::exitApplication(AfterExit then) {
     CommandContext context(CommandContext::programCode);
     context.addArgument("RestartRequired", int(then != AfterExit::nothing));
     context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches));
-    // It was the program that wanted to leave.
+    // The program itself has requested the exit, so there is no survey.
     context.addArgument("NoSurvey", 1);
     context.postponeToDeferQueue(true);
     CommandMgr::get()->executeCommand(Commands::ExitApplicationCmdDef::info()->key(), context);

@@ -11,16 +11,16 @@ class UploadJob;
 
 namespace Ku::Commands {
 
-/// Leaves the program: the one way out, whoever asks. First it looks at everything that would be lost, and
-/// asks.
+/// Exits the program. There is no other way to exit. First asks the user about everything that would be lost.
 class ExitApplicationCmdDef : public CommandDefinition {
 public:
     ExitApplicationCmdDef();
     static Info* info();
 
-    /// Asks about running work, unsaved designs and uploads, and closes the designs. True: the user stays.
+    /// Asks about running work, unsaved designs and uploads, and closes the designs. Returns true if the user
+    /// stays.
     static bool shouldCancelExitApplication();
-    /// The user stays: everything goes on as before. Always answers false.
+    /// Continues as before, since the user stays. Always returns false.
     static bool cancelApplicationShutdownProcess();
 
     void onClicked() override;
@@ -46,7 +46,7 @@ class ExitApplicationCmd : public Command {
 public:
     ExitApplicationCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// Set while the program is on its way out.
+    /// True while the program is exiting.
     static bool s_CmdRunning;
 
 protected:
@@ -57,7 +57,7 @@ private:
 
     const bool restartRequired_;
     const bool clearUserCache_;
-    /// Nobody is asked: scripts hear of it, but can't keep the program open.
+    /// The user isn't asked. Scripts are told about the exit, but can't prevent it.
     const bool isForced_;
 };
 

@@ -39,7 +39,8 @@ struct Text {
     const char* english;
 };
 
-/// Asks whether to go on, with a button that says what happens. Anything but that button means no.
+/// Asks the user whether to continue. The button for that tells what will happen. Any other button returns
+/// false.
 bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {}, const Text& title = {},
              bool staysByDefault = false) {
     MessageBox box;
@@ -53,8 +54,8 @@ bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay
     return box.show() == yes;
 }
 
-/// Documents that an exit closes, by what has to be asked about them. Collected anew for each step, since the
-/// questions before it may have closed some.
+/// The documents that the exit closes, by the question that they need. Each step collects them again, since
+/// earlier questions may have closed some.
 enum class Kind { automated, changed, clean };
 std::set<Ks::Document*> openDocuments(Kind kind) {
     std::set<Ks::Document*> result;
@@ -121,7 +122,7 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
     return false;
 }
 
-/// Pictures that are being made on this machine, and are lost without it.
+/// Asks about unfinished renderings on this machine, which the exit would end.
 bool ExitApplicationCmdDef::confirmRenders() {
     auto& renderer = *Ks::BatchRender::BatchRenderManager::get();
     const auto renders = renderer.unfinishedLocalJobs();
@@ -144,7 +145,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         const bool isTranslation = description["newDesignFromLocalWithCloud"].asInt() == 1;
         if (isTranslation && !job->complete())
             translating.push_back(job);
-        // An earlier run has asked about those that ended in it.
+        // Translations with an end time have ended in an earlier run, which has already asked about them.
         else if (isTranslation && job->status() == "complete" && !description.exists("endTime") &&
                  description["customPostCompleteStatus"].asHString() != "opened")
             unopened.push_back(job);
@@ -161,7 +162,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
                 list->showNonModal(QTJobManagerDlg::kUploadsTab);
             return false;
         }
-        // The finished ones are in their project, and stay there.
+        // The finished designs are stored in their project, so only the unfinished translations are
+        // cancelled.
         abort(translating);
         return true;
     }
@@ -183,7 +185,7 @@ bool ExitApplicationCmdDef::closeChangedDocuments() {
 }
 
 bool ExitApplicationCmdDef::closeAutomatedDrawings() {
-    // A drawing that was finished meanwhile is a changed document like any other.
+    // A drawing that was finished meanwhile is treated like any other changed document.
     if (openDocuments(Kind::automated).empty())
         return closeChangedDocuments();
     if (!confirm(
@@ -216,7 +218,7 @@ bool ExitApplicationCmdDef::confirmUploads() {
 }
 
 bool ExitApplicationCmdDef::closeOtherDocuments() {
-    // What was changed during the other questions would be lost without one.
+    // Documents that were changed during the other questions need a question too.
     return closeChangedDocuments() &&
            DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::clean), true);
 }

@@ -49,7 +49,7 @@ void remind(double days) {
     const int stay = box.addButton(localizedString("KeepInOfflineMode", "Continue with offline mode"), true);
     if (box.show() == stay)
         return;
-    // The command would otherwise toggle, and the session may have come back meanwhile.
+    // Without this argument the command would toggle, and the application may be online again.
     CommandContext context(CommandContext::programCode);
     context.addArgument("goOffline", 0);
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
@@ -107,7 +107,7 @@ void endOfflineWork(const Ks::OfflineEvent& event) {
     });
 }
 
-/// Reminds the user after a week of offline work, and ends that work when its time is over.
+/// Reminds the user after a week of offline work, and ends offline work after the allowed time.
 class OfflineNotices : public QObject, private Ks::OfflineEventSite, private Ks::OnlineStatusEventSite {
 public:
     OfflineNotices() {
@@ -130,7 +130,7 @@ private:
             UIApplication::isMajorUpdateAvailable())
             return;
         later([this, days = event.workInOfflineDays] {
-            // Somebody who is away for days comes back to one reminder.
+            // If the user is away for days, he still gets only one reminder.
             if (reminding_)
                 return;
             const QScopedValueRollback open(reminding_, true);
@@ -143,7 +143,8 @@ private:
             later([event] { endOfflineWork(event); });
     }
 
-    /// The events come from inside a switch between online and offline work, which has to end first.
+    /// Runs `reaction` later, since the events are fired during a switch between online and offline work,
+    /// which has to end first.
     void later(std::function<void()> reaction) {
         Ks::Application::get()->tasks()->add(
             [alive = QPointer(this), reaction] {

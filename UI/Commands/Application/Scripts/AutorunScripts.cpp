@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Starts the user's own scripts as soon as there is something that they can work with.
+/// Runs the user's startup scripts as soon as the application is ready.
 class AutorunScripts : public ApplicationEventSite {
 public:
     AutorunScripts() { ApplicationEventSource::get()->subscribe(this); }

@@ -14,7 +14,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Deferred work goes on while a script waits for the user's picks in the canvas.
+/// Runs queued tasks while a script waits until the user has selected something in the canvas.
 class PythonSelectionHandler : public MouseEventSite {
 public:
     PythonSelectionHandler() { MouseEventSource::get()->subscribe(this); }
@@ -29,7 +29,7 @@ void runScript(const Ks::IString& path) {
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        // The panel shows whole lines, and a script may print a part of one.
+        // The panel shows complete lines, but a script may print only a part of a line.
         Ks::IString line;
         const auto write = [&line] {
             QTTextCommandControl::writeOutput(line.substr(0, line.size() - line.ends_with(L'\n')));
@@ -65,7 +65,7 @@ void pathArgument(const Ks::TextCommandParameters& parameters, CommandContext& c
 
 }  // namespace
 
-/// Runs a Python file, after the command itself has ended.
+/// Runs a Python file after the command itself has ended.
 struct RunScriptCmdDef : SimpleCommand {
     RunScriptCmdDef()
         : SimpleCommand({.id = "RunScriptCommand",

@@ -24,7 +24,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The older dialog has the scripts alone.
+/// The older dialog shows only the scripts, without the add-ins.
 constexpr Ks::Switch legacyScriptsDialog{"legacyScriptsDialog"};
 
 fs::path startupFolder() {
@@ -51,7 +51,7 @@ QString loadedAddIns() {
     return names.join(", ");
 }
 
-/// Lists the user's Python scripts, runs one, and chooses those that start with the program.
+/// Lists the user's Python scripts. The user can run one, and choose which of them start with the program.
 class ScriptsDialog : public QTFrameWindow {
 public:
     ScriptsDialog() : QTFrameWindow(Utility::UI::topLevelWidget()) {
@@ -77,7 +77,7 @@ public:
                 ->setProperty("look", "caption");
 
         run_ = addOkAndCancel(column, localizedQString("ScriptsRun", "Run"));
-        // There is nothing to cancel: additions and choices take effect at once.
+        // All changes take effect at once, so there is nothing to cancel.
         findChild<QPushButton*>("cancel")->setText(localizedQString("ScriptsClose", "Close"));
         auto* const row = static_cast<QHBoxLayout*>(column->itemAt(column->count() - 1)->layout());
         QPushButton* const add = addButton(row, "add", localizedQString("ScriptsAdd", "Add..."));
@@ -125,7 +125,7 @@ private:
         startup_->setChecked(chosen().parent_path() == startupFolder());
     }
 
-    /// Copies or moves a script into a folder. It never replaces another one.
+    /// Copies or moves a script into a folder. Never replaces an existing script.
     void put(const fs::path& file, const fs::path& folder, bool keepsOriginal) {
         const fs::path target = Ks::FileUtil::makePrivateFolder(folder) / file.filename();
         std::error_code error;
@@ -140,7 +140,7 @@ private:
             status = Ks::FileUtil::failure(target, error.value());
         if (status.isError())
             MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
-        // If the name is taken, the script that has it is chosen.
+        // If a script with this name already exists when a copy is added, the existing one is selected.
         fill(status.isError() && !keepsOriginal ? file : target);
     }
 
@@ -151,7 +151,7 @@ private:
 
     void startWithProgram(bool on) {
         put(chosen(), on ? startupFolder() : Ks::PathInfo::scriptsDirectory(), false);
-        // While the list was empty, the box was disabled and lost the focus.
+        // The check box was disabled while the list was filled again, and has lost the keyboard focus.
         startup_->setFocus();
     }
 

@@ -39,7 +39,8 @@ void restartAfter(const Ks::HString& handler) {
     Utility::UI::exitApplication();
 }
 
-/// One notice of a kind at a time, and none while working offline. Returns whether it was sent.
+/// Sends a notice, unless there is already one of this kind or the application is offline. Returns whether it
+/// was sent.
 bool notifyOnce(const IString& clientId, const IString& title, const IString& message, int kind) {
     auto* const center = Ks::OldNotificationCenter::get();
     std::vector<Ks::Notification*> earlier;
@@ -51,7 +52,7 @@ bool notifyOnce(const IString& clientId, const IString& title, const IString& me
     return true;
 }
 
-/// False while the user works in another program or answers a question.
+/// Returns false while the user works in another program or a dialog is open. The task is then repeated.
 bool showUpdateInJobStatus() {
     if (!QApplication::activeWindow() || QApplication::activeModalWidget())
         return false;
@@ -72,8 +73,8 @@ void promptForProxyLogin(const IString& reason) {
 
 }  // namespace
 
-/// Decides when the update service is asked for a check, and shows what it finds. The service's thread and
-/// all timers end with this object.
+/// Determines when the update service checks for updates, and shows the results. The service's thread and all
+/// timers stop with this object.
 class CheckUpdatesCmdDef : public SimpleCommand,
                            private Ks::IUpdateNotifier,
                            private Ks::LiveUpdateEventSite,
@@ -105,7 +106,7 @@ public:
     ~CheckUpdatesCmdDef() override { stop(); }
 
 private:
-    /// From any thread. The task is dropped when this object has stopped meanwhile.
+    /// Can be called from any thread. The task is dropped if this object stops before it runs.
     void queue(const char* name, std::function<bool()> task) {
         Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
             [stopped = life_.get_token(), task] { return stopped.stop_requested() || task(); }, name));
@@ -147,7 +148,7 @@ private:
         appLog(LogType::information, "Live-update|Stop timer for snooze expiration check.");
     }
 
-    // ---- what a check finds
+    // ---- results of a check
 
     void blockedByDraconian(Ks::LiveUpdateDraconianBlockEvent& event) override {
         UpdateDialogs::showBlocked(event);
@@ -187,7 +188,7 @@ private:
 
     // ---- the download
 
-    /// The event takes the report over to the user-interface thread.
+    /// Fires an event, which is delivered on the user-interface thread.
     void notifyProgress(double fraction) override {
         Ks::LiveUpdateEventSource::get()->fire(&LiveUpdateEventSite::updateProgress,
                                                LiveUpdateEvent({}, fraction));

@@ -23,7 +23,8 @@ void checkNow() {
     Ks::LiveUpdateBase::get()->updateIfAvailable(true);
 }
 
-/// The menu's entry. Where updates can't be put off, the program checks by itself.
+/// The entry in the menu. It is only visible if updates can be postponed. Otherwise the program checks by
+/// itself.
 struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
     UpdateNowCmdDef()
         : SimpleCommand({.id = "UpdateNowCommand",
@@ -41,8 +42,8 @@ struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
 };
 KU_ADDIN_MEMBER(UpdateNowCmdDef);
 
-/// Keeps the names of the updates that wait. A run notes them in the log, from a thread that stays for a
-/// while.
+/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then stays
+/// alive for about two minutes.
 class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
 public:
     SubscriptionCmdDef()
@@ -83,12 +84,12 @@ private:
     void updateNoAction(LiveUpdateEvent&) override { clearAllUpdates(); }
 
     std::vector<IString> updates_;
-    /// Stopped and joined with this object.
+    /// The destructor stops and joins these threads.
     std::list<std::jthread> threads_;
 };
 KU_ADDIN_MEMBER(SubscriptionCmdDef);
 
-// Single events, for trying out what reacts to them.
+// Text commands that fire single events, to test how the program reacts.
 
 using Site = Ks::LiveUpdateEventSite;
 

@@ -44,7 +44,7 @@ void exitOnIdle(const Ks::HString& handler) {
 void openInstallerPage() {
     const IString site = Ks::ApplicationOptions::tryGet(L"installerSite");
     if (site.empty())
-        // The manual's window would end with the program.
+        // Not shown in the manual, since its window would close with the program.
         MessageBox::information(
             localizedString("NoInstallerSite",
                             "This installation names no page with the new version. Ask whoever gave you "
@@ -59,7 +59,7 @@ IString quitAndUpdateLater() {
     return localizedString("DraconianUpdateVersionDlgBtn_Quit", "Quit and update later");
 }
 
-/// True when the user wants the update now.
+/// Returns true if the user wants to update now.
 bool askToUpdate(const IString& text, const IString& refusal) {
     MessageBox box;
     box.icon(MessageBox::errorIcon);
@@ -80,7 +80,7 @@ void tellBeforeQuitting(const IString& title, const IString& text) {
     box.show();
 }
 
-/// The user's wish to see it stays.
+/// Closes the data panel, but keeps the user's choice to show it.
 void closeDataPanel() {
     auto& wanted = UIBaseOptionGroup::get()->wantToShowDataPanel;
     const bool before = wanted();
@@ -89,7 +89,7 @@ void closeDataPanel() {
     wanted(before);
 }
 
-/// Returns what the user did, for the report.
+/// Returns the user's choice for the analytics report.
 const wchar_t* askAtStart() {
     const bool update = askToUpdate(
         localizedString(
@@ -233,7 +233,8 @@ void UpdateProgressDialog::displayProgress(double fraction) {
 }
 
 void QTProxyLoginDialog::ProxyLogin(const IString& reason, IString& user, IString& password) {
-    // Not the active window: that may be the progress dialog, which is deleted when the download is stopped.
+    // The parent is the main window. The active window may be the progress dialog, which is deleted when the
+    // download stops.
     QTFrameWindow dialog(Utility::UI::topLevelWidget());
     dialog.setObjectName("ProxyLoginDialog");
     auto* const column =

@@ -7,7 +7,7 @@ class QProgressBar;
 
 namespace Ku {
 
-/// Stands before the window while a major update is downloaded.
+/// Shows the progress while a major update is downloaded.
 class UpdateProgressDialog : public QTFrameWindow {
 public:
     UpdateProgressDialog();
@@ -18,17 +18,17 @@ private:
 };
 
 namespace QTProxyLoginDialog {
-/// Asks for the proxy's name and password. After Cancel both are as they were.
+/// Asks for the proxy's user name and password. Both stay as they are if the user cancels.
 void ProxyLogin(const Ks::IString& reason, Ks::IString& user, Ks::IString& password);
 }  // namespace QTProxyLoginDialog
 
-/// The questions about updates. Whichever of them ends the program first asks about unsaved work.
+/// The questions about updates. If a question ends the program, the user is first asked about unsaved work.
 namespace Commands::UpdateDialogs {
 
 void showBlocked(const Ks::LiveUpdateDraconianBlockEvent& event);
 void askAboutMajorUpdate();
 void askAboutHub(const Ks::LiveUpdateHubCompatibilityEvent& event);
-/// Lets the user choose when a waiting update comes. Never stops the exit.
+/// Lets the user postpone a waiting update or get it in the next session. Never prevents the exit.
 void promptOnExit();
 
 }  // namespace Commands::UpdateDialogs

@@ -44,16 +44,17 @@ struct Link {
         return found != arguments.end() ? found->second : IString();
     }
 
-    /// Without secrets, for logs and messages.
+    /// The link without secrets, for logs and messages.
     IString shown;
     IString text, command, hubUrl, lineageUrn;
-    /// The version of a shared file.
+    /// The id of the version that was shared.
     Ks::HString sharedUrn;
     LinkArguments arguments;
     bool hasHost = false;
 };
 
-/// The address of a download may be signed, or carry a password.
+/// Removes the user's mail address, and the signature and password that the address of a download may
+/// contain.
 IString withoutSecrets(const IString& url) {
     static const QRegularExpression email("userEmail=[^&]*"),
         signature(R"((file=(?:https?|ftp)[^&]*?)(?:\?|%3[Ff])[^&]*)"),
@@ -102,9 +103,10 @@ void comeToFront() {
     }
 }
 
-/// Calls `work` once `isReady`, or with false after the time limit. Never inside this call.
+/// Calls `work` with true as soon as `isReady` returns true, or with false after the time limit. Always
+/// returns before `work` is called.
 void when(std::function<bool()> isReady, std::chrono::seconds limit, std::function<void(bool isReady)> work) {
-    // The timers end with the add-in, whose code they call.
+    // The timers are deleted with the add-in, since they call its code.
     static QObject owner;
     auto* const timer = new QTimer(&owner);
     timer->callOnTimeout([=, deadline = QDeadlineTimer(limit)] {
@@ -113,7 +115,7 @@ void when(std::function<bool()> isReady, std::chrono::seconds limit, std::functi
         if (!ready && !deadline.hasExpired())
             return;
         timer->stop();
-        // A task, so that it never runs inside long work.
+        // Run as a task, so that it doesn't start during long work.
         Ks::Application::get()->tasks()->add([work, ready] { work(ready); }, "Ku::EditFileFromUrlTask");
         timer->deleteLater();
     });
@@ -135,7 +137,7 @@ bool confirm(const IString& text) {
     return box.show() == ok;
 }
 
-/// Only an address of the web can be clicked.
+/// Tells the user why a link is refused. The text only keeps its link if `address` is a web address.
 void refuse(const IString& title, IString text, const IString& address) {
     if (!address.starts_with(L"https://") && !address.starts_with(L"http://"))
         text = Ks::toQString(text).remove(QRegularExpression("</?a\\b[^>]*>")).toStdWString();
@@ -147,7 +149,7 @@ void refuse(const IString& title, IString text, const IString& address) {
     box.show();
 }
 
-/// The data panel belongs to a window that shows a design.
+/// The data panel is only available beside a design, so one is created or activated first.
 void showInDataPanel(const Link& link) {
     if (const auto sessions = SessionMgr::documentSessions(); sessions.empty())
         NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, false);
@@ -205,7 +207,8 @@ void offerOtherHub(const Link& link, const IString& name) {
            "[sendOpenEventToDashboard] Number of hubs with this user: " + std::to_string(hubs.count()));
 }
 
-/// Leads the user to the account and the hub of a design, and then to the design.
+/// Shows a design in the data panel. If it belongs to another account or hub, first asks the user whether to
+/// switch.
 bool sendOpenEventToDashboard(const Link& link) {
     appLog(LogType::information, "sendOpenEventToDashboard");
     if (const AssetSession* design = SessionMgr::get()->activeAssetSession();
@@ -233,7 +236,7 @@ bool sendOpenEventToDashboard(const Link& link) {
     return true;
 }
 
-/// Whether the user can reach a shared version itself, and it needs nothing else.
+/// Whether the user has access to the original file of a shared version, and the version has no references.
 bool isOriginalFile(const Ks::HString& versionUrn) {
     return Ks::Store::isVersionId(versionUrn) && Browser::get()->isOnline() &&
            Browser::get()->getFileById(Ks::Store::lineageOfVersion(versionUrn)) &&
@@ -262,14 +265,14 @@ void track(const Link& link) {
 }  // namespace
 
 bool DocumentUtilsUI::openFromNimbo(const IString& url) {
-    // A hub without projects will do: the link may lead to another one.
+    // The current hub may have no projects, since the link may lead to another hub.
     if (url.empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() || !Browser::get()->currentTenant())
         return false;
     if (isLeaving())
         return true;
     comeToFront();
     if (url.starts_with(L"urn:")) {
-        // The open command downloads what is not in the cache, and says when it can't.
+        // The command downloads a design that isn't in the cache, and tells the user if that fails.
         if (Ks::LinkUtility::isLineageURIOrVersionURI(url))
             runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", url}});
         return true;
@@ -321,7 +324,7 @@ void editFileFromUrl(const IString& url) {
         MessageBox::warning(
             localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
     } else if (!DocumentUtilsUI::openFromNimbo(url) && isSigningOut()) {
-        // The user signs in as somebody else, to go on with the link.
+        // The user is switching to another account. After the new sign-in, the link is opened again.
         when([] { return !isSigningOut() && Ks::BaseAuth::isGlobalInstanceAuthenticated() && canEditFile(); },
              10min,
              [url](bool isReady) {
@@ -331,7 +334,7 @@ void editFileFromUrl(const IString& url) {
     }
 }
 
-/// The way from the program's command line into the add-in.
+/// Opens links from the program's command line.
 struct EditFileFromUrlCmdDef : SimpleCommand {
     EditFileFromUrlCmdDef()
         : SimpleCommand({.id = "EditFileFromUrlCommand",
@@ -362,7 +365,7 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // The link before this one may be asking something.
+        // An earlier link may have opened a question meanwhile.
         if (DialogScript::get()->current())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())

@@ -19,8 +19,8 @@
 
 namespace fs = std::filesystem;
 
-/// What the commands of a link do. Anybody can write a link, so nothing is fetched, sent or changed without a
-/// question.
+/// Runs the commands of links. Anybody can write a link, so the user is asked before anything is downloaded,
+/// uploaded or changed.
 namespace Ku::Commands::Utils {
 
 namespace {
@@ -31,7 +31,7 @@ using Ks::LogType;
 using Ks::CloudBrowser::Browser;
 using Ks::Strings::sanitizeName;
 
-/// Logs that the link lacks it.
+/// Returns an argument of the link. If it is missing, logs that and returns null.
 std::optional<IString> required(const LinkArguments& arguments, const IString& key, const IString& command) {
     if (const auto found = arguments.find(key); found != arguments.end())
         return found->second;
@@ -39,7 +39,7 @@ std::optional<IString> required(const LinkArguments& arguments, const IString& k
     return {};
 }
 
-/// "PartName" of a list such as {"PartName": "Nut"} or PartName=Nut;Material=Steel.
+/// Returns the value of "PartName" in properties such as {"PartName": "Nut"} or PartName=Nut;Material=Steel.
 IString partNameOf(const LinkArguments& arguments) {
     const auto properties = arguments.find(L"properties");
     if (properties == arguments.end()) {
@@ -70,7 +70,7 @@ void tellFailure(const Ks::Status& status) {
         MessageBox::error(sanitizeName(status.toString()));
 }
 
-/// On a worker. The file is written piece by piece, and is there only when it is whole.
+/// Downloads a file. Runs on a worker thread. The file only exists after it is complete.
 bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
     constexpr qint64 largest = qint64(4) << 30;
     constexpr int patience = 300;
@@ -87,7 +87,8 @@ bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
     return file.open(QIODevice::WriteOnly) && download.run().isOk() && file.commit();
 }
 
-/// A folder for one download. It outlives the program, since an upload may still need the file.
+/// Creates a folder for one download. It isn't deleted at the exit, since an upload may still need the file.
+/// Deletes folders that are older than four weeks.
 fs::path newDownloadFolder() {
     const fs::path all = Ks::PathInfo::userDataDirectoryLocal() / "Downloads", own = all / Ks::Store::newId();
     std::error_code ignored;
@@ -128,7 +129,7 @@ IString download(const IString& address, const char* usualExtension) {
     return {};
 }
 
-/// A device or a pipe would never end.
+/// Refuses devices and pipes, since reading them might never end.
 bool isOrdinaryFile(const IString& file) {
     std::error_code ignored;
     if (file.find(L'\0') == file.npos && fs::is_regular_file(Ks::toPath(file), ignored))
@@ -138,7 +139,8 @@ bool isOrdinaryFile(const IString& file) {
     return false;
 }
 
-/// The file on this computer that a link names. Empty when there is none; the user knows why.
+/// Returns the path of the file that a link names, and downloads the file if necessary. Empty if there is no
+/// file; the user knows the reason.
 IString localFile(const IString& file, const char* usualExtension) {
     for (const wchar_t* scheme : {L"http://", L"https://", L"ftp://"}) {
         if (file.starts_with(scheme))
@@ -147,7 +149,7 @@ IString localFile(const IString& file, const char* usualExtension) {
     return isOrdinaryFile(file) ? file : IString();
 }
 
-/// Plain, or "a." and the Base64 of "<hub>#<project>".
+/// The project's id is either plain, or "a." and the Base64 of "<hub>#<project>".
 std::optional<IString> projectOf(const LinkArguments& arguments) {
     const auto project = required(arguments, L"project", L"insert");
     if (!project || !project->starts_with(L"a."))
@@ -160,7 +162,7 @@ std::optional<IString> projectOf(const LinkArguments& arguments) {
     return {};
 }
 
-/// The arguments by which the program itself steers commands.
+/// Whether the program itself uses this argument to control commands. Links must not set such arguments.
 bool isReserved(const Ks::UniqueString* name) {
     using Context = CommandContext;
     const Ks::UniqueString* const own[] = {Context::pathArgumentName(),
@@ -178,7 +180,7 @@ bool isReserved(const Ks::UniqueString* name) {
            name->name() == "projectId" || name->name().starts_with("Cyclon");
 }
 
-/// The folder that the data panel shows; empty among the projects.
+/// The folder that the data panel shows; empty while the panel lists the projects.
 IString currentBrowserFolder() {
     std::vector<Ks::HString> path;
     if (!Browser::get()->getcurrentPath(path) || path.empty())
@@ -209,7 +211,7 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     Ks::Document* const document = translator ? OpenDocumentUtil::translatorOpen(
                                                     translator, file, status, false, nullptr, nullptr, false)
                                               : OpenDocumentUtil::openDocument(params, status);
-    // One that was open already is the user's own.
+    // A design that was already open isn't marked, since the user has opened it himself.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);
     tellFailure(status);
@@ -260,7 +262,7 @@ bool handleOpenAssemblyCommand(const LinkArguments& arguments) {
     const IString file = localFile(*named, ".v3z");
     if (file.empty())
         return true;
-    // By the name of what it really is: the file may be a symbolic link.
+    // Checks and shows the name of the real file, since the path may be a symbolic link.
     std::error_code ignored;
     const fs::path real = fs::canonical(Ks::toPath(file), ignored);
     const IString name = sanitizeName(Ks::ToIString(real));

@@ -1,4 +1,4 @@
-// Text commands that put hubs, projects and the connection into the state that a test starts from.
+// Text commands that prepare hubs, projects and the connection for a test.
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
@@ -47,7 +47,7 @@ Status refreshProjectList() {
     return status.isOk() ? status : error(L"Get Project List failed: " + status.toString());
 }
 
-/// An empty id leaves no project active.
+/// With an empty id, no project is active any more.
 Status setActivateProject(const HString& id) {
     if (id == Browser::get()->getLastUsedProjectId())
         return {};
@@ -68,8 +68,8 @@ Status removeProject(const Group& project) {
                : error(L"Archive project " + ToIString(project.name()) + L" failed: " + status.toString());
 }
 
-/// One try at having each wanted project there once, empty, and in the user's list; or at having none of
-/// them.
+/// One attempt to provide each of the named projects: exactly once, empty, and in the user's list. With
+/// `onlyRemoves`, the projects are removed instead.
 class ProjectSetup {
 public:
     ProjectSetup(const std::set<HString>& names, bool onlyRemoves)
@@ -101,7 +101,7 @@ public:
 private:
     static void log(LogType type, const HString& text) { Ks::appLog(type, "InitOnlineAutomations: " + text); }
 
-    /// Other people's projects are left alone, whatever their name.
+    /// Only the user's own projects are changed. Other people may have projects with the same names.
     void sortProjects() {
         const auto user = Browser::get()->getCurrentUserAsync();
         missing_ = names_;
@@ -206,7 +206,7 @@ Result initOnlineAutomations(const Parameters& parameters) {
     return Result(status);
 }
 
-/// Has the panel show the project now, or when it is opened.
+/// Shows the project in the panel, or as soon as the panel is opened.
 Result activateProject(const Parameters& parameters) {
     if (parameters.parameters() == 0)
         return {1, L"No project specified"};
@@ -353,7 +353,7 @@ Result useOnlineSample(const Parameters& parameters) {
                 status.toString()};
 }
 
-/// The interceptor's code leaves with this module.
+/// The interceptor is a function of this module, so it must be removed before the module is unloaded.
 const struct InterceptorGuard {
     ~InterceptorGuard() { Ks::ApplicationOptions::setTryGetInterceptor(nullptr); }
 } interceptorGuard;
@@ -364,7 +364,7 @@ bool isOn(const Parameters& parameters) {
     return parameters.parameters() != 1 || !Ks::Strings::equalIgnoringCase(parameters[0], L"false");
 }
 
-/// Only this program loses its connection, never the machine.
+/// Only this program is disconnected, not the machine.
 Result disconnectNetwork(const Parameters& parameters) {
     using Monitor = Ks::OS::NetworkMonitor;
     Monitor::get()->status(isOn(parameters) ? Monitor::disconnected : Monitor::connected);

@@ -1,4 +1,5 @@
-// Runs the suites of Pages/data-panel/suites.js in the live panel, and collects what the page reports.
+// Runs the test suites of Pages/data-panel/suites.js in the open panel and collects the results that the page
+// reports.
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
@@ -53,11 +54,11 @@ void setOnline(bool online) {
     Ks::OnlineStatusController::get()->goOffline(reason);
 }
 
-/// One run of `Dashboard.RunUnitTests`. Its results stay until the next one begins.
+/// One run of `Dashboard.RunUnitTests`. Its results are kept until the next run begins.
 class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController>,
                                     private ApplicationEventSite {
 public:
-    /// Null before the first run. Callers hold a copy, since whatever they set off may begin another run.
+    /// Null before the first run. Callers keep a copy, since their calls may start another run.
     static inline std::shared_ptr<DashBoardUnitTestController> current;
 
     DashBoardUnitTestController(const Parameters& parameters, qint64 startTime)
@@ -77,7 +78,7 @@ public:
         after(delay, &DashBoardUnitTestController::runUnitTests);
     }
 
-    /// Leaves the application as the run found it.
+    /// Ends the run early, and goes online again if the current suite works offline.
     void abort(const HString& reason) {
         if (isFinished_)
             return;
@@ -112,7 +113,7 @@ public:
     }
 
 private:
-    /// The next start must not find the offline mode that a suite has left.
+    /// Turns off the offline mode of a suite, since that mode would remain for the next start.
     void applicationClosing(ApplicationEvent&) override {
         if (isRunning() && suite().worksOffline)
             Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
@@ -158,7 +159,7 @@ private:
         runWhenReady();
     }
 
-    /// The page may just have been opened or loaded again.
+    /// Waits for the page, which may just have been opened or loaded again.
     void runWhenReady() {
         if (!panel().isDashboardReady() || !panel().jsObject())
             return after(50, &DashBoardUnitTestController::runWhenReady);
@@ -212,7 +213,7 @@ private:
         isFinished_ = true;
         pause_.stop();
         silence_.stop();
-        // A report must not look like a pass when its test was cut off.
+        // Tests that haven't ended are reported as failed, since they would look like passed ones.
         for (TestCase& test : tests_) {
             if (!test.time && test.failure.empty())
                 test.failure = "The test has not ended.";
@@ -232,7 +233,7 @@ private:
     bool isFinished_ = false;
     Ks::Status problems_;
     void (DashBoardUnitTestController::*nextStep_)() = nullptr;
-    /// Members, since a timer that Qt owns would outlive this module's code.
+    /// Members, since a timer that Qt owns could fire after this module is unloaded.
     QTimer pause_, silence_;
 };
 
@@ -245,7 +246,7 @@ const Ks::Initializer takeReports([] {
     });
 });
 
-/// Shows a panel without making that the user's wish for the next start.
+/// Shows a panel without changing whether it is shown at the next start.
 void showForTests(const wchar_t* command, Ks::Option<bool>& wish) {
     const bool former = wish();
     CommandMgr::get()->executeCommand(command, CommandContext::activeContext(CommandContext::programCode));
@@ -269,7 +270,7 @@ Result runUnitTests(const Parameters& parameters) {
     const auto run = std::make_shared<Controller>(parameters, startTime.toSecsSinceEpoch());
     if (const auto former = std::exchange(Controller::current, run); former && !former->isFinished()) {
         former->abort("Another run has begun.");
-        // The page would go on with the former suite.
+        // The page would continue with the former suite.
         panel().reload();
     }
     run->start(delay);
@@ -283,7 +284,7 @@ Result waitForUnitTests(const Parameters&) {
         return {1, L"No test has run."};
     if (!waitUnlessClosing([&] { return run->isFinished(); }, 30 * 60'000))
         run->abort("The tests have not finished.");
-    // The next line of a script must not meet a page that is still tidying up.
+    // The page may still be cleaning up, which must end before the next line of the script runs.
     waitUnlessClosing([] { return !panel().areSidePanelTestsRunning(); }, 10'000);
     return run->summary();
 }
@@ -300,7 +301,7 @@ const Ks::TextCommandFunction commands[] = {
      }},
 };
 
-/// Shows how a built-in test is written.
+/// An example of a built-in test.
 struct TestSampleTest : Ks::UnitTest {
     TestSampleTest() : UnitTest("DashboardAutomation", "SampleTest", "DashBoardUnitTestController.cpp") {}
     void run() override {

@@ -1,4 +1,4 @@
-// Text commands for support and tests that delete, after a question.
+// Text commands for support and tests that delete data after the user has confirmed it.
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
@@ -55,7 +55,8 @@ const HString usage =
 const HString aboutForce =
     "Optionally pass [/force] flag to delete versions even if they are referenced by other designs.";
 
-/// Takes "3", "2-5" or "2,4,7". What can't be taken back is never guessed at, so all else is refused.
+/// Parses "3", "2-5" or "2,4,7". Returns false for anything else, since a deletion by mistake can't be
+/// undone.
 bool addVersions(const QString& word, std::vector<int>& versions) {
     static const QRegularExpression range(QRegularExpression::anchoredPattern(R"((\d{1,9})-(\d{1,9}))")),
         list(QRegularExpression::anchoredPattern(R"(\d{1,9}(,\d{1,9})*)"));

@@ -1,4 +1,4 @@
-// Text commands that drive the data panel's page.
+// Text commands that control the data panel's page.
 
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
@@ -49,7 +49,7 @@ Result url(const Parameters& parameters) {
     if (parameters.hasFlag("default")) {
         overridePage({});
     } else if (parameters.hasFlag("local")) {
-        // A developer's program lies below "build" in the checkout.
+        // A developer's program is below "build" in the source tree.
         const Ks::HString program = Ks::OS::platformGetExecutablePath().string();
         const fs::path page =
             fs::path(program.substr(0, program.rfind("/build/"))) / "Pages/data-panel/data_view_rel.html";
@@ -81,7 +81,7 @@ Result collaborationAvatars(const Parameters& parameters) {
 
 // ---- scripts in the page
 
-/// Answers the value of the script's last statement, which may be a call of `executeBrowserCommand("return",
+/// Returns the value of the script's last statement, which may be a call of `executeBrowserCommand("return",
 /// …)`.
 Result evaluate(const IString& script) {
     auto* const view =
@@ -105,7 +105,7 @@ Result executeJavaScriptWithResult(const Parameters& parameters) {
                                                         : Result(1, L"Not available in this environment.");
 }
 
-/// The lines of the report: headings have no event.
+/// The lines of the report. Headings have no event.
 constexpr std::pair<const char*, const char*> timingLines[] = {
     {"", "Page load time break down: "},
     {"", "1. navigation start: 0 ms"},
@@ -157,7 +157,7 @@ Result pageLoadTiming(const Parameters&) {
     return {0, Ks::ToIString(report.str())};
 }
 
-// ---- what it shows
+// ---- what the panel shows
 
 Result showInLocation(const Parameters& parameters) {
     if (parameters[0].empty())
@@ -212,8 +212,8 @@ Result toggleOfflineWorkflows(const Parameters&) {
     return {0, L"Offline workflows are now " + IString(enabled() ? L"enabled" : L"disabled")};
 }
 
-/// The cache keeps files by their ids, so the name that people know counts too. Empty unless there is just
-/// one.
+/// Files in the cache are named by their ids, so the name that the user knows is accepted too. Empty unless
+/// exactly one file matches.
 IString findCachedFile(const IString& name) {
     auto files = CloudFileStore::get()->files();
     std::erase_if(files, [&](const auto& file) {
@@ -272,7 +272,8 @@ const Ks::TextCommandFunction commands[] = {
 const Ks::TextCommandFunction toggleText{"Dashboard", "ToggleOfflineWorkflows",
                                          "Enable/disable offline file interaction workflows", "[state]",
                                          toggleOfflineWorkflows};
-/// Scripts name the state that they expect. It is always the other one.
+/// Scripts pass the state that they expect. It is ignored, since the command always switches to the other
+/// state.
 const Ks::PythonTextCommandInfo toggleCall(toggleText, {.arguments = "s", .keywords = {"state"}});
 
 }  // namespace

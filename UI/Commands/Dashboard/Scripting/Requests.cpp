@@ -18,7 +18,7 @@ using Ks::Status;
 
 namespace {
 
-/// Shared with a completion, which may come after the wait has ended.
+/// Shared with the callback, which may be called after the wait has ended.
 using Outcome = std::shared_ptr<std::optional<Status>>;
 
 Status await(const Outcome& outcome) {
@@ -83,7 +83,7 @@ Status emptyFolder(const HString& folderId, bool withFolders) {
     });
     if (status.isError())
         return status;
-    // An open design needs its cached file to be saved.
+    // An open design needs its cached file when it is saved.
     const Ks::DocumentMgr& documents = *Ks::DocumentMgr::get();
     for (int i = 0; i < documents.documents(); ++i)
         files.erase(Ks::ToHString(documents.document(i)->lineageUrl()));

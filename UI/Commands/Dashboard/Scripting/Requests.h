@@ -4,8 +4,8 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Objects.h"
 
-/// What the data panel's text commands share. Each wait keeps the window alive, and ends with an error after
-/// a minute or when the program closes.
+/// Functions that the data panel's text commands share. While they wait, the window stays responsive. They
+/// wait for at most a minute, and stop when the program closes.
 namespace Ku::Commands::Scripting {
 
 using Parameters = Ks::TextCommandParameters;
@@ -15,24 +15,27 @@ using Ks::waitUnlessClosing;
 
 Ks::Status awaitTicket(const Ks::HString& name, const Ks::JSONNode& arguments,
                        Ks::JSONNode* answer = nullptr);
-/// Has the service do `work` on its own thread. That may happen after the wait has ended, so `work` must own
-/// what it uses.
+/// Runs `work` on the service's thread and waits for the result. `work` may run after the wait has ended, so
+/// it must own the data that it uses.
 Ks::Status awaitService(const Ks::HString& operation, std::function<Ks::Status()> work);
 
-/// Moves a folder's files, and if wanted its folders, to the trash: all of them or none. Asks nothing.
+/// Moves a folder's files, and its subfolders if wanted, to the trash: all of them or none. Doesn't ask the
+/// user.
 Ks::Status emptyFolder(const Ks::HString& folderId, bool withFolders);
-/// Commands that erase a user's work are refused in users' installations, unless a test runs.
+/// Whether commands may delete the user's work. In production installations they may only do so during a
+/// test.
 bool mayErase();
 inline const Result erasingRefused{1, L"This command is not supported in Production builds"};
 
-/// Loads an open panel's page again, and waits for it, so that the next line of a script meets the new page.
+/// Reloads the page of an open panel and waits for it, so that the next line of a script uses the new page.
 void reloadPanel();
-/// The address that the panel loads.
+/// The address of the panel's page.
 Ks::IString pageUrl();
-/// Has it load another page: an address or a file; its own again for an empty text. Only outside production.
+/// Replaces the panel's page by another address or file. An empty text restores the installed page. Has no
+/// effect in production installations.
 void overridePage(const Ks::IString& page);
 
-/// Tells the listeners of text commands, and the text-command window, how far a long command is.
+/// Reports the progress of a long command to the text-command window and to the listeners of text commands.
 void announce(const Ks::IString& text, const Result& result = Result(1));
 
 }  // namespace Ku::Commands::Scripting

@@ -8,20 +8,20 @@
 
 namespace Ku {
 
-/// One test of a page, as the page has reported it.
+/// A test of a page, as reported by the page.
 struct TestCase {
     Ks::HString className, testName;
     Ks::HString failure;
     std::vector<Ks::HString> stateChanges;
-    /// In seconds; nothing until it has ended.
+    /// In seconds; null until the test has ended.
     std::optional<double> time;
 
     Ks::HString fullName() const { return className + "." + testName; }
 };
 
-/// In the layout of JUnit reports.
+/// Writes a report in the JUnit format.
 Ks::Status writeResults(const std::vector<TestCase>& tests, const std::filesystem::path& file);
-/// Turns [{"id": "/package/file#line", "hit"}, …] into a reduced Cobertura report.
+/// Converts [{"id": "/package/file#line", "hit"}, …] to a simplified Cobertura report.
 Ks::Status writeCoverage(const Ks::HString& json, const std::filesystem::path& file);
 
 }  // namespace Ku

@@ -1,4 +1,4 @@
-// Text commands that run a whole workflow and say whether it worked.
+// Text commands that run a whole workflow and report whether it succeeded.
 
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
@@ -64,7 +64,7 @@ const Ks::Initializer offerTransfers([] {
     Aggregator::get()->registerTicket("move", transfer<true>, true);
 });
 
-/// Notes how the copies end that are made while it lives.
+/// Records how copies end while this object exists.
 struct CopyWatch : Ks::AddInFileEventSite {
     CopyWatch() { Ks::AddInFileEventSource::get()->subscribe(this); }
     void postCopy(Ks::AddInFileEvent& event) override { (event.getEventError() ? failed : finished) = true; }
@@ -98,7 +98,7 @@ Result copyUI(const Parameters& parameters) {
     const bool cancels = button == buttons.end();
     context.addArgument("drawingDialogKeyClick", Ks::ToIString(cancels ? "cancelButton" : *button));
 
-    // The copy is over when the command returns.
+    // The command returns after the copy has ended.
     const CopyWatch copy;
     CommandMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     const auto* const transcripts = Ks::TranscriptMgr::get();
@@ -122,13 +122,13 @@ int numberAt(const Parameters& parameters, int index, int otherwise) {
     return index < parameters.parameters() ? parameters.parameterAsInt(index) : otherwise;
 }
 
-/// Returns `outcome`.
+/// Announces a text and returns `outcome`.
 bool publishTestNotice(const IString& text, bool outcome = true) {
     announce(text);
     return outcome;
 }
 
-/// Null when none was made; never a design of the user's.
+/// Returns null if no design was created, and never a design of the user.
 Design newTestDocument() {
     const Design before(activeDocument());
     Ks::TranscriptMgr::runStep(L"KuCommands.NewDocumentCmd VeltraAssetType");
@@ -143,7 +143,7 @@ void closeTestDocument(const Design& design) {
                                                            std::to_wstring(design->sessionWideID()));
 }
 
-/// Changes three of the designs, and waits for the backups that come by themselves.
+/// Changes three of the designs and waits until they are backed up automatically.
 Result checkBackups(const std::vector<Design>& designs) {
     std::vector<Design> picked;
     std::ranges::sample(designs, std::back_inserter(picked), 3, std::mt19937(std::random_device()()));
@@ -156,7 +156,7 @@ Result checkBackups(const std::vector<Design>& designs) {
             30'000))
         return failure(L"File Not AutoSaved");
     for (const Design& design : picked) {
-        // Only read: opening a backup beside its design would recover it.
+        // The backup is only read, since opening it would recover the design.
         Status status;
         if (!Ks::DesignFile::read(Ks::AutoSaveController::get()->getAutoSavedFile(design.get()), status))
             return failure(L"Failed to open autosaved file");
@@ -192,7 +192,7 @@ Result checkAutoSaveFile(const Parameters& parameters) {
     return success;
 }
 
-/// A way of working offline, with the notices about leaving and about coming back.
+/// A way to go offline, with the messages for leaving and for coming back.
 struct OfflineMode {
     const wchar_t *command, *left, *notLeft, *back, *notBack;
 
@@ -209,7 +209,7 @@ constexpr OfflineMode offlineModes[] = {
     {L"Dashboard.SimulateOfflineMode", L"Entered manual offline mode", L"Failed to enter manual offline mode",
      L"Came out of manual offline mode", L"Failed to come out of manual offline mode"}};
 
-/// 0 before the first one has arrived.
+/// 0 until the first version is uploaded.
 int cloudVersion(const Design& design) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design->path()));
     return file ? file->versionNumber : 0;
@@ -234,7 +234,7 @@ Result checkUpload(const Design& design, const OfflineMode* mode) {
     }
     const int before = cloudVersion(design);
     design->markDirty(true);
-    // The user may have gone to another tab meanwhile.
+    // The design is only saved while it is the active one, since the user may have switched to another tab.
     const IString name =
         QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss-zzz").toStdWString();
     const bool saved = activeDocument() == design.get() &&

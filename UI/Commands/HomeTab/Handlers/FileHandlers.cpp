@@ -44,7 +44,7 @@ void handleOpenItemQuery(const Ks::JSONNode& arguments) {
     CommandContext context(CommandContext::newFile);
     for (const char* name : {"fileUri", "extUrn"})
         context.addArgument(name, arguments[name].asIString());
-    // The command looks only whether this argument is there.
+    // The command only checks whether this argument exists, so false is not passed.
     if (arguments["loadOffline"].asBool())
         context.addArgument("loadOffline", 1);
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
@@ -99,7 +99,7 @@ FileFolderEventHandler::FileFolderEventHandler(HomeTabPage& page) : IHomeTabEven
     });
 }
 
-/// This is also how the page tells which folder it shows.
+/// With this message the page also tells which folder it shows.
 Ks::HString FileFolderEventHandler::handleGetQueuedFiles(const Ks::JSONNode& arguments) {
     if (!arguments.exists("folderurn") || !arguments.exists("id"))
         return {};
@@ -122,7 +122,7 @@ RecentsEventHandler::RecentsEventHandler(HomeTabPage& page)
 }
 
 void RecentsEventHandler::handleGetRecentFiles(const Ks::HString& event) {
-    // A page that still shows another hub must not get this one's files.
+    // If the page still shows another hub, it must not get the files of the current one.
     const Ks::HString hubId = Browser::get()->currentHubId();
     if (page_.pageState["udaScopeObject"]["hubId"].asHString(hubId) != hubId)
         return page_.sendJSEvent(event, "", false, false, true);
@@ -150,7 +150,7 @@ Ks::HString RecentsEventHandler::handleRemoveItemFromRecent(const Ks::JSONNode& 
             logContentTiming("Remove from Recents Workflow - End");
             if (!failed)
                 return;
-            // The page has already taken the row away.
+            // The page has already removed the row, so it gets the list again.
             Ks::appLog(Ks::LogType::warning, "HomeTab::removeItemFromRecent failed: " + data);
             handleGetRecentFiles("RecentDataLoaded");
         }));

@@ -23,7 +23,7 @@ using Ks::CloudBrowser::Browser;
 
 namespace {
 
-/// The answer is false when there was nothing to change.
+/// Returns false in the answer if the home tab was already the default.
 Ks::JSONNode handleMakeHomeTabDefaultExperience() {
     const bool wasOn = HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted();
     Ks::FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
@@ -32,7 +32,7 @@ Ks::JSONNode handleMakeHomeTabDefaultExperience() {
 }
 
 void handleViewTypeChange(const Ks::JSONNode& arguments) {
-    // The content panel has names of its own for the pivots.
+    // The content panel uses other names for the pivots.
     static constexpr const char* inPanel[] = {"Recent", "Projects", "Samples"};
     const auto viewTypes = UIHomeTabOptionGroup::get()->viewTypes();
     const Ks::HString pivot = arguments["pivot"].asHString();
@@ -56,7 +56,7 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // What an earlier version shows of the design has no say.
+    // Open earlier versions of the design are ignored.
     const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
         return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
     });
@@ -65,7 +65,8 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     const auto file = Browser::get()->getCachedFileById(lineage);
     const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(
         document, false, hasChanges, file ? file->subType() : Ks::HString());
-    // The newest version in the project would get the name that is meant for the last save.
+    // While the last save is being uploaded, the newest version in the project is an older one. The new name
+    // would go to the wrong version.
     return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
                                                                                              : code;
 }
@@ -77,7 +78,7 @@ Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {
     return answer;
 }
 
-/// The outcome of an invitation in the form of a web service's answer.
+/// Converts the result of an invitation to the form of a web service's response.
 Ks::JSONNode invitationResponse(const Ks::HString& body, bool failed) {
     constexpr int ok = 200, refused = 400, unavailable = 503;
     const Ks::JSONNode outcome(body), response;
@@ -103,7 +104,7 @@ void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project) {
     Ks::PushNotificationManager::get()->createWIPSubscriber(project.id());
 }
 
-// ---- the home tab's own state
+// ---- state and settings of the home tab
 
 AppStateEventHandler::AppStateEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
     page.on("getHomeTabSetting", [] {
@@ -141,7 +142,7 @@ Ks::JSONNode AppStateEventHandler::handleGetInitializationInfo() {
     return page_.pageState;
 }
 
-// ---- everything else
+// ---- other messages
 
 DefaultEventHandler::DefaultEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
     acknowledge("reload", [this] { page_.reload(false); });
@@ -177,14 +178,14 @@ void DefaultEventHandler::handleCreateVeltraDesign(const Ks::JSONNode& arguments
         return;
     if (const auto project = Browser::get()->getGroupByIdAsync(arguments["projectId"].asHString()))
         subscribeToProjectNotifications(*project);
-    // A second click would make a second design.
+    // A second click must not create a second design.
     if (page_.pendingConversions.exists(lineage))
         return;
     const Ks::JSONRef pending = page_.pendingConversions[lineage];
     pending["fileName"] = arguments["fileName"].asHString();
     pending["parentFolderUrn"] = arguments["parentFolderURN"].asHString();
     pending["lineageUrn"] = lineage;
-    // The outcome comes as a browser notification.
+    // The result arrives as a browser notification.
     Ks::CloudService::convertToVeltra(
         {version, pending["parentFolderUrn"].asHString(), pending["fileName"].asIString()});
 }

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// A family of the home tab's messages. A handler adds them to the table of one page and answers only that
-/// page. A page takes the families that it needs, and may replace single messages afterwards.
+/// Base class for the handlers of the home tab's messages. Each handler registers a group of messages for one
+/// page. A page creates the handlers that it needs, and may replace single messages afterwards.
 class IHomeTabEventHandlersBase {
 public:
     IHomeTabEventHandlersBase(const IHomeTabEventHandlersBase&) = delete;
@@ -17,7 +17,7 @@ protected:
     explicit IHomeTabEventHandlersBase(HomeTabPage& page) : page_(page) {}
     ~IHomeTabEventHandlersBase() = default;
 
-    /// For a message that has no result, and is answered with an empty object.
+    /// Registers a message that has no result. It is answered with an empty object.
     template <class Action>
     void acknowledge(const Ks::HString& message, Action action) {
         page_.on(message, [action](const Ks::JSONNode& arguments) {
@@ -32,13 +32,14 @@ protected:
     HomeTabPage& page_;
 };
 
-/// What the side panel asks: the user's hubs, switching between them, and the pivots.
+/// Answers the side panel's messages about the user's hubs, the switch between them, and the pivots.
 class LeftPanelEventHandler : IHomeTabEventHandlersBase {
 public:
-    /// `content` shows what is chosen in `page`. In one browser they are the same page.
+    /// `content` is the page that shows what the user selects in `page`. With a single browser, both are the
+    /// same page.
     LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content);
 
-    /// Whether the user got this hub after the page was last told of his hubs.
+    /// Whether the user has joined this hub since the page last got the list of hubs.
     bool isNewToPage(const Ks::HString& hubId) const;
 
 private:
@@ -52,11 +53,11 @@ private:
     void notifyCurrentContentType(ContentType type, int errorCode);
 
     HomeTabPage& content_;
-    /// The hubs that the page was last told of.
+    /// The ids of the hubs in the list that the page got last.
     std::vector<Ks::HString> hubIds_;
 };
 
-/// The state and the settings of the home tab itself.
+/// Answers messages about the state and the settings of the home tab.
 class AppStateEventHandler : IHomeTabEventHandlersBase {
 public:
     explicit AppStateEventHandler(HomeTabPage& page);
@@ -65,7 +66,7 @@ private:
     Ks::JSONNode handleGetInitializationInfo();
 };
 
-/// Invitations, conversion and the clipboard.
+/// Answers all other messages, such as those about invitations, conversions and the clipboard.
 class DefaultEventHandler : IHomeTabEventHandlersBase {
 public:
     explicit DefaultEventHandler(HomeTabPage& page);
@@ -108,7 +109,7 @@ public:
     explicit SamplesEventHandler(HomeTabPage& page);
 };
 
-/// The families of a page that shows files.
+/// All handlers for a page that shows files.
 struct ContentHandlers {
     explicit ContentHandlers(HomeTabPage& page)
         : recents(page),
@@ -126,11 +127,11 @@ struct ContentHandlers {
     SamplesEventHandler samples;
 };
 
-/// Reports where the user began to invite people: {"accessPoint", "clickEvent"}.
+/// Reports to analytics where the user has started an invitation: {"accessPoint", "clickEvent"}.
 void trackMultiSeatEvent(const Ks::JSONNode& arguments);
-/// From now on others' changes in the project arrive as push notifications.
+/// Subscribes to push notifications about other users' changes in the project.
 void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project);
-/// Adds the user's membership in the folder's project, and what he may do in the folder.
+/// Adds the user's membership in the folder's project and his permissions for the folder.
 void addAccessFields(const Ks::JSONRef& json, const Ks::CloudBrowser::Folder& folder);
 
 }  // namespace Ku::Commands

@@ -76,7 +76,7 @@ LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& con
     });
     acknowledge("OpenSelectScopeNotFoundDialog",
                 [this](const Ks::JSONNode& scope) { content_.send("ScopeSelectNotFound", scope); });
-    // The side panel may be too narrow for a dialog.
+    // The content panel shows the dialog, since the side panel may be too narrow.
     acknowledge("showTeamDialog",
                 [this](const Ks::JSONNode& entry) { content_.send("ShowTeamDialog", entry); });
 }
@@ -134,12 +134,13 @@ void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
             content_.sendEventToCDEApp("ScopeChangeInProgress", "false");
     });
     auto context = CommandContext::activeContext(CommandContext::newFile);
-    // The command tells the user when he has lost the hub.
+    // If the user has lost access to the hub, the command tells him.
     context.addArgument("hub", Ks::ToIString(hub ? hub->hubUrl() : hubId));
     context.addArgument("source", L"UDAHometab");
     context.addArgument("name", Ks::ToIString(hub ? hub->name() : scope["name"].asHString()));
     CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
-    // The command only queues the switch, and also succeeds when the user cancels. This task runs behind it.
+    // The command only queues the switch, and it also succeeds if the user cancels. So this task, which runs
+    // after the switch, checks the result.
     Ks::Application::get()->tasks()->add(finish, "HomeTabHubSwitch");
 }
 
@@ -155,7 +156,8 @@ void LeftPanelEventHandler::loseHub() {
 void LeftPanelEventHandler::handleHubChange() {
     Browser::get()->getTenantsAsync(
         page_.guarded([this, before = HomeTabUtility::describeCurrentHub()](const Ks::Status&, const auto&) {
-            // The browser's objects follow the service at once, so the page may know an even older name.
+            // The browser's hub objects are updated at once, so `before` may already have the new name. The
+            // page may still show the recorded one.
             const Ks::JSONNode now = HomeTabUtility::describeCurrentHub();
             const auto knownName = page_.pageState["selectedScopeName"].asHString(before["name"].asHString());
             if (now["id"].asHString() == before["id"].asHString() && now["name"].asHString() == knownName)

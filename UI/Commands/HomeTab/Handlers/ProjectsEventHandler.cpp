@@ -10,7 +10,7 @@ using HomeTabUtility::objectWith;
 
 namespace {
 
-/// Empty without a folder.
+/// Empty if there is no folder.
 Ks::JSONNode projectInformation(const std::shared_ptr<Folder>& folder) {
     const Ks::JSONNode json;
     const auto project = folder ? folder->group() : nullptr;
@@ -96,7 +96,7 @@ void ProjectsEventHandler::leaveProject(const Ks::HString& projectId) {
 }
 
 void ProjectsEventHandler::handleArchiveItem(const Ks::JSONNode& arguments) {
-    // The user may be signed out while the question is open.
+    // The user may be signed out while the question is shown. Then `proceed` does nothing.
     const auto proceed = page_.guarded([&] {
         const Ks::HString projectId = arguments["projectId"].asHString();
         if (arguments["leave"].asBool())

@@ -8,16 +8,16 @@ namespace Ku::Commands::HomeTabSchemas {
 
 namespace {
 
-// ---- conditions, which the page works out for the items at hand
+// ---- conditions, which the page evaluates for the selected items
 
 struct Condition {
     Ks::HString when;
     bool is;
     Ks::HString value{};
 };
-/// Holds when all of its conditions hold.
+/// True if all of its conditions are true.
 using Term = std::vector<Condition>;
-/// Holds when one of its terms holds.
+/// True if at least one of its terms is true.
 using Terms = std::vector<Term>;
 
 Term makeCondition(const char* name, bool is) {
@@ -57,7 +57,7 @@ const Terms cannotBeOpened{when("isVeltraFile") & foreignDesign,
                            unless("isVeltraFile") & unless("isNonVeltraFileSupported")};
 const Terms cannotBeRead{offline & unless("fileCached"), below("READER")};
 
-/// Disables an entry offline, and for users below a permission level.
+/// The conditions that disable an entry offline and for users below a permission level.
 Terms needs(const char* level) {
     return {offline, below(level)};
 }
@@ -66,7 +66,7 @@ Terms getDisableConditions(bool requiresOnline, const char* level) {
     return Terms{when("isEssentialDataMissing")} + (requiresOnline ? needs(level) : Terms{below(level)});
 }
 
-// ---- what decides whether an entry is there at all
+// ---- conditions for adding an entry at all
 
 bool isExtendedCommandOn(const Ks::HString& name) {
     return Ks::FlagsManager::get()->isOn("data-home-show-extended-commands-" + name);
@@ -296,7 +296,7 @@ Menu getSearchFileContextMenu() {
             {Entry{share, {foreignDesign, several}, toEdit}}};
 }
 
-// ---- writing
+// ---- conversion to JSON
 
 Ks::JSONNode toJson(const Condition& condition) {
     Ks::JSONNode json;
@@ -334,7 +334,7 @@ Ks::JSONNode toJson(const Entry& entry) {
     return json;
 }
 
-/// Groups keep their places, also when nothing is left of them.
+/// Empty groups are kept, so that the other groups keep their positions.
 Ks::JSONNode toJson(const Menu& menu) {
     Ks::JSONNode json("[]");
     for (const Group& group : menu) {
@@ -375,9 +375,9 @@ Ks::HString toolbarButtons(const Action& openProjectInWeb) {
     return schema.stringify();
 }
 
-// ---- the content panel's plain lists
+// ---- the plain lists of the content panel
 
-/// An entry of a list, or nothing.
+/// An entry of a list, or null if there is none.
 using Item = std::optional<Ks::JSONNode>;
 
 Item itemIf(bool isOffered, const Item& item) {

@@ -4,22 +4,22 @@
 
 #include <vector>
 
-/// What the home tab's pages draw their menus, tables and texts from. Each document is JSON text, made anew
-/// from the flags, options and language of the moment.
+/// The menus, tables and texts of the home tab's pages. Each function creates JSON text from the current
+/// flags, options and language.
 namespace Ku::Commands::HomeTabSchemas {
 
-/// By section of the page and kind of item: groups of entries, each with the conditions under which the page
-/// hides or disables it.
+/// The menus by section of the page and kind of item. They consist of groups of entries, with the conditions
+/// under which the page hides or disables an entry.
 Ks::HString getContextMenuSchema();
 Ks::HString getToolbarButtonsSchema();
-/// The menus and toolbars of the content panel, where it has a browser of its own: plain lists.
+/// The menus and toolbars of a content panel in its own browser, as plain lists.
 Ks::HString getRightPanelContextMenus();
 Ks::HString getToolbarButtons();
-/// The types of files that take no new version by upload.
+/// The types of files that can't get a new version by an upload.
 const std::vector<Ks::HString>& getUploadExcludedFileTypes();
 bool isUploadExcludedFileType(std::string_view type);
 
-/// `withCaption`: the table says which column stands under the name on a card.
+/// `withCaption` marks the column that is shown below the name on a card.
 Ks::HString getFilesFolderOfflineSchema(bool withCaption);
 Ks::HString getFilesSampleFolderOfflineSchema();
 Ks::HString getSamplesProjectSchema();
@@ -37,7 +37,7 @@ Ks::HString getHomeTabLocalizedStrings();
 Ks::HString getContentPanelLocalizedStrings();
 Ks::HString getMilestoneLocalizedStrings();
 Ks::HString getMultiSeatDialogLocalizedStrings();
-/// What a migration status means, for the log.
+/// The meaning of a migration status, for the log.
 Ks::HString getMigrationStatusMessage(std::string_view code);
 
 }  // namespace Ku::Commands::HomeTabSchemas

@@ -11,7 +11,8 @@ namespace Ku::Commands::HomeTabSchemas {
 
 namespace {
 
-/// A page of one of the maker's sites. Empty while the site's option is: pages leave such a link out.
+/// The address of a page on one of the maker's sites. Empty if the site isn't configured; then the pages
+/// leave out the link.
 Ks::HString siteAddress(const wchar_t* option, const char* path) {
     return Ks::ToHString(Ks::Services::ApplicationEditionService::address(option, Ks::ToIString(path)));
 }
@@ -97,13 +98,13 @@ Ks::HString getNewDocumentTypes() {
     types["primaryActionButtons"].push_back(localizedString("new", "New"));
     types["primaryActionButtons"].push_back(localizedString("open", "Open"));
     types["newFileOptions"].makeEmptyObject();
-    // Where the user chooses between part and assembly, New asks by itself.
+    // If users can choose between parts and assemblies, the New command itself asks for the type.
     if (!Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
         const std::size_t first = Ks::GeneralOptionGroup::get()->defaultDocumentType() == 1 ? 1 : 0;
         const Ks::JSONRef options = types["newFileOptions"];
         for (std::size_t i = 0; i < std::size(choices); ++i) {
             const Ks::JSONNode& choice = choices[(first + i) % std::size(choices)];
-            // The module of a kind may not be installed.
+            // The module for this type may not be installed.
             if (Ks::AssetTypeMgr::get()->assetType(choice["document"]["assetType"].asHString()))
                 options[options.exists("defaultFileType") ? "otherFiletypes" : "defaultFileType"].push_back(
                     choice);
@@ -115,7 +116,7 @@ Ks::HString getNewDocumentTypes() {
 
 Ks::HString getHubPIMProperties() {
     Ks::JSONNode json;
-    // A hub has one id in all parts of the service.
+    // All parts of the service use the same id for a hub.
     if (const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant()) {
         json["vceId"] = hub->hubId();
         json["pimRepoUrn"] = hub->urn();

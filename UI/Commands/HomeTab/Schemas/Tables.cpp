@@ -7,7 +7,7 @@ namespace Ku::Commands::HomeTabSchemas {
 
 namespace {
 
-/// What a column holds, as the page knows it.
+/// The kinds of cells that the page supports.
 enum class Cell { text = 0, icon = 2, date = 3, person = 4 };
 constexpr bool sortable = true;
 
@@ -17,11 +17,11 @@ struct Column {
     Cell cell;
     int width;
     bool isSortable = false;
-    /// Where it is not the title again.
+    /// Null if the tooltip is the same as the title.
     const char* tooltip = nullptr;
 };
 
-/// The members that every column has, up to its tooltip.
+/// Returns the members that all columns have. `finish` adds the others.
 Ks::JSONNode describe(const Column& column, std::optional<bool> isAvailable = {}) {
     Ks::JSONNode json;
     json["propertyId"] = column.propertyId;
@@ -35,7 +35,7 @@ Ks::JSONNode describe(const Column& column, std::optional<bool> isAvailable = {}
     return json;
 }
 
-/// Offline, the heading of the milestones warns that they may be out of date.
+/// Adds the tooltip and the width. Offline, the milestones' column warns that it may be out of date.
 void finish(const Ks::JSONNode& json, const Column& column, bool online) {
     const Wording& title = column.title;
     const Wording plain{title.key + "_Tooltip", column.tooltip ? column.tooltip : title.english,
@@ -48,7 +48,7 @@ void finish(const Ks::JSONNode& json, const Column& column, bool online) {
     json["width"] = column.width;
 }
 
-/// On a card, the last column stands under the name.
+/// On a card, the last column is shown below the name.
 void markSecondary(const Ks::JSONRef& columns) {
     columns[columns.size() - 1]["gridData"]["displayType"] = "SECONDARY";
 }
@@ -177,7 +177,7 @@ Ks::HString getRecentFilterSchema() {
                      {"last_week", {"Recents_LastWeek_Filter_Option", "Last Week"}},
                      {"last_month", {"Recents_LastMonth_Filter_Option", "Last Month"}},
                      {"last_three_month", {"Recents_LastThreeMonths_Filter_Option", "Last 3 Months"}}}));
-    // The page offers the types that the list has.
+    // The page itself adds the types of the files in the list.
     groups.push_back(
         filterGroup("mimeType", {"Recents_FileType_Filter_Group", "File Types"}, "checkBox", {}));
     groups.push_back(milestoneFilterGroup());

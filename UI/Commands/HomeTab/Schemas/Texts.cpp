@@ -9,7 +9,8 @@ namespace Ku::Commands::HomeTabSchemas {
 namespace {
 
 struct Text {
-    /// Where the page finds it: the names of the objects around it and its own, joined by dots.
+    /// The text's place in the JSON object for the page: the names of the enclosing objects and its own,
+    /// joined by dots.
     std::string_view path;
     Wording wording;
 };

@@ -5,11 +5,12 @@
 
 namespace Ku::Commands::HomeTabSchemas {
 
-/// A text in a table, looked up when a document is made.
+/// A text in a table. It is translated when `text` is called.
 struct Wording {
     Ks::HString key;
     const char* english = "";
-    /// The text where versions are called changes and milestones versions, if it differs.
+    /// The text that is used if versions are called changes and milestones are called versions. Null if it is
+    /// the same.
     const char* rebranded = nullptr;
 
     Ks::IString text() const {

@@ -21,7 +21,7 @@ using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 namespace ImportType = Ks::CloudService::ImportType;
 
-/// What the upload queue has to know of a version besides its file.
+/// Describes a version for the upload queue, except for its file.
 JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HString, Ks::HString>& members) {
     const JSONNode json;
     if (!version.subType.empty())
@@ -41,8 +41,8 @@ JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HStri
     return json;
 }
 
-/// Brings the designs of an archive into a folder. Either the service takes the whole archive, or its designs
-/// are made ready here and are uploaded one by one.
+/// Imports the designs of an archive into a folder. Either the service imports the whole archive, or the
+/// designs are prepared here and uploaded one by one.
 class V3ZFileImportCmd {
 public:
     V3ZFileImportCmd(const CommandContext& context, Ks::Status& status)
@@ -57,12 +57,12 @@ public:
         Ks::appLog(Ks::LogType::information,
                    "Import options - doesImportFromServer: " + std::to_string(needsServer));
         const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
-        // A design by itself needs no unpacking.
+        // A single design isn't packed.
         if (onServer && !Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") &&
             !Ks::ArchiveImport::inspect(file_).isArchive)
             return importOnServer(ImportType::part);
 
-        // The user hears at once of an archive that is not whole.
+        // Always unpacked here, so that the user learns at once if the archive is damaged.
         if (!succeeds([this] { return archive_.unpack(file_); }))
             return;
         onServer ? importOnServer(ImportType::archive) : importHere();
@@ -72,7 +72,7 @@ public:
 
 private:
     IString argument(const char* name) const { return context_.argumentAsString(name); }
-    /// The item that gets the root design as its next version; empty for a new item.
+    /// The item that gets the root design as its next version; empty if a new item is created.
     Ks::HString replacedItem() const {
         const bool reImport = Ks::Strings::equalIgnoringCase(argument("reImport"), L"true");
         return reImport ? Ks::ToHString(argument("extUrn")) : Ks::HString();
@@ -107,7 +107,7 @@ private:
         if (own.isError())
             return;
         hasStarted_ = true;
-        // It ends with the upload of this file.
+        // The workflow ends when this file has been uploaded.
         auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import);
         const IString key = request["uploadFile"].asIString();
         tracker.start(key);
@@ -128,7 +128,7 @@ private:
 
     void importHere() {
         const auto item = Ks::LocalService::get()->item(replacedItem());
-        // A design of another kind becomes an item of its own.
+        // A design of another type can't become a version of this item, so it becomes a new item.
         const bool replaces = item && item->extension == archive_.root().extension() &&
                               item->subType.empty() && archive_.root().subTypes.empty();
         std::vector<std::pair<std::filesystem::path, JSONNode>> requests;
@@ -146,7 +146,7 @@ private:
         root["v3zVersion"]["isArchiveRoot"] = true;
         if (replaces)
             root["CyclonItemId"] = item->id;
-        // Those that follow may refer to the one that failed.
+        // Stops at the first failure, since later designs may refer to the failed one.
         for (auto each = requests.begin(); each != requests.end() && status_.isOk(); ++each)
             queue(each->first, each->second, each->second["v3zVersion"]["subType"].asHString());
     }
@@ -166,7 +166,7 @@ private:
                                           "Upload of %1% started.<br>This may take several minutes. We will "
                                           "notify you when it is complete.",
                                           Ks::Strings::sanitizeName(argument("fileDisplayName")));
-        // Such as the names of designs that the archive lacks.
+        // For example the names of referenced designs that are missing in the archive.
         if (status_.isWarning())
             message += L"<br>" + Ks::Strings::sanitizeName(status_.toString());
         Ks::NotificationStore::get()->createNotification(

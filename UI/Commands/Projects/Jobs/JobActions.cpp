@@ -45,7 +45,7 @@ Ks::Status runNow(const Ks::IString& command,
     return CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
 }
 
-/// The address comes from the service, and must not start anything but a browser.
+/// Opens only web addresses. The address comes from the service, and another scheme could start any program.
 bool openOnWeb(const Ks::IString& address) {
     const QString scheme = QUrl(Ks::toQString(address)).scheme();
     Ks::IString signedAddress;
@@ -81,13 +81,13 @@ AfterJobAction openProject(const Ks::JSONNode& job) {
         runNow(L"UserHubsCommand", {{"hub", Ks::ToIString(hub->hubUrl())},
                                     {"name", Ks::ToIString(hub->name())},
                                     {"projectId", Ks::ToIString(project)}});
-    // Behind the switch, which the user may have cancelled.
+    // Queued, so that it runs after the switch to the other hub, which the user may have cancelled.
     Ks::Application::get()->tasks()->add(
         [hubId = hub->hubId(), project] {
             if (Browser::get()->currentHubId() != hubId)
                 return;
             Browser::get()->setLastUsedProjectId(project);
-            // The home tab has no data panel beside it.
+            // The home tab shows the project itself. Elsewhere the data panel does.
             if (!Commands::HomeTabSelectionUtility::openProject(project))
                 Commands::DataPanel::openAndSend("openProject", R"({"UseCache":false})");
         },

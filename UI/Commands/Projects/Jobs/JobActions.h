@@ -4,10 +4,10 @@ namespace Ku {
 
 struct JobRow;
 
-/// An action that takes the user elsewhere closes Job Status.
+/// Whether Job Status is closed after an action. It is closed when the action shows something else.
 enum class AfterJobAction { stay, close };
 
-/// Does what the row's action says, or tells the user why that isn't possible.
+/// Runs the row's action, or tells the user why that isn't possible.
 AfterJobAction runJobAction(const JobRow& row);
 
 }  // namespace Ku

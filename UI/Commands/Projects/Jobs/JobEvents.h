@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Event.h"
 
-/// How modules that keep jobs of their own learn about Job Status, where they can add a tab.
+/// Events of Job Status for modules that have their own jobs. They can add a tab to it.
 namespace Ku {
 
 class QTJobManagerDlg;
@@ -42,7 +42,7 @@ public:
 class JobManagerDlgShowEventSource : public Ks::EventSource<JobManagerDlgShowEventSite> {
 public:
     static JobManagerDlgShowEventSource* get();
-    /// Also when it has been shown.
+    /// Also called when the window has been shown.
     void fireJobManagerDlgHidden(JobManagerDlgShowEvent& event) {
         fire(&JobManagerDlgShowEventSite::jobManagerDlgShownOrHidden, event);
     }

@@ -27,7 +27,7 @@ constexpr Text failed{"JM failed", "Failed"}, paused{"JobStatusPaused", "Paused"
 Ks::IString nameOf(const Ks::JSONNode& job, int type) {
     static const QRegularExpression version(" v\\d+$");
     QString name = Ks::toQString(job["name"].asIString());
-    // A project's name is no file name.
+    // The name of a project has neither an extension nor a version.
     if (type == Job::ProjectTransfer)
         return name.toStdWString();
     if (type != Job::keepsArchiveName && name.endsWith(".zip") && name.size() > 4)
@@ -49,8 +49,8 @@ void say(JobRow& row, State state, const Text& status, std::string_view picture 
     row.picture = picture;
 }
 
-/// What follows a code and its separator in the worker's log. Nothing when the log doesn't begin with the
-/// code: further on it may be part of a file's name.
+/// Returns the part of the worker's log that follows a code and its separator. Null if the log doesn't begin
+/// with the code, since further on the code may be part of a file's name.
 std::optional<Ks::IString> detailOf(const Ks::JSONNode& job, std::wstring_view code) {
     const Ks::IString log = job["workerLog"].asIString();
     return log.starts_with(code) ? std::optional(log.substr(std::min(log.size(), code.size() + 1)))
@@ -157,7 +157,7 @@ void describeWork(JobRow& row, const Ks::JSONNode& job, int type, bool isOnline)
                        : int(std::clamp(job["progress"].asDouble(), 0.0, 100.0));
     if (const Ks::IString step = job["steplocal"].asIString(); !step.empty())
         row.details = sanitizeName(step + L" " + row.name);
-    // All that has an attachment is in the upload queue, which rests offline.
+    // Jobs with an attachment are in the upload queue, which pauses while the application is offline.
     const bool waitsForCloud = job["newDesignFromLocalWithCloud"].asInt() == 1 || job.exists("fileExport") ||
                                job.exists("attachment");
     if (!isOnline && waitsForCloud)

@@ -4,38 +4,38 @@
 
 namespace Ku {
 
-/// What the list of jobs shows about one of them.
+/// The data that the list of jobs shows for one job.
 struct JobRow {
     enum class State { none, running, paused, delayed, complete, cancelled, failed };
     enum class Action { none, cancel, open, openDesign, openProject, showFile, download, report, explain };
-    /// The progress of work that can't be measured.
+    /// The progress of a job that can't be measured.
     static constexpr int unknown = -1;
 
     Ks::IString id;
-    /// As text that sorts by time.
+    /// The time as text in an order that can be sorted.
     Ks::HString created;
     Ks::IString name;
     std::vector<Ks::IString> files;
     State state = State::none;
     Ks::IString status;
-    /// One of the theme's pictures, or empty.
+    /// The name of one of the theme's pictures, or empty.
     std::string_view picture;
     /// Rich text. Names in it are escaped.
     Ks::IString details;
-    /// In percent, of a running job.
+    /// In percent, while the job is running.
     int progress = unknown;
     Action action = Action::none;
-    /// Without an action it is only a remark.
+    /// Without an action, this is plain information.
     Ks::IString actionText;
     Ks::IString actionToolTip;
-    /// What the worker said about a failure, without its code: a reason, or the id of a report.
+    /// The worker's message about a failure, without its code: a reason, or the id of a report.
     Ks::IString failure;
-    /// The upload was given up, and `failure` says all there is to say.
+    /// The upload was aborted. Then `failure` needs no further explanation.
     bool isAborted = false;
 
     bool operator==(const JobRow&) const = default;
 
-    /// Offline, some jobs pause.
+    /// Some jobs are shown as paused when `isOnline` is false.
     static JobRow of(const Ks::JobManager::Job& job, bool isOnline);
 };
 

@@ -47,15 +47,15 @@ public:
     }
 
     JobRow row;
-    /// Where the bar of work that can't be measured stands, from 0 to 1.
+    /// The position of the progress bar of a job that can't be measured, from 0 to 1.
     double phase = 0;
 };
 
-/// Paints the states with their pictures and bars, and the actions as links.
+/// Paints states with their pictures and progress bars, and actions as links.
 class JobTreeDelegate : public QStyledItemDelegate {
 public:
     explicit JobTreeDelegate(QTreeWidgetEx* tree) : QStyledItemDelegate(tree), tree_(*tree) {
-        // Only painting starts it, so a bar that nobody sees costs nothing.
+        // The timer is started only when a bar is painted, so hidden bars cost nothing.
         nextFrame_.setSingleShot(true);
         nextFrame_.setInterval(30);
         nextFrame_.callOnTimeout([this] {
@@ -99,7 +99,7 @@ public:
     }
 
 private:
-    /// Takes its place out of `room`.
+    /// Paints a picture and removes its space from `room`.
     static void paintPicture(QPainter& painter, std::string_view name, QRect& room) {
         if (name.empty())
             return;
@@ -214,7 +214,7 @@ const QTreeWidgetEx::Item* QTreeWidgetEx::jobAt(const QModelIndex& index) const 
 void QTreeWidgetEx::trigger(QTreeWidgetItem* item, bool isOnAction) {
     const Item* const job = item ? jobAt(indexFromItem(item)) : nullptr;
     if (job && isOnAction && job->row.action != JobRow::Action::none)
-        // A copy: the action may change or remove the row.
+        // Emits a copy, since the action may change or remove the row.
         Q_EMIT actionRequested(JobRow(job->row));
     else if (job)
         item->setExpanded(!item->isExpanded());
@@ -230,7 +230,7 @@ void QTreeWidgetEx::hover(const QModelIndex& index) {
     viewport()->setCursor(action.isValid() ? Qt::PointingHandCursor : Qt::ArrowCursor);
 }
 
-/// A line stands below each job, with its files.
+/// Draws a line below each job, or below its files if they are shown.
 void QTreeWidgetEx::drawRow(QPainter* painter, const QStyleOptionViewItem& option,
                             const QModelIndex& index) const {
     const QRect whole(0, option.rect.top(), viewport()->width(), option.rect.height());
@@ -260,7 +260,7 @@ void QTreeWidgetEx::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter || event->key() == Qt::Key_Space)
         return trigger(currentItem(), true);
     QTreeWidget::keyPressEvent(event);
-    // The frame of the current row spans all columns.
+    // The frame around the current row spans all columns, so everything is painted again.
     viewport()->update();
 }
 

@@ -8,8 +8,8 @@
 
 namespace Ku {
 
-/// A list of jobs, the newest first. Its rows are painted and have no widgets, since a thousand may come at
-/// once. A click on an action, or Enter in its row, asks for it.
+/// A list of jobs, the newest first. Its rows are painted and have no widgets, since there may be a thousand.
+/// A click on an action, or Enter in its row, emits `actionRequested`.
 class QTreeWidgetEx : public QTreeWidget {
     Q_OBJECT
 public:
@@ -18,12 +18,12 @@ public:
     explicit QTreeWidgetEx(const char* name);
 
     void fill(std::vector<JobRow> rows);
-    /// Null for a job that is not in this list.
+    /// Null if the job is not in this list.
     const JobRow* row(const Ks::IString& id) const;
-    /// Shows the row in place of the one with `formerId`, or adds it.
+    /// Replaces the row with `formerId`, or adds a new row if there is none.
     void put(JobRow row, const Ks::IString& formerId);
     void remove(const Ks::IString& id);
-    /// Moves the bar of work that can't be measured.
+    /// Moves the progress bar of a job that can't be measured.
     void advance(const Ks::IString& id);
 
 Q_SIGNALS:
@@ -46,11 +46,11 @@ private:
     void keyPressEvent(QKeyEvent* event) override;
 
     std::unordered_map<Ks::IString, Item*> items_;
-    /// The action under the mouse.
+    /// The action under the mouse pointer.
     QPersistentModelIndex hovered_;
 };
 
-/// The page of a tab: its list, or a remark while that is empty.
+/// The page of a tab. Shows its list, or a text while the list is empty.
 class QTJobManagerDlgTabItem : public QFrame {
 public:
     struct Names {

@@ -60,7 +60,7 @@ JobManagerDlgShowEventSource* JobManagerDlgShowEventSource::get() {
 QTJobManagerDlg* QTJobManagerDlg::get() {
     static QPointer<QTJobManagerDlg> dialog;
     static bool isBeingMade = false;
-    // It goes with the window that it was made for.
+    // The main window owns the dialog. After that window was closed, the next one gets a new dialog.
     QWidget* const window = dialog || isBeingMade ? nullptr : Utility::UI::topLevelWidget();
     if (!window)
         return dialog;
@@ -198,7 +198,7 @@ void QTJobManagerDlg::showModalOrNonmodal(bool modal, eTab tab) {
     setTab(tab);
     if (isVisible() && isModal() == modal)
         return raise();
-    // Only a hidden window changes its modality.
+    // The modality can only be changed while the window is hidden.
     if (isVisible())
         hide();
     else
@@ -232,7 +232,7 @@ void QTJobManagerDlg::enabledToClose(bool enabled) {
 
 void QTJobManagerDlg::hideEvent(QHideEvent* event) {
     QTFrameWindow::hideEvent(event);
-    // It was only minimized with its window.
+    // The system sends this event when the window is only minimized together with the main window.
     if (event->spontaneous())
         return;
     transferTimer_.stop();
@@ -240,7 +240,7 @@ void QTJobManagerDlg::hideEvent(QHideEvent* event) {
     announceShown(false);
 }
 
-/// Again and again while transfers run, since more may be started elsewhere.
+/// Repeats the query while transfers are running, since the user may start more of them elsewhere.
 void QTJobManagerDlg::queryTransfers() {
     const auto follow = [dialog = QPointer(this)] {
         if (!dialog)
@@ -304,7 +304,7 @@ void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
     QTreeWidgetEx* const table = job ? tableOf(*job) : nullptr;
     if (!table)
         return;
-    // The row may have been made before the job got its lasting id.
+    // The row may have been created before the job got its permanent id.
     const Ks::IString rowId =
         table->row(job->persistentId()) ? job->persistentId() : json["tempId"].asIString();
     const bool isNew = !filled_ || !table->row(rowId);
@@ -314,7 +314,8 @@ void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
         showNonModal(tabOf(*job));
 }
 
-/// It shows itself when new designs or exports pause or go on.
+/// Updates the rows when the connection changes. Shows the window if that pauses or continues imports or
+/// exports.
 void QTJobManagerDlg::iconStatusChanged(StatusIconChangeEvent& event) {
     if (event.iconStatus() == StatusIconChangeEvent::none ||
         std::exchange(online_, !event.isOffline()) == !event.isOffline() || !filled_)

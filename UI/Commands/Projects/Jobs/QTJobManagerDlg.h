@@ -18,15 +18,15 @@ namespace Ku {
 class QTJobManagerDlgTabItem;
 class QTreeWidgetEx;
 
-/// Lists the work that goes on in the background, and what has become of it: uploads, imports, exports,
-/// transfers. It stands open beside the user's work, and follows the jobs while it does.
+/// Lists the background jobs and their results: uploads, imports, exports, transfers. The window can stay
+/// open beside the user's work and is updated meanwhile.
 class QTJobManagerDlg : public QTFrameWindow,
                         private Ks::JavaScriptEventSite,
                         private SessionEventSite,
                         private OnlineStatusUIEventSite {
     Q_OBJECT
 public:
-    /// The first and the last are its own. Other modules may add those between.
+    /// The window itself has the first and the last tab. Other modules may add the tabs between them.
     enum eTab {
         kUnknownTab = -1,
         kUploadsTab = 0,
@@ -37,25 +37,26 @@ public:
         kProjectTransferTab = 5
     };
 
-    /// Made with the first window. Null before, and after that window has gone.
+    /// Creates the window if necessary. Null while there is no main window.
     static QTJobManagerDlg* get();
 
-    /// With a tab that it doesn't have, it stays on its tab. Does nothing while jobs must not show
-    /// themselves.
+    /// If the window doesn't have the given tab, it stays on its current tab. Does nothing while jobs are not
+    /// allowed to show the window.
     void showNonModal(eTab tab) { showModalOrNonmodal(false, tab); }
     void showModal(eTab tab) { showModalOrNonmodal(true, tab); }
-    /// Returns when it is closed or no longer modal; at once if it isn't now.
+    /// Returns when the window is closed or no longer modal. Returns at once if it isn't modal now.
     void waitForModal();
     void closeUI();
     void enabledToClose(bool enabled);
 
-    /// Tabs stand in the order of their values.
+    /// The tabs are ordered by the values of `eTab`.
     void addTab(QWidget* page, const QString& title, const QString& objectName, eTab tab);
     void setTabVisible(eTab tab, bool visible);
 
     static void showUploadsTabByCommand();
     static void handleCancelJob(const Ks::IString& persistentId);
-    /// Offers to cancel the saves of these designs that wait behind a stalled one, and that one.
+    /// Asks whether to cancel the saves of these designs that are waiting for a stalled save, and the stalled
+    /// save itself.
     static void showCancelStalledJobsPreviousVersionNotFound(const std::vector<Ks::IString>& designNames);
 
 private:
@@ -76,7 +77,7 @@ private:
     void iconStatusChanged(StatusIconChangeEvent& event) override;
 
     void initUI();
-    /// Null for a job that gets no row.
+    /// Null if the job is not listed.
     QTreeWidgetEx* tableOf(const Ks::JobManager::Job& job);
     void handleModifiedJob(const Ks::JSONNode& json);
 
@@ -88,7 +89,7 @@ private:
     QTimer transferTimer_;
     QEventLoop modalLoop_;
     bool online_ = true;
-    /// The lists have been filled since the last sign-in, and follow the jobs.
+    /// Whether the lists have been filled since the last sign-in. Only then are they updated.
     bool filled_ = false;
 };
 

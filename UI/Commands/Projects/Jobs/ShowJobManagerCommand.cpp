@@ -11,7 +11,7 @@ void showJobs(const CommandContext& context) {
     if (!dialog)
         return;
     dialog->showNonModal(wantsUploads ? QTJobManagerDlg::kUploadsTab : QTJobManagerDlg::kUnknownTab);
-    // One that was open already gets the keys too.
+    // Gives the window the keyboard focus even if it was already open.
     dialog->activateWindow();
 }
 

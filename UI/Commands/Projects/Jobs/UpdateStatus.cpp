@@ -66,7 +66,8 @@ public:
             if (secondClickEnd_.hasExpired())
                 openFile(LiveUpdateBase::packageFolder());
         });
-        // This makes the service, which must hear of each event before this strip does.
+        // Called first, since it creates the update service, which must handle each event before this widget
+        // does.
         follow();
         Ks::LiveUpdateEventSource::get()->subscribe(this);
     }
@@ -96,7 +97,8 @@ private:
     QLabel* const text_ = new QLabel;
     QProgressBar* const bar_ = new QProgressBar;
     QPushButton *later_, *now_, *folder_;
-    /// Until then, a click on `folder_` was meant for `now_`, in whose place it has come.
+    /// Until this time, clicks on `folder_` are ignored. They are probably the second half of a double click
+    /// on `now_`, which was at the same place.
     QDeadlineTimer secondClickEnd_;
 };
 

@@ -4,8 +4,8 @@ class QWidget;
 
 namespace Ku {
 
-/// A strip for the Job Status window that tells how far the program's update is, and offers what can be done
-/// about it. It is hidden while there is none.
+/// Creates a widget for the Job Status window that shows the state of the program's update and offers the
+/// possible actions. It is hidden when there is no update.
 QWidget* makeUpdateStatus(QWidget* parent);
 
 }  // namespace Ku

@@ -18,7 +18,7 @@
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
 
-// What the user has to hear about jobs, whether or not their list is open.
+// Notices about jobs that the user must see even while the list of jobs is closed.
 
 namespace Ku {
 
@@ -30,13 +30,13 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// A text that speaks of versions, or else of changes.
+/// Returns the text that speaks of versions, or the one that speaks of changes if versions are called so.
 Ks::IString worded(const Ks::HString& key, const char* versions, const char* changes) {
     return Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", changes)
                                                      : localizedString(key, versions);
 }
 
-/// A list of designs between two texts, with a way to Job Status.
+/// Shows a list of designs between two texts, and a button that opens Job Status.
 class UploadNotice : public QTFrameWindow {
 protected:
     UploadNotice(const char* name, const Ks::IString& title)
@@ -45,7 +45,7 @@ protected:
         setObjectName(name);
     }
 
-    /// All are rich text.
+    /// All parameters are rich text.
     void addBody(const Ks::IString& first, const QStringList& lines, const Ks::IString& second) {
         DialogParts::addText(column_, Ks::toQString(first))->setObjectName("BodyLabel");
         auto* const list = new QLabel(lines.join("<br>"));
@@ -81,7 +81,7 @@ private:
     QPushButton* ok_ = nullptr;
 };
 
-/// Designs that colleagues saved while the user changed them offline.
+/// Lists designs that colleagues have saved while the user changed them offline.
 struct QTUploadInfoDialog : UploadNotice {
     explicit QTUploadInfoDialog(const std::vector<Ks::JSONNode>& designs)
         : UploadNotice("QTUploadInfoDialog", localizedString("SaveAsLatestDialog", "Save As Latest")) {
@@ -110,7 +110,7 @@ struct QTUploadInfoDialog : UploadNotice {
     }
 };
 
-/// Designs that became configurations while the user changed them offline.
+/// Lists designs that became configurations while the user changed them offline.
 struct QTFilesConvertedToConfigurationDlg : UploadNotice {
     explicit QTFilesConvertedToConfigurationDlg(const std::vector<Ks::JSONNode>& designs)
         : UploadNotice(
@@ -149,7 +149,7 @@ void showNotice(const wchar_t* reportName, const std::vector<Ks::JSONNode>& desi
     Notice(designs).doModal();
 }
 
-/// Passes the job manager's news on to the pages, and gathers the notices that saves carry.
+/// Forwards events of the job manager to the pages, and collects the notices that saves contain.
 class JobNews : Ks::JavaScriptEventSite {
 public:
     JobNews() { Ks::JavaScriptEventSource::get()->subscribe(this); }
@@ -186,7 +186,7 @@ private:
             waiting_.stalled.insert(job["name"].asIString());
         else
             return;
-        // Those of one return to online work come one after the other, and belong in one list.
+        // After going online, the notices arrive one after the other. The delay collects them in one list.
         due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
         if (!std::exchange(isQueued_, true))
             Ks::Application::get()->tasks()->add(
@@ -220,7 +220,7 @@ private:
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
 
-/// The saves of the named designs that can't go on.
+/// Returns the unfinished saves of those named designs that have a stalled save.
 std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& designNames) {
     auto saves = Manager::get()->jobsOfType(Job::cloudSave);
     std::set<Ks::HString> lineages;

@@ -21,7 +21,7 @@ using Ks::CloudBrowser::File;
 
 namespace {
 
-/// Runs a command after the cloud browser's own call has ended.
+/// Runs a command after the current call from the cloud browser has returned.
 void runLater(const wchar_t* id, const std::map<const char*, Ks::IString>& arguments) {
     auto context = CommandContext::activeContext(CommandContext::programCode);
     context.postponeToDeferQueue(true);
@@ -41,7 +41,7 @@ T first(const std::vector<T>& list) {
 
 }  // namespace
 
-/// Has the cloud browser ask through this module while it is loaded.
+/// Registers this module's dialogs with the cloud browser while the module is loaded.
 class CloudBrowserQuestions {
 public:
     CloudBrowserQuestions() {
@@ -60,7 +60,7 @@ void AggregatorUIHelper::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event)
         uploadAbortedDialogShown_ = false;
 }
 
-// ---- what the application knows
+// ---- options and states
 
 bool AggregatorUIHelper::getOptionValue(const Ks::HString& name, Ks::IString& value) {
     value = UIMainDashboardOptionGroup::get()->option<Ks::IString>(name, {})();
@@ -94,7 +94,7 @@ bool AggregatorUIHelper::getCommandState(const Ks::HString& commandId, Ks::HStri
     return true;
 }
 
-// ---- what has changed
+// ---- updates
 
 bool AggregatorUIHelper::refreshRenamedItem(const Ks::HString& urn, const Ks::HString& name) {
     runLater(L"CyclonRefreshRenamedItemCommand",
@@ -131,7 +131,8 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
         return Ks::StatusCode::makeError(type == Ks::drawingAssetType
                                              ? L"OpenAsLatestNotSupportedFor2DDrawing"
                                              : L"OpenAsLatestSupportedForDesignOnly");
-    // The design can be closed while its references are looked for.
+    // The reference keeps the session alive, since the user can close the design while its references are
+    // searched.
     const Ks::StrongRef<AssetSession> session = SessionMgr::assetSession(asset);
     if (!session) {
         KS_BUG("Failed to get asset session.");
@@ -149,7 +150,7 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     return compute ? session->commandManager()->executeCommand(compute, context) : Ks::Status();
 }
 
-// ---- where to, and which files
+// ---- choosing folders and files
 
 bool AggregatorUIHelper::showCopyMoveDialog(const Ks::IString& title, bool isMove,
                                             const Ks::HString& itemsJson, const Ks::HString& folderUrn) {

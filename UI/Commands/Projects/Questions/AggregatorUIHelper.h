@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Asks the user what the cloud browser wants to know, and does for it what needs the window. Every call
-/// answers when the user has decided.
+/// Shows the cloud browser's questions and messages, and updates the user interface for it. A function that
+/// asks the user returns after he has answered.
 class AggregatorUIHelper : public Ks::CloudBrowser::AggregatorUIHelperInterface,
                            public Ks::OnlineStatusEventSite {
 public:
@@ -25,7 +25,7 @@ public:
     void showSpinnerOnFileOrFolder(bool show, Ks::HString itemId) override;
     Ks::Status executeBUComputeOnOAL(Ks::Asset* asset) override;
 
-    // Where to, and which files.
+    // Choosing folders and files.
     bool showCopyMoveDialog(const Ks::IString& title, bool isMove, const Ks::HString& itemsJson,
                             const Ks::HString& folderUrn) override;
     Files selectFiles(const Ks::IString& title, const Ks::HString& filter, const Ks::HString& folderUrn,
@@ -58,7 +58,7 @@ public:
         return selectFile(title, filter, folderUrn, requestKind);
     }
 
-    // Questions and refusals.
+    // Questions and messages.
     bool confirmDelete(const Ks::HString& itemsJson, bool confirmed) override;
     bool confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) override;
     bool confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames, bool& learnMore) override;
@@ -69,7 +69,7 @@ public:
     bool showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& document) override;
     void showFileSharingNotAllowedDialog() override;
 
-    // What the design refers to can't be reached.
+    // Messages about references that can't be opened.
     bool showAccessBlockedDialog(int commandKind, const Ks::IString& item, const Ks::HString& fileId,
                                  int referenceCount, const std::vector<Ks::HString>& referenceIds,
                                  const std::vector<Ks::HString>& knownIds,
@@ -94,7 +94,7 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// What the user does with all designs whose projects are gone.
+    /// The user's answer for all designs whose projects no longer exist.
     std::optional<int> answerForGoneProjects_;
 };
 

@@ -39,7 +39,7 @@ void report(const wchar_t* feature, int kind, const Ks::IString& context) {
     AnalyticsMgr::get()->track(report);
 }
 
-/// A link, or only its text where the installation names no such place.
+/// Returns a link, or only its text if no address is configured.
 Ks::IString link(const Ks::IString& address, const Ks::IString& text) {
     return address.empty() ? text : L"<a href=\"" + sanitizeName(address) + L"\">" + text + L"</a>";
 }
@@ -78,7 +78,7 @@ Ks::IString resolveComponentsText() {
         "the folders.");
 }
 
-/// Writes to the owners of the projects that the user can't enter.
+/// Opens a mail to the owners of the projects that the user can't access.
 void requestAccess(const Ks::HString& fileId) {
     const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequest(fileId);
     if (address.empty() || !Ks::OS::platformShellOpen(address))
@@ -86,7 +86,7 @@ void requestAccess(const Ks::HString& fileId) {
             localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
 }
 
-/// Then does again what the missing projects have hindered.
+/// Joins the missing projects, and then repeats the command that they have blocked.
 void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileId) {
     if (const Ks::Status status = Ks::CloudBrowser::BlockedReferences::join(fileId); status.isError())
         return helper.showMessage(localizedString("JoinFailed", "The project could not be joined"),
@@ -235,7 +235,7 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                   Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
     if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1)
         return;
-    // Until somebody gives it, the source design can't be opened either.
+    // The source design can't be opened before the user gets access.
     if (asksForAccess)
         return requestAccess(Ks::ToHString(item));
     if (sourceDesignId.empty())

@@ -35,7 +35,7 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// What is moved to the trash: what may depend on it, and the question.
+/// A question before something is moved to the trash: its key in the string table and its English text.
 struct TrashQuestion {
     const char* key;
     const char* text;
@@ -110,7 +110,8 @@ bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IS
 
 /// Opens a design from its cached file.
 Ks::Status openLocally(const Ks::IString& path) {
-    // A sign-out closes the question before it. Then the file is no longer this user's to see.
+    // Signing out closes the question too. Then the file no longer belongs to the user's cache and isn't
+    // opened.
     if (!Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)))
         return {};
     auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -119,7 +120,8 @@ Ks::Status openLocally(const Ks::IString& path) {
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }
 
-/// Whether the user will be asked about further designs, as after the loss of all projects.
+/// Whether other designs wait for their upload whose projects no longer exist. The user will be asked about
+/// each of them.
 bool othersLackTheirProject(const Ks::IString& path) {
     const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
     return std::ranges::any_of(waiting, [&](const auto& save) {
@@ -237,7 +239,7 @@ void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString
 void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& documentPath) {
     if (Ks::Test::TestMgr::testing())
         return;
-    // One notice stands for all documents of one spell without a connection.
+    // One message is enough for all documents that fail until the application is online again.
     if (!std::exchange(uploadAbortedDialogShown_, true))
         QTBlockingDialog(
             QApplication::activeWindow(),
@@ -290,7 +292,7 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     const int answer = known ? *known : box.show();
     if (hasMore && (known || box.isChecked()))
         answerForGoneProjects_ = answer;
-    // The file stays where it is until the design is saved elsewhere: it may be the only copy.
+    // The file isn't deleted before the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs) {
         Ks::Status status;
         auto* documents = Ks::DocumentMgr::get();
@@ -309,14 +311,15 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         context.addArgument("CyclonItemName", design.name());
         context.addArgument("isForceSave", 1);
         context.addArgument("DocumentId", documentIdText(document.get()));
-        // Earlier versions that are open have the same id.
+        // Open earlier versions have the same id, so the pointer is needed too.
         context.addArgument("DocumentPtr", documentPtrText(document.get()));
         context.argumentTranscriptSupport("DocumentPtr", false);
         const Ks::IString former = document->path();
         CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
-        // A design that may not be saved as another one gives only a warning.
+        // The path shows whether the design was saved. If it can't be saved under another name, the command
+        // only shows a warning.
         const bool isSaved = document->path() != former;
-        // Nothing could show it while it is open without a window.
+        // The document was opened without a window. It must be closed before it can be opened in one.
         if (!wasOpen)
             document->close();
         if (isSaved)

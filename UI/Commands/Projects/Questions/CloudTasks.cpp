@@ -37,7 +37,7 @@ bool UpdateBrowserWindowTask::onExecute() {
 bool DisplayManyformPreviewMsg::onExecute() {
     if (Ks::Test::TestMgr::testing() || !Ks::CloudBrowser::Browser::get()->supportManyform())
         return true;
-    // Once, whatever the user does with it.
+    // The message is shown only once, whatever the user answers.
     UIBaseOptionGroup::get()->showManyformPreviewMsg(false);
     QTBranchingPreviewDialog dialog(
         Utility::UI::topLevelWidget(),

@@ -4,21 +4,21 @@
 
 namespace Ku::Commands {
 
-/// Has the data panel's page read its folder again.
+/// Reloads the current folder in the data panel's page.
 class RefreshDatapanelTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::RefreshDatapanelTask", RefreshDatapanelTask, Ks::Task)
 protected:
     bool onExecute() override;
 };
 
-/// Has the browser of the design's components follow a change in the cloud.
+/// Updates the panels of the active window.
 class UpdateBrowserWindowTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::UpdateBrowserWindowTask", UpdateBrowserWindowTask, Ks::Task)
 protected:
     bool onExecute() override;
 };
 
-/// Tells once that designs of other CAD systems can be used as they are.
+/// Tells the user, only once, that designs of other CAD systems can be used without a translation.
 class DisplayManyformPreviewMsg : public Ks::Task {
     KS_INTERFACE("DisplayManyformPreviewMsg", DisplayManyformPreviewMsg, Ks::Task)
 protected:

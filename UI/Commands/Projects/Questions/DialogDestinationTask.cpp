@@ -33,8 +33,8 @@ void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString
     AnalyticsMgr::get()->track(report);
 }
 
-/// What the check box for drawings says, and why it can't be used. Texts about a version of the past end in
-/// "_historicCopy".
+/// The tooltips of the check box for drawings. They also tell why it is disabled. The keys of texts about an
+/// earlier version end in "_historicCopy".
 constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultiSelection",
      "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related drawings.</p>"},
@@ -78,7 +78,7 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
     {"_MultipleDrawings_historicCopy",
      "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
-    // These two go on with one of the next two.
+    // One of the last two texts is appended to these.
     {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
     {"_OneDrawingWithOOD_Base_historicCopy",
      "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},
@@ -90,7 +90,7 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultipleOOD", "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>"},
 };
 
-/// In the newer vocabulary a version is called a change.
+/// If versions are called changes, the text speaks of changes too.
 Ks::IString tooltip(const Ks::HString& ending, int count = 0) {
     const auto* const found =
         std::ranges::find_if(tooltips, [&](const auto& each) { return ending == each.first; });
@@ -120,7 +120,7 @@ bool DialogDestinationTask::onExecute() {
     if (actionType == QTDestinationsDlg::eCopy)
         picker->enableIncludeDrawingsCheckbox(offerDrawings(*picker));
     if (picker->doModal() == 0) {
-        // Pages hear that the files stay where they are.
+        // Tells the pages that the files are not moved.
         if (actionType == QTDestinationsDlg::eMove)
             Ks::CloudBrowser::Browser::get()->doCopyMove(true, items, LR"({"canceled":true})");
         return true;

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Shows the picker for one request of the cloud browser. With a filter it brings back files; without one it
-/// has the items copied or moved to the chosen folder.
+/// Shows the folder dialog for a request of the cloud browser. With a filter, the user chooses files. Without
+/// one, the items are copied or moved to the folder that he chooses.
 class DialogDestinationTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DialogDestinationTask", DialogDestinationTask, Ks::Task)
 public:
@@ -29,7 +29,7 @@ public:
     bool multipleSelection = false;
     bool allowCreateCopy = false;
 
-    // What the user chose; empty after a cancel.
+    // The user's choice; empty if he has cancelled.
     QTDestinationsDlg::Files files;
     Ks::HString projectId;
     bool localChosen = false;
@@ -41,7 +41,7 @@ protected:
     virtual void requestCopyMove(const Ks::IString& destination, bool withDrawings, bool withPartNumbers);
 
 private:
-    /// Decides whether drawings can come along with a copy, and tells why not.
+    /// Returns whether drawings can be copied too. The check box gets a tooltip with the reason.
     bool offerDrawings(QTDestinationsDlg& picker) const;
 };
 

@@ -28,7 +28,7 @@ QString withLinks(QString text) {
     return text;
 }
 
-/// Every title is a command, so no other page may take the place of the first.
+/// Loads only the first page, since the titles of the page are run as commands.
 class FixedPage : public QWebEnginePage {
 public:
     using QWebEnginePage::QWebEnginePage;

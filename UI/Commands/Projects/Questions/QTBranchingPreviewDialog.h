@@ -11,7 +11,8 @@ class QWebEngineView;
 
 namespace Ku {
 
-/// An announcement as a web page below a title. The page talks back by changing its document title.
+/// Shows an announcement as a web page below a title. The page sends its commands by changing the title of
+/// its document.
 class QTBranchingPreviewDialog : public QDialog {
     Q_OBJECT
 public:
@@ -25,7 +26,7 @@ public Q_SLOTS:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
-    // The window has no frame by which it could be moved.
+    // The window has no frame, so the user moves it by dragging its title.
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -33,7 +34,7 @@ protected:
 private:
     QLabel* const m_titleLabel;
     QWebEngineView* const m_webView;
-    /// Set while the window is dragged.
+    /// Set while the user drags the window.
     std::optional<QPoint> m_dragOffset;
 };
 

@@ -6,8 +6,8 @@
 
 namespace Ku {
 
-/// Warns that files of other CAD systems should be updated in the system that made them. Accepted means
-/// "Update anyway".
+/// Warns that files of other CAD systems should be updated in the system that created them. The dialog is
+/// accepted by "Update anyway".
 class QTManyformRecomputeConfirmation : public QTFrameWindow {
 public:
     explicit QTManyformRecomputeConfirmation(const std::set<std::wstring>& assemblyNames);

@@ -54,7 +54,7 @@ Ks::Analytics::WorkflowTracker& tracker() {
     return Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import);
 }
 
-/// Hands the file "fileUri" to the store, with all arguments as its request.
+/// Imports the file "fileUri" into a project. All arguments of the command are sent as the request.
 class CyclonFileImportCmd : public CyclonCmd {
 public:
     CyclonFileImportCmd(CommandDefinition* definition, const CommandContext& context)
@@ -70,7 +70,7 @@ private:
         for (const auto& [name, value] : context.argumentMap())
             (*request)[name->name()] = context.argumentAsString(name);
         const Ks::IString file = context.argumentAsString("fileUri");
-        // The files of an assembly are known by the first one.
+        // An assembly is tracked by the path of its first file.
         const Ks::IString key =
             (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
         tracker().start(key);

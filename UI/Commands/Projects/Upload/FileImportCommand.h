@@ -3,12 +3,12 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Status.h"
 
-/// What the commands that import files share.
+/// Functions that the commands for importing files share.
 namespace Ku::Commands::FileImport {
 
-/// Shows in lists what `CloudFileStore::importDocument` has queued for this request.
+/// Shows the request's file in the lists, after `CloudFileStore::importDocument` has queued it.
 void tellDataPanel(const Ks::JSONNode& request);
-/// A replay goes on only when the file has arrived.
+/// During a replay, waits until the file has been uploaded.
 void waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& status);
 
 }  // namespace Ku::Commands::FileImport

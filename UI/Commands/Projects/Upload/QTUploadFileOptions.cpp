@@ -37,7 +37,7 @@ Widget* named(const char* objectName, const Arguments&... arguments) {
     return widget;
 }
 
-/// An icon for rich text, in the colours of the theme.
+/// Returns an icon for rich text, in the colours of the theme.
 QString imageTag(const QIcon& icon, int size) {
     QBuffer png;
     icon.pixmap(size).save(&png, "PNG");
@@ -53,7 +53,8 @@ FileDialog::Filenames localFiles(const QList<QUrl>& urls) {
     return paths;
 }
 
-/// After a move, the file manager would remove the files. Some go by what was accepted before the drop.
+/// Accepts only a copy, since a file manager deletes the files after a move. Called for all events of a drag,
+/// because some file managers use the answer from before the drop.
 void acceptCopy(QDropEvent& event) {
     event.setDropAction(Qt::CopyAction);
     event.accept();
@@ -195,7 +196,7 @@ QWidget* QTUploadFileOptions::makeDragZone() {
     zone->setText(imageTag(Icons::of(Resources::UploadFileTypes()), 32) + "<br>" +
                   localizedQString("UploadFileOptionsDragDropHere", "Drag and Drop Here"));
     row->addWidget(zone, 1);
-    // Queued: a message about the files must not keep the file manager waiting.
+    // Queued, since the file manager waits for the end of the drop, and a message may be shown to the user.
     connect(zone, &QTUploadFileOptionsDragZone::dragDrop, this,
             [this](const auto& paths) { QTimer::singleShot(0, this, [=, this] { dragDrop(paths); }); });
     connect(zone, &QTUploadFileOptionsDragZone::on_selectButton_clicked, this,
@@ -219,7 +220,8 @@ QWidget* QTUploadFileOptions::makeActions() {
     return frame;
 }
 
-/// Return chooses files first, and then uploads them.
+/// The button that gets the keyboard focus: the one for choosing files, or the upload button as soon as it is
+/// enabled.
 QWidget* QTUploadFileOptions::getQWidget() {
     return uploadButton->isEnabled() ? uploadButton : selectButton;
 }
@@ -238,11 +240,11 @@ void QTUploadFileOptions::animateToHeight(int wanted) {
 }
 
 void QTUploadFileOptions::on_selectButton_clicked() {
-    // The program's own folder is no place to look for files.
+    // Doesn't start in the program's own folder, which has no files to upload.
     const bool isInstallation =
         FileDialogUI::get()->getLastDirectoryOrDefault().find(L"appdeploy") != Ks::IString::npos;
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    // Files without a dot count as all files, too.
+    // "*.*" would leave out files without a dot in their names.
     const QString filter = Ks::toQString(setup.types.fileFilter()).replace("(*.*)", "(*)");
     FileDialog::Filenames paths;
     if (FileDialog::getFilenamesForOpen(filter.toStdWString(), paths,
@@ -282,7 +284,7 @@ UploadFiles QTUploadFileOptions::describedFiles() const {
 
 UploadFiles QTUploadFileOptions::getUploadFiles() const {
     UploadFiles files = describedFiles();
-    // Project files travel with their assembly.
+    // Project files are uploaded as parts of their assembly.
     if (std::ranges::count(files, L"zam", &UploadFile::fileType) > 0) {
         for (UploadFile& file : files)
             file.kind = file.fileType == L"zpj" ? UploadFileKind::part : file.kind;

@@ -15,7 +15,7 @@ namespace Ku {
 
 class UploadTeamInvitation;
 
-/// Takes files and folders that are dropped on it.
+/// A label that accepts dropped files and folders.
 class QTUploadFileOptionsDragZone : public QLabel {
     Q_OBJECT
 public:
@@ -23,7 +23,7 @@ public:
 
 Q_SIGNALS:
     void dragDrop(const Ku::FileDialog::Filenames& pathList);
-    /// The link "#browse" in its text was clicked.
+    /// The user has clicked the link "#browse" in the text.
     void on_selectButton_clicked();
 
 protected:
@@ -32,16 +32,16 @@ protected:
     void dropEvent(QDropEvent* event) override;
 };
 
-/// Gathers files of this computer, and says where they go. The caller uploads them.
+/// Lets the user choose files of this computer and the folder to upload them to. The caller uploads them.
 class QTUploadFileOptions : public QTFrameWindow {
     Q_OBJECT
 public:
     struct Setup {
         UploadFileTypes types;
-        /// The item that gets a new version.
+        /// The item that gets a new version; empty for new items.
         Ks::IString dmsId;
         UploadDestination::Start start;
-        // Each adds a line that says why the user is here.
+        // Each adds a line that tells the user why the dialog is shown.
         bool publicShare = false, filesAvailableToUpload = false;
         QWidget* parent = nullptr;
     };
@@ -53,7 +53,7 @@ public:
     /// Empty without a destination.
     Ks::HString getMergedProjectJson() const { return destination->mergedProjectJson(); }
 
-    /// Adds files, and all files below folders.
+    /// Adds files, and all files in folders and their subfolders.
     void dragDrop(const FileDialog::Filenames& pathList);
     void reject() override;
 
@@ -73,13 +73,13 @@ private:
     bool isPartsOnly() const;
     /// The files as the user has described them: with a top assembly, or as parts only.
     UploadFiles describedFiles() const;
-    /// Follows what the files and the destination are now.
+    /// Updates the dialog after the files or the destination have changed.
     void followChoice();
     void updatePartsOnlyCheckbox(const UploadFiles& files);
-    /// Says what becomes of the files. False: something keeps them from being uploaded, and the user sees
-    /// what.
+    /// Tells the user how the files will be uploaded. If they can't be uploaded, shows the reason and returns
+    /// false.
     bool explain(const UploadFiles& files);
-    /// With a widget it is an error, which that widget shows too.
+    /// With `widget`, the text is an error, and the widget is marked too.
     void showMessage(const QString& text, QWidget* widget = nullptr);
 
     const Setup setup;

@@ -28,7 +28,8 @@ bool checkIfFileIsPresent(const CloudPlace& place, const std::filesystem::path& 
            });
 }
 
-/// Without `show` it is the place where the dialog would open, and the name is the file's own.
+/// Asks the user for a folder and a name. Without `show`, uses the folder that the dialog would open with,
+/// and the name of the file.
 bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const IString& title, bool show) {
     const IString stem = Ks::ToIString(file.stem());
     place = {.title = title,
@@ -51,7 +52,7 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
     if (std::error_code error; !is_regular_file(file, error))
         return status.addError(localizedString("InvalidFilePath", "Invalid file Path or File Missing"));
 
-    // Save asks for no place when the current folder has the file already.
+    // "Save" doesn't ask for a folder if the current one already has the file.
     CloudPlace place;
     const bool saveAs = context.argumentAsString("NonVeltraFileCommandType") == L"Save As";
     const IString title = saveAs ? localizedString("SaveAs", "Save As") : localizedString("Save", "Save");
@@ -82,7 +83,7 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
 
 }  // namespace
 
-/// Saves a file of another program into a project, as it is.
+/// Saves a file of another program to a project without translating it.
 struct CyclonSaveNonVeltraFileCmdDef : SimpleCommand {
     CyclonSaveNonVeltraFileCmdDef()
         : SimpleCommand(

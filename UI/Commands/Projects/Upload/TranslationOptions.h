@@ -9,12 +9,12 @@ namespace Ku {
 
 class CommandContext;
 
-/// How a file is to be translated. They are kept with the version that comes of it.
+/// The options for the translation of a file. They are stored with the version that is created by it.
 class TranslationOptions {
 public:
     enum OptionType { source = 0, target = 1, other = 2 };
 
-    /// The first value of a key stays.
+    /// If the key has been added before, its first value is kept.
     void addOption(OptionType type, const Ks::HString& key, const Ks::HString& value) {
         groups_[type].emplace(key, value);
     }
@@ -33,7 +33,7 @@ private:
     std::map<OptionType, std::map<Ks::HString, Ks::HString>> groups_;
 };
 
-/// Add-ins may add options before an import starts. On the user-interface thread only.
+/// Fired before an import starts. Add-ins may add options. On the user-interface thread only.
 struct TranslationOptionsEvent : Ks::Event {
     TranslationOptionsEvent(CommandContext* context, TranslationOptions* options)
         : commandContext(context), translationOptions(options) {}

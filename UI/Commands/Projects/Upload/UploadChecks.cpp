@@ -37,7 +37,7 @@ std::set<Ks::IString> pathsOf(const UploadFiles& files,
 
 std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const UploadFileTypes& types) {
     const bool hasTop = std::ranges::any_of(files, &UploadFile::isTopLevel);
-    // A part that is kept as it came is a part of its assembly all the same.
+    // Parts that will be stored without a translation count too.
     const auto parts = std::ranges::count_if(files, [](const auto& file) {
         return isForeignDesign(file) && UploadFileTypes::isPartType(file.fileType);
     });

@@ -6,17 +6,18 @@
 
 namespace Ku {
 
-/// What keeps files from being uploaded.
+/// The reason why files can't be uploaded.
 struct UploadProblem {
     QString text;
-    /// More files are needed; else those that are there are wrong.
+    /// True if more files are needed, false if some of the files are wrong.
     bool isIncomplete = false;
-    /// The paths of those to blame, where not all are.
+    /// The paths of the wrong files. Empty if the problem concerns all of them.
     std::set<Ks::IString> files = {};
 };
 
 std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const UploadFileTypes& types);
-/// Why a file can't be uploaded in any company, as rich text. Empty when it can.
+/// Returns, as rich text, why a file can't be uploaded, whatever the other files are. Empty if it can be
+/// uploaded.
 QString whyRefused(const UploadFile& file, const UploadFileTypes& types);
 
 }  // namespace Ku

@@ -51,7 +51,8 @@ bool isReplaying() {
     return Ks::TranscriptMgr::get()->replaying();
 }
 
-/// Recordings name folders and items by their paths, which other runs find again.
+/// Converts a recorded path of a folder or an item to its id. Recordings contain paths, since other runs have
+/// other ids.
 Ks::Status resolve(IString& text) {
     if (!Recorded::isPath(std::wstring_view(text)))
         return {};
@@ -69,7 +70,7 @@ IString joinedPaths(const UploadFiles& files) {
     return paths;
 }
 
-/// Errors are shown as plain and as rich text.
+/// Replaces "<", since errors are shown both as plain text and as rich text.
 IString withoutTags(IString text) {
     std::ranges::replace(text, L'<', L'‹');
     return text;
@@ -83,7 +84,7 @@ Ks::Status refusal(const IString& reason) {
     return told;
 }
 
-/// Moves the files that `is` holds for out of the list.
+/// Moves the files for which `is` returns true out of the list.
 template <class Is>
 UploadFiles take(UploadFiles& files, const Is& is) {
     UploadFiles taken;
@@ -104,7 +105,7 @@ void reportOfflineUpload(const UploadFiles& files) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Takes files of this computer into a project: those that the user chooses, or those among its arguments.
+/// Uploads local files to a project: the files in the command's arguments, or those that the user chooses.
 class UploadCmd : public Command {
 public:
     UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {}
@@ -132,7 +133,7 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// Of the imports: one that fails doesn't hold up the others.
+    /// The errors of all imports. If one fails, the others still continue.
     Ks::Status failures_;
 };
 
@@ -163,7 +164,7 @@ Ks::Status UploadCmd::readArguments() {
     if (reImport_ && (resolve(dmsId_).isError() || dmsId_.empty()))
         return Ks::StatusCode::makeError(L"Existing item not found :" + argument("dmsId"));
 
-    // The destination comes as the JSON of its project, or as a folder alone.
+    // The arguments contain the destination as the JSON of its project, or only as a folder.
     IString folder = argument("parentVd").empty() ? argument("folder") : argument("parentVd");
     if (const Ks::Status resolved = resolve(folder); resolved.isError())
         return resolved;
@@ -195,7 +196,7 @@ Ks::Status UploadCmd::readArguments() {
 
 QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
     IString mimeType = argument("mimeType"), fileName = argument("rootFileName");
-    // A caller need not say what the item knows.
+    // If the caller hasn't given the type and the name, they are taken from the item.
     if (const auto item =
             reImport_ && mimeType.empty() ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr) {
         mimeType =
@@ -253,7 +254,7 @@ void UploadCmd::upload() {
         dispatch();
     if (isOnline)
         return;
-    // There the user sees that the files wait.
+    // Shows the user in Job Status that the files are waiting.
     CommandContext context(CommandContext::programCode);
     context.addArgument("tab", L"UploadsTab");
     context.postponeToDeferQueue(true);
@@ -261,7 +262,7 @@ void UploadCmd::upload() {
 }
 
 void UploadCmd::dispatch() {
-    // A replay waits for each file, and needs the events that long work holds back.
+    // Not during a replay: it waits for each file, which needs events that are delayed during long work.
     std::optional<Ks::LongWork::Series> series;
     if (!isReplaying())
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));
@@ -269,7 +270,7 @@ void UploadCmd::dispatch() {
         return [kind](const UploadFile& file) { return file.kind == kind; };
     };
     UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
-    // An item has one next version.
+    // Only one file can become the next version of an item.
     if (reImport_ && plain.size() > 1)
         plain.resize(1);
     single.splice(single.end(), plain);
@@ -286,7 +287,8 @@ void UploadCmd::dispatch() {
             VeltraArchiveHelper(file);
         else
             UploadCommandHelper(file);
-        // Delivered all at once at the end, the news of a thousand files would freeze the window.
+        // Delivers the events after each file. The events of a thousand files at once would freeze the
+        // window.
         Ks::DelayedEventMgr::get()->fireEvents();
     }
 }
@@ -310,7 +312,7 @@ void UploadCmd::uploadAssembly(UploadFiles group) {
 
 CommandContext UploadCmd::importContext(const IString& path, const UploadFile& file) const {
     CommandContext context(CommandContext::programCode);
-    // Their failures are told together.
+    // The imports show no messages, since all failures are reported together at the end.
     context.runAPIMode(true);
     context.addArgument("fileUri", path);
     context.addArgument("versionNotes", localizedString("importNote", "Imported from %1%", file.fileName));
@@ -319,7 +321,7 @@ CommandContext UploadCmd::importContext(const IString& path, const UploadFile& f
     return context;
 }
 
-/// `paths` are those of an assembly, beginning with `file`.
+/// `paths` are the paths of an assembly's files, beginning with `file`. Empty for a single file.
 void UploadCmd::UploadCommandHelper(const UploadFile& file, const IString& paths) {
     using namespace Ks::CloudService;
     CommandContext context = importContext(paths.empty() ? file.filePath : paths, file);
@@ -364,7 +366,7 @@ void UploadCmd::runImport(const wchar_t* command, const CommandContext& context,
         failures_.addError(withoutTags(file.fileName + L": " + status.toString()));
 }
 
-/// A replay takes these files to this place without the dialog.
+/// Records the files and the folder, so that a replay uploads them without showing the dialog.
 void UploadCmd::prepareRecording(const UploadFiles& files) {
     if (!Ks::TranscriptMgr::get()->recording())
         return;
@@ -378,7 +380,7 @@ void UploadCmd::prepareRecording(const UploadFiles& files) {
     context.argumentTranscriptSupport("append", isNewDesign_);
 }
 
-/// Its next save would undo the upload.
+/// Whether the design is open for editing. Then its next save would undo the upload.
 bool isOpenForEditing(const IString& lineage) {
     return std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage),
                                [](const Ks::Document* document) { return !document->openedForReference(); });

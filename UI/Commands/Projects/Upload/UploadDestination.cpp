@@ -25,7 +25,7 @@ std::shared_ptr<Folder> folderOf(const Ks::HString& id) {
     return folder;
 }
 
-/// Hidden until it has something to say, which is never rich text.
+/// Creates a hidden label for plain text.
 QLabel* hint(const char* objectName, const char* look, const QString& text = {}) {
     auto* const label = new QLabel(text);
     label->setObjectName(objectName);
@@ -97,7 +97,8 @@ void UploadDestination::startWhereTheUserIs() {
         isResolved_ = folder != nullptr;
         return setFolder(folder);
     }
-    // The data panel lists the projects: the last one that was used will do, or any.
+    // While the data panel lists the projects, uses the root folder of the last used project, or else of any
+    // other.
     for (const auto& project : Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant())) {
         if (!project->isExcluded() &&
             (folders_.empty() || project->id() == Browser::get()->getLastUsedProjectId()))

@@ -12,23 +12,22 @@ namespace Ku {
 
 class QTPathControl;
 
-/// Shows the folder that files are uploaded to, with a button that changes it, and says what is wrong with
-/// it.
+/// Shows the folder to which files are uploaded, with a button to change it, and warns if it can't be used.
 class UploadDestination : public QFrame, private Ks::OnlineStatusEventSite {
     Q_OBJECT
 public:
-    /// Where to begin: a folder, or a JSON list of ids from the project down. Without either, where the user
-    /// is.
+    /// The folder to start with: an id, or a JSON list of ids from the project's root folder down. If both
+    /// are empty, the data panel's current folder is used.
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };
-    /// A new version goes where its item is: then the place is fixed, and only problems are shown.
+    /// A new version is stored where its item is. Then `isFixed` is true, and only warnings are shown.
     UploadDestination(const Start& start, bool isFixed);
 
-    /// False while the folder that the user is in is not known yet.
+    /// False if the user's current folder is not loaded yet.
     bool isResolved() const { return isResolved_; }
     bool mayWrite() const;
-    /// Why nothing can be uploaded there. Empty when it can, or when there is no place.
+    /// The reason why nothing can be uploaded to the folder. Empty if that is possible, or without a folder.
     QString refusal() const;
     const Ks::HString& projectId() const { return projectId_; }
     /// Empty without a destination.
@@ -47,7 +46,7 @@ private:
 
     const bool isFixed_;
     bool isResolved_ = true;
-    /// From the project's root down to the destination.
+    /// The folders from the project's root folder down to the destination.
     std::vector<std::shared_ptr<Ks::CloudBrowser::Folder>> folders_;
     Ks::HString projectId_;
 

@@ -12,31 +12,31 @@ class CommandContext;
 
 enum class UploadFileKind { other = 0, native = 1, assembly = 2, part = 3, nonDestructive = 4 };
 
-/// A file on this computer that is to be uploaded.
+/// A local file that will be uploaded.
 struct UploadFile {
     Ks::IString filePath, fileName, folderPath;
-    /// Without its type.
+    /// The name without the extension.
     Ks::IString displayName;
-    /// In small letters: "prt" for "a.PRT.3". "v3z" for every archive, whatever it is called.
+    /// In lower case, such as "prt" for "a.PRT.3". Archives always have "v3z", whatever their extension is.
     Ks::IString fileType;
     Ks::IString assetType;
-    /// 3 for "a.prt.3".
+    /// For example 3 for "a.prt.3".
     int version = 0;
     std::uint64_t size = 0;
     UploadFileKind kind = UploadFileKind::other;
     bool isTopLevel = false;
     bool isConfiguredDesign = false;
-    /// Of the manifest that comes with configured designs.
+    /// The version of the manifest in a configured design.
     Ks::IString pimVersion;
 };
 using UploadFiles = std::list<UploadFile>;
 
-/// An upload is about to start. Add-ins may cancel it, or take files over.
+/// Fired before an upload starts. Add-ins may cancel the upload, or upload some of the files themselves.
 class UploadFilesEvent : public Ks::Event {
 public:
     UploadFilesEvent(bool isImport, UploadFiles files) : isImport_(isImport), files_(std::move(files)) {}
 
-    /// Whether it makes a new version of an item.
+    /// Whether the upload creates a new version of an item.
     bool isImport() const { return isImport_; }
     const UploadFiles& uploadFileList() const { return files_; }
     bool cancleUpload() const { return cancelled_; }
@@ -45,9 +45,9 @@ public:
     void addUploadedFile(const Ks::IString& filePath) { uploaded_.insert(filePath); }
 
     Ks::IString userContext;
-    /// The destination.
+    /// The JSON of the destination's project.
     Ks::IString projectJson;
-    /// Valid while the event is delivered.
+    /// Valid only during the event.
     CommandContext* commandContext = nullptr;
 
 private:
@@ -57,7 +57,7 @@ private:
     std::set<Ks::IString> uploaded_;
 };
 
-/// The user does not upload a new version of this item after all.
+/// Fired when the user cancels the upload of a new version of this item.
 class FileUploadCancelEvent : public Ks::Event {
 public:
     explicit FileUploadCancelEvent(Ks::IString fileId) : fileId_(std::move(fileId)) {}

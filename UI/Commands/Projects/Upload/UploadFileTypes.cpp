@@ -32,7 +32,7 @@ struct Extensions {
         "zpt srfx dwg catpart dxf igs ige iges prt par psm x_b x_t g neu 3dm sat smt sab smb stl 3mf sldprt "
         "stp ste step fbx obj skp pentrax brd sch lbr jt kicad_pro kicad_sch kicad_pcb kicad_sym kicad_mod");
     const Types nonDestructive = types("zpt sldprt");
-    /// These never become the version of a design.
+    /// Types that can't become a new version of a design.
     const Types notMechanical =
         types("vsch vbrd vlbr sch brd lbr v2t kicad_pro kicad_sch kicad_pcb kicad_sym kicad_mod");
 };
@@ -45,7 +45,8 @@ const Extensions& extensions() {
 constexpr wchar_t designType[] = L"application/vnd.varnholt.veltra";
 constexpr wchar_t toolPathType[] = L"application/vnd.varnholt.vcam";
 
-/// What the file dialog offers: for a new upload, or for a new version of an item of some kind.
+/// The lists of filters for the file dialog: for a new upload, or for a new version of an item of the given
+/// kind.
 enum List { newUpload = 1, design = 2, schematic = 4, board = 8, library = 16 };
 
 constexpr struct {
@@ -118,7 +119,7 @@ void inspectArchive(UploadFile& file) {
     file.pimVersion = Ks::ToIString(summary.pimVersion);
 }
 
-/// The position of the only file that `is` holds for.
+/// The index of the only file for which `is` returns true. Null if there is none or more than one.
 template <class Is>
 std::optional<int> only(const UploadFiles& files, const Is& is) {
     if (std::ranges::count_if(files, is) != 1)

@@ -6,16 +6,16 @@
 
 namespace Ku {
 
-/// Which files an upload takes, and what they are. For a new version, the item decides.
+/// Determines which files can be uploaded, and their types. For a new version, this depends on the item.
 class UploadFileTypes {
 public:
-    /// `mimeType` is that of the item, or "*" for a plain file of the type `rootFileExtension`.
+    /// `mimeType` is the type of the item, or "*" for a plain file with the extension `rootFileExtension`.
     explicit UploadFileTypes(bool reImport = false, Ks::IString mimeType = {},
                              Ks::IString rootFileExtension = {});
 
     UploadFile classifyFile(const Ks::IString& path) const;
     bool isUploadable(const UploadFile& file) const;
-    /// Whether it is a design of some program, and no other file.
+    /// Whether the file is a design of a known program.
     bool isListed(const UploadFile& file) const { return acceptedExtensions_.contains(file.fileType); }
     const Ks::IString& fileFilter() const { return fileFilter_; }
 
@@ -31,16 +31,16 @@ private:
     UploadFileKind kindOf(const Ks::IString& type) const;
     Ks::HString assetTypeOf(const UploadFile& file) const;
 
-    /// "*" accepts every type.
+    /// Contains "*" if every type is accepted.
     std::set<Ks::IString> acceptedExtensions_;
     Ks::IString fileFilter_;
 };
 
-/// The position of the file that is plainly the top assembly, if there is one.
+/// The index of the file that is clearly the top-level assembly. Null if there is no such file.
 std::optional<int> obviousTopLevel(const UploadFiles& files);
-/// A configured design from a version of the program that this one can't follow.
+/// Whether this is a configured design in a format that this version of the program can't read.
 bool needsApplicationUpdate(const UploadFile& file);
-/// "1023 B", "1 kB"
+/// For example "1023 B" or "1 kB".
 Ks::IString sizeText(std::uint64_t bytes);
 
 }  // namespace Ku

@@ -25,7 +25,7 @@ using Kind = UploadFileKind;
 constexpr int pathRole = Qt::UserRole;
 constexpr std::size_t mostFilesOfAFolder = 1000;
 
-/// Ascending lists the largest file first.
+/// Compares in reverse, so that the ascending order begins with the largest file.
 class QTableWidgetItemBytes : public QTableWidgetItem {
 public:
     explicit QTableWidgetItemBytes(std::uint64_t bytes)
@@ -39,7 +39,8 @@ private:
     const std::uint64_t bytes_;
 };
 
-/// Without hidden files and links. False when there are too many.
+/// Adds the files of a folder and its subfolders to `paths`, without hidden files and links. Returns false if
+/// there are too many.
 bool collectFolderFiles(const QString& folder, FileDialog::Filenames& paths) {
     QDirIterator files(folder, QDir::Files | QDir::Readable | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (files.hasNext() && paths.size() <= mostFilesOfAFolder)
@@ -51,7 +52,7 @@ QIcon iconOf(const Ks::ImageResource* image) {
     return Icons::fromFile(Ks::toQString(image->localPath().string()));
 }
 
-/// What becomes of a design: only some formats can be translated.
+/// Creates the cell that tells whether the design will be translated. That isn't possible for all formats.
 QTableWidgetItem* outcomeOf(const UploadFile& file) {
     auto* const item = new QTableWidgetItem;
     if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {
@@ -129,7 +130,7 @@ void UploadFilesTable::addRow(const UploadFile& file) {
     const int row = rowCount();
     const QString path = Ks::toQString(file.filePath);
     insertRow(row);
-    // With one blank, assemblies sort before all else.
+    // The text is only used for sorting: assemblies have one blank, so they come before all other files.
     setItem(row, topColumn, new QTableWidgetItem(file.kind == Kind::assembly ? " " : "  "));
     if (file.kind == Kind::assembly) {
         auto* const choice = new QRadioButton;
@@ -172,7 +173,7 @@ QString UploadFilesTable::pathIn(int row) const {
 }
 
 void UploadFilesTable::sortRows() {
-    // Equal rows keep their order, so the last column decides first.
+    // Sorting keeps the order of equal rows, so the column that is sorted last is the most important one.
     for (const Column column : {sizeColumn, typeColumn, nameColumn, topColumn})
         sortItems(column);
     setSortingEnabled(true);
@@ -198,7 +199,7 @@ UploadFiles UploadFilesTable::files() const {
 }
 
 void UploadFilesTable::markRed(const std::set<Ks::IString>& paths) {
-    // All are found first: a changed item may move its row.
+    // Finds all items before changing any, since a change may move the rows.
     std::vector<QTableWidgetItem*> names;
     for (int row = 0; row < rowCount(); ++row) {
         if (paths.contains(pathIn(row).toStdWString()))
@@ -206,7 +207,7 @@ void UploadFilesTable::markRed(const std::set<Ks::IString>& paths) {
     }
     for (QTableWidgetItem* name : names)
         name->setForeground(Theme::get()->color("error"));
-    // The user has to see which ones are meant.
+    // Scrolls to the first one, so that the user sees which files are meant.
     if (!names.empty())
         scrollToItem(names.front());
 }

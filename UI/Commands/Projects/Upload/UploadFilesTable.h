@@ -9,14 +9,14 @@ class QRadioButton;
 
 namespace Ku {
 
-/// The files that the user has gathered, a row each, with a button that removes it. Where there are several
-/// assemblies, the user chooses the top one here.
+/// The files that the user has chosen, one in each row, with a button to remove it. If there are several
+/// assemblies, the user selects the top-level one here.
 class UploadFilesTable : public QTableWidget {
     Q_OBJECT
 public:
     explicit UploadFilesTable(const UploadFileTypes& types);
 
-    /// Adds files, and all files below folders.
+    /// Adds files, and all files in folders and their subfolders.
     void add(const FileDialog::Filenames& paths);
     /// In the order of the rows.
     UploadFiles files() const;
@@ -25,7 +25,7 @@ public:
     void markRed(const std::set<Ks::IString>& paths);
 
 Q_SIGNALS:
-    /// There are other files, or another one is the top assembly.
+    /// Emitted when the list of files or the top-level assembly has changed.
     void changed();
 
 private:
@@ -39,7 +39,7 @@ private:
     QRadioButton* topChoice(int row) const;
 
     const UploadFileTypes types_;
-    /// By their paths, which the rows carry.
+    /// The files by their paths, which the rows contain too.
     std::map<QString, UploadFile> files_;
 };
 

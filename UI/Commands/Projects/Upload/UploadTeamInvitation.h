@@ -5,13 +5,13 @@
 
 namespace Ku {
 
-/// Only teams can refer to another program's parts, so a user who uploads some without a team is invited to
-/// one.
+/// Only teams can use parts of other programs as references. A user without a team who uploads such parts is
+/// invited to create one.
 class UploadTeamInvitation : public QTHubOnboardingWidget {
 public:
     UploadTeamInvitation();
 
-    /// Appears when it concerns these files.
+    /// Shows the invitation if these files need a team.
     void offer(const UploadFiles& files, const Ks::HString& projectId);
 
 private:
