@@ -193,7 +193,7 @@ protected:
     bool m_bMultiSelection = false;
 
     bool m_bCanceled = true;
-    /// Whether the user has gone somewhere himself since the dialog opened.
+    /// Whether the user has opened another project or folder since the dialog appeared.
     bool m_bUserNavigated = false;
     GroupColl m_projects;
     Ks::CloudBrowser::WIPFolderColl m_samples;
@@ -212,7 +212,7 @@ private:
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
     void fillUserName(const QString& name, int row, std::uint64_t timeUTC);
-    /// Shows a directory of this computer, so many steps below the one that is offered.
+    /// Shows a directory of this computer. `depth` counts the steps from the root that the dialog offers.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
     /// Asks the service once more for what it could not answer.
     void tryAgain();
@@ -271,7 +271,7 @@ private:
     Ks::HString m_activeProjectId;
     FolderPath m_path;
     bool m_bSamplesSelected = false;
-    /// On this computer, the directories from the one that is offered to the one that is open.
+    /// On this computer: the directories from the root that the dialog offers down to the open one.
     std::vector<Ks::IString> m_localPath;
     FolderPath m_datapanelPath;
 

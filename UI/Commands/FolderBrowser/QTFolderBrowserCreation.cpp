@@ -114,8 +114,8 @@ void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks
                                     const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
     const QString id = folder ? QString::fromStdString(folder->id()) : QString();
-    // The row is gone when the user has left that place. Its content may have arrived with the new folder in
-    // it.
+    // The row is gone if the user has opened another folder. The service may also have listed the new one
+    // already.
     const bool isNews = folder && place.isValid() && !findItemById(id);
     if (isNews) {
         QTableWidgetItem* const item = m_folderTable->item(place.row(), 0);

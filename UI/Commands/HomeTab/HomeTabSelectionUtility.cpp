@@ -25,7 +25,7 @@ class HubCheck : private Ks::NimboEventSite {
 public:
     struct Verdict {
         Error error = Error::NoError;
-        /// The one that stands in the way.
+        /// The hub that the home tab can't show.
         Ks::IString hubName = {};
     };
     static HubCheck& get() {
@@ -104,7 +104,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
         return false;
     if (const auto& verdict = HubCheck::get().verdict())
         return verdict->error == Error::NoError;
-    // Without a connection it is as it was the last time.
+    // Without a connection, the answer of the last session with one counts.
     return !Ks::CloudBrowser::Browser::get()->isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
            Ks::GeneralOptionGroup::get()->showHomeTabInOffline();
 }

@@ -407,7 +407,7 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
 
     const QString hub = hubName(), name = left.empty() ? QString() : left.back()->info.name.toHtmlEscaped(),
                   more = QString::number(int(left.size()) - 1);
-    // The first that holds is told: on the page, and if something went wrong, also above it.
+    // The user is told the first outcome that holds: on the page, and an error also in the strip above it.
     const struct {
         bool holds;
         QString onPage, error;
