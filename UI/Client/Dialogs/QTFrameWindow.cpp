@@ -99,7 +99,6 @@ bool QTFrameWindow::focusNextPrevChild(bool next) {
 
 void QTFrameWindow::showEvent(QShowEvent* event) {
     place();
-    orderTabStops({this});
     QDialog::showEvent(event);
     if (QWidget* first = getQWidget())
         first->setFocus();

@@ -60,7 +60,8 @@ public:
 private:
     bool focusNextPrevChild(bool next) override {
         const bool isMoved = QWebEngineView::focusNextPrevChild(next);
-        if (QWidget* const page = focusProxy(); page && page->hasFocus()) {
+        // Qt also looks for the next widget when a page with the focus is hidden.
+        if (QWidget* const page = focusProxy(); page && page->hasFocus() && page->isVisible()) {
             page->clearFocus();
             page->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
         }

@@ -169,8 +169,7 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// The number of days after which the survey is offered again.
     int pause;
-    /// False for surveys about updates, since the users of managed installations don't update the program
-    /// themselves.
+    /// Where an administrator updates the program, its users are not asked about updates.
     bool isForManagedInstallations;
 };
 

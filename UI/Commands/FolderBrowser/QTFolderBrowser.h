@@ -197,7 +197,7 @@ protected:
     bool m_bMultiSelection = false;
 
     bool m_bCanceled = true;
-    /// Whether the user has opened another place since the dialog was shown.
+    /// Whether the user has opened another project or folder since the dialog appeared.
     bool m_bUserNavigated = false;
     GroupColl m_projects;
     Ks::CloudBrowser::WIPFolderColl m_samples;
@@ -216,7 +216,7 @@ private:
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
     void fillUserName(const QString& name, int row, std::uint64_t timeUTC);
-    /// Shows a directory of this computer. `depth` is the number of levels below the root directory.
+    /// Shows a directory of this computer. `depth` counts the steps from the root that the dialog offers.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
     /// Repeats the request that has failed.
     void tryAgain();
@@ -275,7 +275,7 @@ private:
     Ks::HString m_activeProjectId;
     FolderPath m_path;
     bool m_bSamplesSelected = false;
-    /// On this computer: the directories from the root directory to the open one.
+    /// On this computer: the directories from the root that the dialog offers down to the open one.
     std::vector<Ks::IString> m_localPath;
     FolderPath m_datapanelPath;
 

@@ -116,8 +116,8 @@ void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks
                                     const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
     const QString id = folder ? QString::fromStdString(folder->id()) : QString();
-    // If the user has opened another folder, the row no longer exists. If the content was loaded again, it
-    // may already contain the new folder.
+    // The row is gone if the user has opened another folder. The service may also have listed the new one
+    // already.
     const bool isNews = folder && place.isValid() && !findItemById(id);
     if (isNews) {
         QTableWidgetItem* const item = m_folderTable->item(place.row(), 0);

@@ -290,7 +290,7 @@ void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth
     const Ks::IString directory = QDir::cleanPath(Ks::toQString(path)).toStdWString();
     std::error_code error;
     if (!fs::is_directory(Ks::toPath(directory), error)) {
-        // If a subdirectory no longer exists, the table isn't changed.
+        // The user may click a folder that was deleted meanwhile: the table stays as it is.
         if (depth > 0)
             return;
         m_localPath.clear();

@@ -26,7 +26,7 @@ class HubCheck : private Ks::NimboEventSite {
 public:
     struct Verdict {
         Error error = Error::NoError;
-        /// The hub that isn't supported.
+        /// The hub that the home tab can't show.
         Ks::IString hubName = {};
     };
     static HubCheck& get() {
@@ -105,7 +105,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
         return false;
     if (const auto& verdict = HubCheck::get().verdict())
         return verdict->error == Error::NoError;
-    // Offline, the result of the last check applies.
+    // Without a connection, the answer of the last session with one counts.
     return !Ks::CloudBrowser::Browser::get()->isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
            Ks::GeneralOptionGroup::get()->showHomeTabInOffline();
 }

@@ -10,7 +10,7 @@
 
 namespace Ku::Commands {
 
-/// The comments panel and its page. The page is created when the user shows the panel for the first time.
+/// The comments panel and its page. The page is loaded when the user first shows the panel.
 class ActivityFeedController : public IJavaScriptHandler,
                                public WebControlFactory,
                                private IWebBrowserObserver,

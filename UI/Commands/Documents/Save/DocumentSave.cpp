@@ -201,7 +201,7 @@ void reportFailedItem(const Ks::Document* document) {
                                            document->parentFolderUrn(), document->displayName());
 }
 
-/// A copy tells where it comes from.
+/// Save As tells the service which design and version the copy was made from.
 void noteOrigin(const Save& save) {
     if (!save.info || (save.info->workflowId != "saveas" && save.info->workflowId != "osaveas"))
         return;

@@ -42,7 +42,7 @@ public:
                               bool block);
     void hideFileFilterStatus();
 
-    /// Returns the user's last choice for Replace All Instances.
+    /// Whether the user ticked Replace All Instances in the last dialog that offered it.
     static bool lastReplaceAllInstances();
     /// Makes the next export start with the first file type again. Called after a sign-out.
     static void resetLastExportTypeIndex();

@@ -9,15 +9,14 @@ namespace Ku {
 /// The reason why files can't be uploaded.
 struct UploadProblem {
     QString text;
-    /// True if more files are needed, false if some of the files are wrong.
+    /// The user has to add files; otherwise those in the list are wrong.
     bool isIncomplete = false;
-    /// The paths of the wrong files. Empty if the problem concerns all of them.
+    /// The paths of the files to mark. Empty when the problem concerns the whole list.
     std::set<Ks::IString> files = {};
 };
 
 std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const UploadFileTypes& types);
-/// Returns, as rich text, why a file can't be uploaded, whatever the other files are. Empty if it can be
-/// uploaded.
+/// Why this file can't be uploaded, whatever else is in the list. Rich text; empty when it can.
 QString whyRefused(const UploadFile& file, const UploadFileTypes& types);
 
 }  // namespace Ku

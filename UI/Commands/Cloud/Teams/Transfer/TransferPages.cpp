@@ -408,7 +408,7 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
 
     const QString hub = hubName(), name = left.empty() ? QString() : left.back()->info.name.toHtmlEscaped(),
                   more = QString::number(int(left.size()) - 1);
-    // The first outcome that applies is shown on the page. Errors are also shown above the page.
+    // The user is told the first outcome that holds: on the page, and an error also in the strip above it.
     const struct {
         bool holds;
         QString onPage, error;
