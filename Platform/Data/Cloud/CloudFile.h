@@ -41,7 +41,7 @@ struct CloudFile {
     IString name;
     IString displayName() const;
     IString fileName() const { return fileNameOf(name, extension); }
-    /// Without the dot.
+    /// The file extension without the dot.
     HString extension;
     HString documentType;
     HString assetType;
@@ -101,7 +101,7 @@ struct QueueItem {
     State state = State::waiting;
     bool isImportWithPIMData = false;
     int attempts = 0;
-    /// Milliseconds since 1970.
+    /// In milliseconds since 1970.
     std::int64_t queuedTime = 0;
     HString workflowId;
     /// Data of the new version: "description", "milestoneName", "milestoneDescription", "references",

@@ -22,7 +22,8 @@ public:
     std::shared_ptr<LinkInfo> link(int linkType) const;
 
 private:
-    /// `moment` is the time of the earlier version that contains this component, or 0.
+    /// `moment` is the time for which the components below are shown, as in `EarlierVersions::shownVersion`;
+    /// 0 for the present ones.
     Document* loadComponent(const HString& urn, Store::Time moment, Status& status);
 
     HString lineage_, version_;

@@ -79,7 +79,7 @@ public:
 
 private:
     void visit(const Component& component, const Ks::ObjectPath& path) {
-        // Damaged or foreign designs may contain each other, which would cause an endless recursion.
+        // Designs may contain each other, which would cause an endless recursion.
         if (!open_.insert(&component).second)
             return;
         for (Ks::Comp::ComponentInstance* instance : component.instances()) {
