@@ -9,8 +9,8 @@ import { text } from "../common/panel-texts.js";
 import { app, discard, draftFor, listen, run, send, write } from "./session.js";
 
 /**
- * A form for a draft. `message(draft)` returns the message that posts it, and its arguments. `extras` and `tools`
- * return what stands above and beside the buttons. It redraws on `draft.changed()`.
+ * Creates the form for writing a draft. `message(draft)` returns the name and the arguments of the message that posts
+ * it. `extras` and `tools` return the elements above the buttons and beside them. `draft.changed()` updates the form.
  */
 function editor(draft, { placeholder, message, extras = () => [], tools = () => [], close = () => {} }) {
     const post = (event) => {
@@ -59,7 +59,7 @@ export const replyEditor = (parentId, close) =>
 
 // ---- a new comment
 
-/** "object" or "point" while the user picks one on the canvas. */
+/** "object" or "point" while the user selects one on the canvas, otherwise empty. */
 let picking = "";
 
 const stopPicking = () => picking && call("Comments.cancelCommentInteractiveCmd");
@@ -76,7 +76,7 @@ async function attach(message) {
     const draft = draftFor(app.design);
     const picture = await call(message);
     if (picture.imageData) (write(draft, { picture }), draft.changed());
-    // Without a choice the answer is an empty object.
+    // An empty object means that the user has chosen no picture.
     else if (!picture) notify(text("The picture can't be read."), { level: "error" });
 }
 
@@ -160,7 +160,7 @@ listen("startCommentInteractiveCmd", ({ cmdContext }) => {
 });
 listen("endCommentInteractiveCmd", () => {
     picking = "";
-    // A post keeps its link, in case it has to be sent again.
+    // While a comment is being posted, the draft keeps its link, in case the comment has to be posted again.
     change(app.design && draftFor(app.design).status ? {} : { link: undefined });
 });
 for (const event of ["setAssociatedBody", "setAssociatedPoint"])

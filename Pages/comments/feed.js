@@ -1,4 +1,4 @@
-// The comments of the design that is shown.
+// The list of comments on the active design.
 
 import { call } from "../common/bridge.js";
 import { iconButton, make, put, refocus } from "../common/dom.js";
@@ -9,12 +9,15 @@ import { commentEditor } from "./composer.js";
 import { app, listen, ready } from "./session.js";
 import { keepViewIn, thread } from "./thread.js";
 
-/** Threads differ in height, so the list grows by this many whenever its end comes near. */
+/**
+ * The number of comments that are added when the user scrolls near the end. Comments differ in height, so the list
+ * can't calculate which ones are visible.
+ */
 const step = 20;
 
-/** Newest first; undefined until they have come. */
+/** The newest comment comes first. Undefined until the comments are loaded. */
 let comments;
-/** Settles the request for them. */
+/** The functions that settle the promise for the comments. */
 let asking;
 
 const writing = make("div", { className: "writing" });
@@ -33,7 +36,7 @@ const nearEnd = new IntersectionObserver(
 function showMore(count) {
     const shown = list.childElementCount;
     list.append(...comments.slice(shown, shown + count).map(thread));
-    // Observing anew tells whether the end is still in sight.
+    // Starting the observer again makes it report whether the end is still visible.
     nearEnd.disconnect();
     nearEnd.observe(end);
 }
@@ -54,7 +57,7 @@ function showCount() {
 }
 
 function setComments(all) {
-    // What was asked for another design may still arrive.
+    // The answer may belong to a design that was active before.
     if (!app.design || all.some(({ parent }) => parent.id.startsWith("urn:") && parent.id !== app.design)) return;
     const { scrollTop } = scroller;
     const focused = document.activeElement;
@@ -103,7 +106,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri } }) 
 
 // ---- single changes
 
-/** Has `edit(siblings, index)` change the comment with this id, and draws its thread again. */
+/** Calls `edit(siblings, index)` for the comment with this id, and draws its thread again. */
 function change(id, edit) {
     const inside = (siblings) => {
         const index = siblings.findIndex((each) => each.id === id);
@@ -145,9 +148,9 @@ listen("refreshStatus", ({ statusType }) => {
     refreshButton()?.removeAttribute("aria-busy");
     if (statusType === "Failed") notify(text("The comments can't be loaded now."), { level: "warning" });
 });
-// Requests for the list have no token.
+// Only requests for posting have a token. A report without one is about loading the list.
 listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));
 listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
-// A save that came to nothing sends no news, so the page asks when the user turns to it.
+// When a save fails, the page gets no event. So it asks for the state when it gets the focus.
 addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
 ready.then(() => call("DashboardReady"));

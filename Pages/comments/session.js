@@ -1,4 +1,4 @@
-// What the panel knows of the application, and what the user has begun to write.
+// Data from the application, and the user's drafts of comments.
 
 import { call, on, ticket } from "../common/bridge.js";
 import { batched } from "../common/dom.js";
@@ -6,7 +6,7 @@ import { text, textsLoaded } from "../common/panel-texts.js";
 
 export const app = { user: "", design: "", versionUrn: "", canView: true, canLink: true };
 
-/** The texts of the drafts, by design or comment. They are kept with the user's preferences. */
+/** The texts of the drafts by the id of the design or comment. They are stored with the user's preferences. */
 const texts = new Map();
 
 export const ready = Promise.all([
@@ -20,7 +20,7 @@ export const ready = Promise.all([
     for (const [id, text] of JSON.parse(value || "[]")) texts.set(id, text);
 });
 
-/** Like `on`, but not before the page is ready. Events keep their order. */
+/** Like `on`, but events are handled only after the page is ready. They keep their order. */
 export const listen = (name, handler) => on(name, (data) => void ready.then(() => handler(data)));
 
 export const run = (id, args) => call("run", { id, arguments: args });
@@ -29,20 +29,20 @@ export const run = (id, args) => call("run", { id, arguments: args });
 
 const drafts = new Map();
 
-/** The page's storage outlasts a change of person. */
+/** The key contains the user, since the page's storage is kept when another user signs in. */
 const keyOf = (id) => `${app.user} ${id}`;
 
 const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
 
-/** Only the last ones are kept: nobody sends or cancels a reply to a comment that is gone. */
+/** Only the last 20 texts are kept, since drafts of replies to deleted comments are never removed. */
 const keepTexts = batched(
     () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) }),
     500,
 );
 
 /**
- * What the user is writing to a design or a comment: `{ text, picture, link, status, failure }`. Text and picture
- * outlast the page, which is replaced while the user is offline, and the text the program, too.
+ * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. The text and the picture are
+ * kept when the page is replaced because the user works offline. The text is also kept after the program ends.
  */
 export function draftFor(id) {
     if (!drafts.has(id)) {
@@ -61,7 +61,7 @@ export function write(draft, values) {
     try {
         if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, token }));
     } catch {
-        // There is no room for another picture: only the text outlasts the page.
+        // The storage has no room for the picture. The text is stored below in any case.
     }
     texts.delete(id);
     if (text) texts.set(id, text);
@@ -74,7 +74,9 @@ export const discard = (draft) => write(draft, { text: "", picture: undefined, l
 
 const requests = new Map();
 
-/** News of a request can come before its token does. */
+/**
+ * Returns the entry of a request and creates it if necessary, since reports can arrive before the page knows the token.
+ */
 function request(token) {
     if (!requests.has(token)) {
         const made = {};
@@ -105,7 +107,7 @@ function end(draft, { statusType, reason }) {
     if (!draft.failure) draft.close?.();
 }
 
-/** Waits for the end of a request. It may be that of a page which stood here before. */
+/** Waits for the end of a request, which an earlier page may have started. */
 async function follow(draft) {
     const own = request(draft.token);
     own.tell = (status) => tell(draft, status);
@@ -113,7 +115,7 @@ async function follow(draft) {
     end(draft, await own.end);
 }
 
-/** Sends a draft, which is emptied only when it has arrived. */
+/** Posts a draft. Its text is deleted only after the comment was posted. */
 export async function send(draft, message, args) {
     draft.failure = undefined;
     tell(draft, text("Posting..."));

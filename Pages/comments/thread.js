@@ -48,7 +48,7 @@ function picture(comment) {
     return frame;
 }
 
-// ---- the way back to a comment's view
+// ---- showing the view of a comment
 
 let wanted = "";
 let viewed = "";
@@ -61,7 +61,7 @@ listen("enterViewComment", () => markViewed(wanted));
 listen("exitViewComment", () => markViewed(""));
 const stopViewing = () => viewed && call("Comments.cancelActiveViewCommentCmd");
 listen("deleteComment", ({ id }) => id === viewed && stopViewing());
-/** The view of a comment that is no longer in the list ends. */
+/** Ends the view of a comment that is no longer in the list. */
 export const keepViewIn = (comments) => comments.some(({ id }) => id === viewed) || stopViewing();
 
 function show(id, action) {
@@ -75,11 +75,11 @@ async function openVersion(id, version) {
     run("CyclonOpenAttachmentCommand", { fileUri: app.versionUrn.replace(/\d+$/, version), extUrn: app.design });
 }
 
-/** A comment from another version or workspace is shown here as far as possible, and offers the way there. */
+/** Shows the view of a comment. If the comment belongs to another version or workspace, adds a link that opens it. */
 async function view({ id }, hint) {
     if (viewed === id) return stopViewing();
     const origin = await call("Comments.getWorkspaceAndVersion", { id });
-    // Somebody else has deleted it meanwhile.
+    // Another user has deleted the comment meanwhile.
     if (!origin) return call("Comments.refresh");
     const { workspace, versionComparison, commentFileVersion, bLatestVersion } = origin;
     const version = bLatestVersion
@@ -120,7 +120,7 @@ function body({ body: words }) {
     return [paragraph, isLong && linkButton(text("See More"), toggle)];
 }
 
-/** By comment: the place in which a reply is being written. It outlasts its thread, which may be drawn again. */
+/** The elements with open reply editors, by the id of the comment. They are used again when the thread is redrawn. */
 const openReplies = new Map();
 
 const allReplies = ({ comment = [] }) => comment.flatMap((reply) => [reply, ...allReplies(reply)]);
@@ -140,7 +140,7 @@ export function thread(comment) {
         return put(replying, replyEditor(comment.id, close));
     };
     if (hasDraft(comment.id) && !openReplies.has(comment.id)) reply();
-    // Not a click on one of its controls, nor the end of selecting its text.
+    // Clicks on controls are ignored, and also the end of selecting text.
     const onclick = ({ target }) => {
         if (canView && !target.closest("button, form") && getSelection().isCollapsed) view(comment, hint);
     };

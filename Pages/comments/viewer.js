@@ -1,4 +1,4 @@
-// The picture of one comment, in its full size.
+// Shows the picture of a comment in full size.
 
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -12,7 +12,7 @@ const image = { commentId: info.commentId, imageUrn: info.originalUrn };
 const download = () =>
     new Promise((resolve, reject) => {
         const stop = on("Comments.Snapshot.downloadImage.asyncReturn", ({ ret, data }) => {
-            // The window may have shown another picture a moment ago.
+            // The answer may belong to the picture that the window has shown before.
             if (data.imageUrn !== image.imageUrn) return;
             stop();
             ret ? resolve(data.imageData) : reject(new Error(text("The picture can't be read.")));

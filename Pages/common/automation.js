@@ -1,14 +1,14 @@
-// Carries out the requests of automated tests, in any page. The bridge loads it with the first of them.
+// Executes the requests of automated tests in any page. The bridge loads this module with the first request.
 
 import { call, isWaiting, on } from "./bridge.js";
 import { endHaste } from "./dom.js";
 
-/** How long a step waits for what it needs, unless it names another time. In seconds. */
+/** The time in seconds for which a step waits for its element, unless the step has its own `timeout`. */
 const usualPatience = 30;
 
 // ---- finding elements
 
-/** Names for elements, so that scripts need not follow changes of the markup. */
+/** Names of elements for test scripts, which stay the same when the markup changes. */
 const locators = {
     "new-folder-button": "#createFolder, #newFolder",
     "new-folder-button-text": "#createFolder, #newFolder",
@@ -26,7 +26,7 @@ const tidy = (text) => (text ?? "").replace(/\s+/g, " ").trim();
 const all = (selector, root = document) => [...root.querySelectorAll(selector)].filter((e) => e.getClientRects().length);
 const controls = "button, a, input, select, textarea, label, .item";
 
-/** What a person could reach now, from the front to the back. */
+/** The parts of the page that the user can use now, the topmost first. */
 const layers = () => [...all(".menu"), document.querySelector("dialog[open]") ?? document.body];
 
 function namesOf(element) {
@@ -34,12 +34,15 @@ function namesOf(element) {
     return [own.join(""), element.ariaLabel, element.placeholder, element.title].map(tidy).filter(Boolean);
 }
 
-/** A list draws only the items that are on screen, so the wanted one may have to be scrolled to. */
+/** Scrolls to a list item. A list only has elements for the visible items. */
 function scrollTo(name, layer) {
     for (const { collection } of all(".collection", layer)) collection.scrollTo((item) => item.name === name);
 }
 
-/** `locator` is one of the names above, a selector that begins with "#", "." or "[", or the text of an element. */
+/**
+ * Finds an element. `locator` is one of the names above, a selector that begins with "#", "." or "[", or the element's
+ * text.
+ */
 function find(locator) {
     if (Object.hasOwn(locators, locator)) return all(locators[locator])[0];
     if (/^([#.][a-z]|\[)/i.test(locator)) return all(locator)[0];
@@ -80,7 +83,10 @@ const properties = {
 const texts = (selector) => () => all(selector).map(valueOf).filter(Boolean);
 const itemsOfLists = () => all(".collection").flatMap(({ collection }) => collection.items);
 
-/** Whether a person can scroll to what lies beyond the edge in this direction, "X" or "Y". A page itself scrolls only down. */
+/**
+ * Whether the user can scroll to an element outside the visible area. `direction` is "X" or "Y". The page itself only
+ * scrolls vertically.
+ */
 function scrolls(element, direction) {
     for (let box = element.parentElement; box; box = box.parentElement) {
         const overflow = getComputedStyle(box)[`overflow${direction}`];
@@ -96,7 +102,7 @@ function isOutOfReach(element) {
     return (isBeside && !scrolls(element, "X")) || (isAboveOrBelow && !scrolls(element, "Y"));
 }
 
-/** None of them holds a time or an id, so that their results can be compared from run to run. */
+/** The results contain no times or ids, so that they can be compared with those of another run. */
 const queries = {
     items: () => itemsOfLists().map(({ name }) => name),
     selection: () => all(".collection").flatMap(({ collection }) => collection.selection.map(({ name }) => name)),
@@ -110,7 +116,7 @@ const queries = {
     fields: () => all("input, select, textarea").filter((e) => !e.matches("[type=radio]:not(:checked)")).map((e) => `${e.name || e.id}=${e.value}`),
 };
 
-/** A request that can never pass, however long it waits. */
+/** An error in the request itself, so that trying again is useless. */
 class BadRequest extends Error {}
 
 function lookUp(table, name, kind) {
@@ -145,11 +151,11 @@ const mouse =
     (...types) =>
     ({ locator }) => {
         usable(locator);
-        // A list may draw its items anew after the first event.
+        // The element is searched again for each event, since a list may redraw its items after the first one.
         return () => types.forEach((type) => sendMouse(type, need(locator)));
     };
 
-/** In a drop-down list it chooses the entry with this text. */
+/** Enters a text, or selects the entry with this text in a drop-down list. */
 function type({ locator, text = "" }) {
     const field = usable(locator);
     if (!field.matches("input, select, textarea") || field.readOnly) throw new BadRequest(`"${locator}" takes no text`);
@@ -160,7 +166,10 @@ function type({ locator, text = "" }) {
     for (const name of ["input", "change"]) field.dispatchEvent(new Event(name, { bubbles: true }));
 }
 
-/** The browser leaves out its own reaction to keys that a script sends. */
+/**
+ * Sends a key to the focused element. The browser doesn't react to keys from scripts, so the default actions of Enter
+ * and Escape are done here.
+ */
 function press(key) {
     endHaste();
     const target = document.activeElement;
@@ -169,7 +178,10 @@ function press(key) {
     if (key === "Escape") target.closest("dialog")?.close();
 }
 
-/** Each throws until the page is ready for it. It returns what it has read, or a function if the page may close by it. */
+/**
+ * The actions of steps. Each throws an error until the page is ready for it. It returns the text that it has read, or a
+ * function for work that may close the page.
+ */
 const actions = {
     find: see,
     read: ({ locator }) => properties.value(locator),
@@ -181,7 +193,7 @@ const actions = {
     type,
     press: ({ text }) => () => press(text),
     assert,
-    // All its work is the waiting that comes before it.
+    // `perform` has already waited.
     wait() {},
 };
 
@@ -199,7 +211,7 @@ async function retry(work, seconds) {
     }
 }
 
-/** Waits until the page has nothing more to load or to draw. Pages put off their reactions by up to 150 ms. */
+/** Waits until the page has finished loading and drawing. Pages may react up to 150 ms late. */
 async function settle() {
     let changed = performance.now();
     const observer = new MutationObserver(() => (changed = performance.now()));
@@ -210,10 +222,13 @@ async function settle() {
     observer.disconnect();
 }
 
-/** One step: `{ action, locator, text, timeout, … }`. `beforeClosing` is called before it does what may close the page. */
+/**
+ * Executes one step: `{ action, locator, text, timeout, … }`. `beforeClosing` is called before work that may close the
+ * page.
+ */
 async function perform(step, beforeClosing) {
     const action = lookUp(actions, step.action, "action");
-    // Nothing would make these wait, so a page that is still loading would pass them.
+    // These steps would succeed immediately while the page is still loading.
     if (step.not || step.expectedValue === "false" || ["read", "query", "press", "wait"].includes(step.action)) await settle();
     const outcome = await retry(() => action(step), Number(step.timeout ?? usualPatience));
     if (typeof outcome !== "function") return outcome;
@@ -256,7 +271,7 @@ function stepOf(line) {
     throw new BadRequest(`Unknown step: ${line}`);
 }
 
-/** Steps end at a line break or, since a text command has only one line, at a semicolon. */
+/** Splits a script into steps. They end at a line break or at a semicolon, since a text command has only one line. */
 function parse(gherkin) {
     const lines = gherkin.replace(/^\s*(#|Feature:|Scenario:|Background:)[^\n;]*/gm, "").match(new RegExp(`(?:${quoted}|[^;\\n])+`, "g"));
     const steps = (lines ?? []).map((line) => line.trim()).filter(Boolean).map(stepOf);
@@ -264,7 +279,7 @@ function parse(gherkin) {
     return steps;
 }
 
-/** Runs Gherkin steps and returns what they have read. `onStep` gets each line before it runs. */
+/** Runs Gherkin steps and returns the texts that they have read. `onStep` is called with each line before it runs. */
 export async function runSteps(gherkin, { onStep, beforeClosing }) {
     const read = [];
     const steps = parse(gherkin);
@@ -276,7 +291,7 @@ export async function runSteps(gherkin, { onStep, beforeClosing }) {
     return read.filter((text) => text !== undefined).join("\n");
 }
 
-// ---- the exchange with the application
+// ---- communication with the application
 
 const requests = {
     async KTestWebAutomation(step, say) {
@@ -303,7 +318,10 @@ const answerMessage =
         location.pathname.split("/").at(-2)
     ] ?? "ktestSaveDataFromAppHome";
 
-/** A request is sent again while the page is slow to load, but must not click twice. */
+/**
+ * The requests that were received. The application repeats a request while the page loads slowly, but it must be
+ * executed only once.
+ */
 const taken = new Set();
 
 for (const [name, work] of Object.entries(requests)) {

@@ -1,18 +1,18 @@
-// The way between a page and the application that shows it. Payloads are JSON.
+// The communication between a page and the application that shows it. Data are sent as JSON.
 
 const port = new Promise((resolve) => {
     if (!globalThis.qt?.webChannelTransport) return resolve(null);
     new QWebChannel(qt.webChannelTransport, (channel) => resolve(channel.objects.application));
 });
 
-/** Whether the application listens. False in an ordinary browser. */
+/** Whether the application is connected. False in an ordinary browser. */
 export const connected = port.then(Boolean);
 
 const calls = new Map();
 const handlers = new Map();
 const early = [];
 let openTickets = 0;
-// An answer to the page that stood here before must not reach this one.
+// Starts with a random number, so that the page doesn't receive an answer to a call of the previous page.
 let lastCall = Math.floor(Math.random() * 1e9);
 
 const read = (text) => {
@@ -24,10 +24,10 @@ const read = (text) => {
 };
 const write = (value) => (typeof value === "string" ? value : JSON.stringify(value ?? {}));
 
-/** Functions that are called with each message, for measurements. */
+/** Functions that are called before each message, for measurements. */
 export const watchers = new Set();
 
-/** Sends a message and promises the answer as it came, for texts that could be taken for a number. */
+/** Sends a message and returns a promise of the answer as text. Needed for texts that could be read as numbers. */
 export async function callForText(message, args = {}) {
     for (const watch of watchers) watch();
     const application = await port;
@@ -38,12 +38,13 @@ export async function callForText(message, args = {}) {
     return answer;
 }
 
-/** Sends a message and promises the answer. */
+/** Sends a message and returns a promise of the answer. */
 export const call = async (message, args) => read(await callForText(message, args));
 
 /**
- * Has events handled: `on("CDERefresh", (data, details) => …)`. Events that came before are delivered now.
- * What the handler returns answers the application's question, if it was one.
+ * Adds a handler for an event: `on("CDERefresh", (data, details) => …)`. Events that have arrived before are delivered
+ * now. If the application has asked a question, the handler returns the answer. Returns a function that removes the
+ * handler.
  */
 export function on(name, handler) {
     if (!handlers.has(name)) handlers.set(name, new Set());
@@ -56,8 +57,8 @@ export function on(name, handler) {
 }
 
 /**
- * Opens one of the service's tickets, such as "get_recent_items", and promises its data. `progress` gets what comes
- * before the end.
+ * Opens a ticket of the service, such as "get_recent_items", and returns a promise of its data. `progress` is called
+ * with partial answers.
  */
 export function ticket(name, args = {}, progress = () => {}) {
     const id = `ticket-${++lastCall}`;
@@ -76,7 +77,7 @@ export function ticket(name, args = {}, progress = () => {}) {
     }).finally(() => --openTickets);
 }
 
-/** Whether a message or a ticket still waits for its answer. */
+/** Whether a message or a ticket has not been answered yet. */
 export const isWaiting = () => calls.size + openTickets > 0;
 
 async function deliver({ name, data, details, number }) {
@@ -89,7 +90,7 @@ function receive(application, number, name, payload, isQuestion) {
     application.received(number);
     let data = read(payload);
     let details = {};
-    // News travel in an envelope with their own name.
+    // These events are wrapped in an object with their own name.
     const isTest = name === "KTestWebAutomation";
     if (isTest) import("./automation.js");
     if ((name === "AGG_EVENT" || isTest) && data?.event) {

@@ -1,10 +1,10 @@
-// A list of any length, as a table, a grid of cards or plain rows. Only what is on screen exists as elements.
+// A list of any length, shown as a table, a grid of cards or simple rows. Only the visible items have elements.
 
 import { make, newId, put } from "./dom.js";
 import { glyphOf, icon } from "./icons.js";
 import { onNewDay, words } from "./texts.js";
 
-/** In pixels. Lines have one height, so that the place of each is known without drawing it. */
+/** Sizes in pixels. All lines have the same height, so that their positions are known without drawing them. */
 const layouts = {
     table: { height: 40, head: 32 },
     rows: { height: 56, head: 0 },
@@ -13,7 +13,7 @@ const layouts = {
 };
 const spareLines = 3;
 
-/** A frame with an icon that gives way to the picture, once there is one. `source` is an address or a promise. */
+/** Creates a frame that shows an icon until the picture is loaded. `source` is an address or a promise of one. */
 export function framed(glyph, source) {
     const frame = make("span", { className: `picture ${glyph}` }, icon(glyph));
     const show = (src) => {
@@ -24,10 +24,10 @@ export function framed(glyph, source) {
 }
 
 /**
- * Items have an `id` and a `name`. All options but the label may be left out:
- * - `label`: what screen readers call the list;
- * - `columns`: those of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
- * - `glyph(item)`, `picture(item)`, `caption(item)`, `badges(item)`, `busy(item)`: what is shown of an item;
+ * Items have an `id` and a `name`. All options except the label are optional:
+ * - `label`: the name of the list for screen readers;
+ * - `columns`: the columns of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
+ * - `glyph(item)`, `picture(item)`, `caption(item)`, `badges(item)`, `busy(item)`: the parts of an item;
  * - `onOpen(item)`, `onMenu(items, anchor)`, `onSelect(items)`, `onSort(columnId)`, `onDragStart(item, event)`.
  */
 export class Collection {
@@ -37,13 +37,13 @@ export class Collection {
     #columns;
     #order = {};
     #selected = new Set();
-    /** Indexes: the item that has the keyboard, and where a selection with Shift begins. */
+    /** The index of the item with the keyboard focus, and the index where a selection with Shift begins. */
     #active = -1;
     #anchor = -1;
     #across = 1;
     #drawn = new Map();
     #typed = { text: "", time: -Infinity };
-    /** Where the mouse button went down last, and the item at which a series of clicks began. */
+    /** Where the mouse button was pressed last, and the item on which the first click of a double click was. */
     #pressed = {};
     #clicked;
     #id = newId();
@@ -57,7 +57,7 @@ export class Collection {
             "div",
             {
                 className: "collection",
-                // Tests read the items that are not drawn.
+                // For tests, which also read items without elements.
                 collection: this,
                 tabIndex: 0,
                 "aria-label": options.label,
@@ -91,7 +91,7 @@ export class Collection {
         this.redraw();
     }
 
-    /** Replaces the table's columns. `order` marks the one that the items are sorted by: `{ id, descending }`. */
+    /** Replaces the table's columns. `order` is the column by which the items are sorted: `{ id, descending }`. */
     setColumns(columns, order = {}) {
         this.#columns = columns;
         this.#order = order;
@@ -106,28 +106,31 @@ export class Collection {
         return this.#selected.size ? this.#items.filter(({ id }) => this.#selected.has(id)) : [];
     }
 
-    /** Shows other items. Those that stay keep their selection, and the keyboard stays near where it was. */
+    /**
+     * Shows other items. Items that are still in the list stay selected, and the keyboard focus stays near its
+     * position.
+     */
     show(items) {
         const hadSelection = this.#selected.size > 0;
         const activeId = this.#items[this.#active]?.id;
         this.#items = items;
         this.#selected = new Set(this.selection.map(({ id }) => id));
         const found = activeId === undefined ? -1 : items.findIndex(({ id }) => id === activeId);
-        // With the focus on the list, one item always has it.
+        // While the list has the focus, one of its items must be active.
         const first = document.activeElement === this.element ? 0 : -1;
         this.#active = this.#anchor = found >= 0 ? found : Math.min(Math.max(this.#active, first), items.length - 1);
         this.redraw();
         if (hadSelection) this.#options.onSelect?.(this.selection);
     }
 
-    /** Selects one item and scrolls to it. Returns whether it is there. */
+    /** Selects one item and scrolls to it. Returns false if there is no such item. */
     select(id) {
         const index = this.#items.findIndex((item) => item.id === id);
         if (index >= 0) this.#choose(index, {});
         return index >= 0;
     }
 
-    /** Brings the first item that passes the test on screen. */
+    /** Scrolls to the first item for which `isWanted` returns true. */
     scrollTo(isWanted) {
         const index = this.#items.findIndex(isWanted);
         if (index >= 0 && !this.#drawn.has(index)) this.#reveal(index);
@@ -137,7 +140,7 @@ export class Collection {
         this.element.focus();
     }
 
-    /** Draws the visible items again, after something about them changed. */
+    /** Draws the visible items again after a change. */
     redraw() {
         this.#drawn.clear();
         this.#body.replaceChildren();
@@ -148,7 +151,7 @@ export class Collection {
 
     #layOut() {
         const { height, leastWidth } = layouts[this.#view];
-        // Two narrow cards are better than one that is very wide.
+        // At least two cards in a line, since a single one would be too wide.
         const across = leastWidth ? Math.max(2, Math.floor(this.#body.clientWidth / leastWidth)) : 1;
         if (across !== this.#across) {
             this.#across = across;
@@ -188,7 +191,7 @@ export class Collection {
         const first = Math.max(0, Math.floor(scrollTop / height) - spareLines) * this.#across;
         const lines = Math.ceil((scrollTop + clientHeight) / height) + spareLines;
         const end = Math.min(this.#items.length, lines * this.#across);
-        // The active item stays: screen readers follow it.
+        // The active item is kept, since screen readers refer to it.
         for (const [index, node] of this.#drawn) {
             if ((index >= first && index < end) || index === this.#active) continue;
             node.remove();
@@ -199,7 +202,10 @@ export class Collection {
         this.#mark();
     }
 
-    /** Elements stand in the order of the items, in which screen readers read them. */
+    /**
+     * Adds the element of an item. The elements have the order of the items, since screen readers read them in this
+     * order.
+     */
     #add(index) {
         if (this.#drawn.has(index)) return;
         const node = this.#node(this.#items[index], index);
@@ -213,7 +219,7 @@ export class Collection {
         const frame = framed(glyph(item), picture?.(item));
         const name = make("span", { className: "name", title: item.name }, item.name);
         const marks = make("span", { className: "badges" }, badges?.(item));
-        // For the mouse only: the keyboard has the menu key and Shift+F10.
+        // Only for the mouse. With the keyboard, the menu key and Shift+F10 open the menu.
         const more =
             onMenu && make("span", { className: "more", title: words.moreActions, "aria-hidden": true }, icon("more"));
         const cell = (column, place) =>
@@ -269,7 +275,7 @@ export class Collection {
         this.#options.onSelect?.(this.selection);
     }
 
-    /** Shift selects a range, Ctrl adds or removes one item. */
+    /** With Shift a range is selected; with Ctrl one item is added or removed. */
     #choose(index, { shiftKey, ctrlKey }) {
         const item = this.#items[index];
         if (!shiftKey || this.#anchor < 0) this.#anchor = index;
@@ -302,7 +308,7 @@ export class Collection {
         addEventListener("mouseup", this.#onRelease, { once: true });
     }
 
-    /** The browser sends no click to an element that was drawn again while the button was down. */
+    /** If an element was redrawn while the button was down, the browser sends no click event, so it is sent here. */
     #onRelease = (event) => {
         const { target, index } = this.#pressed;
         if (target.isConnected || index < 0 || !this.element.contains(event.target) || this.#indexAt(event) !== index) return;
@@ -318,7 +324,7 @@ export class Collection {
     }
 
     #onDoubleClick(event) {
-        // Another item may have come to this place between the two clicks.
+        // A change of the list between the two clicks may have moved another item to this position.
         const item = event.detail ? this.#items.find(({ id }) => id === this.#clicked) : this.#items[this.#indexAt(event)];
         if (item && !event.target.closest(".more")) this.#options.onOpen?.(item);
     }
@@ -345,7 +351,7 @@ export class Collection {
         event.stopPropagation();
     }
 
-    /** Where a key moves to; undefined for other keys. */
+    /** Returns the index to which a key moves; undefined for other keys. */
     #targetOf({ key }) {
         const line = this.#across;
         const page = Math.max(1, Math.floor(this.element.clientHeight / layouts[this.#view].height) - 1) * line;

@@ -2,7 +2,10 @@ import { make, newId, refocus } from "./dom.js";
 import { notify } from "./notice.js";
 import { words } from "./texts.js";
 
-/** Beyond the last control the keyboard would go to the window, where Escape does not reach the dialog. */
+/**
+ * Moves the focus from the last control to the first one. Otherwise Tab would leave the page, and Escape wouldn't close
+ * the dialog any more.
+ */
 function keepKeyboard(event) {
     if (event.key !== "Tab") return;
     const isReached = (control) => control.matches(":enabled:not([type=radio]:not(:checked))") && control.getClientRects().length;
@@ -14,8 +17,9 @@ function keepKeyboard(event) {
 }
 
 /**
- * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
- * dialog stays and says why. Without `confirm`, the text of the main button, it can only be closed.
+ * Shows a modal dialog and returns a promise that tells whether the user has confirmed it. `work` runs after the
+ * confirmation. If it throws an error, the dialog stays open and shows it. `confirm` is the text of the main button;
+ * without it, the dialog can only be closed.
  */
 export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, work }) {
     const heading = make("h1", { id: newId() }, title);
@@ -33,7 +37,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
             if (!dialog.open) notify(`${title}: it was too late to cancel.`);
             dialog.close("confirmed");
         } catch (error) {
-            // The user may have closed the dialog without waiting for the answer.
+            // The user may have closed the dialog before `work` has ended.
             if (!dialog.open) notify(`${title}: ${error.message}`, { level: "error" });
             refusal.textContent = error.message;
             dialog.querySelector("input, textarea")?.select();
@@ -56,17 +60,17 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     return new Promise((resolve) => {
         dialog.onclose = () => {
             dialog.remove();
-            // The browser only knows the element that was there before.
+            // The element that had the focus was redrawn, so the browser can't restore the focus.
             if (!opener.isConnected) refocus(opener);
             resolve(dialog.returnValue === "confirmed");
         };
     });
 }
 
-/** A control with its label above it. */
+/** Creates a label with a control below it. */
 export const field = (label, control) => make("label", { className: "field" }, make("span", {}, label), control);
 
-/** Asks for a name and hands it to `work`. */
+/** Asks the user for a name and passes it to `work`. */
 export function askName({ title, label = title, name = "", confirm, work }) {
     const input = make("input", { value: name, required: true, maxLength: 200, spellcheck: false });
     const answer = showDialog({ title, content: field(label, input), confirm, work: () => work(input.value.trim()) });
@@ -74,5 +78,5 @@ export function askName({ title, label = title, name = "", confirm, work }) {
     return answer;
 }
 
-/** Asks a question: `{ title, text, confirm, cancel }`. */
+/** Asks a question: `{ title, text, confirm, cancel }`. Returns a promise that tells whether the user has confirmed. */
 export const confirm = ({ text, ...rest }) => showDialog({ content: make("p", {}, text), ...rest });

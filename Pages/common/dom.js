@@ -1,8 +1,8 @@
 import { icon } from "./icons.js";
 
 /**
- * Makes an element: `make("button", { className: "main", onclick }, "Save", icon)`. Texts never become markup.
- * Properties that are undefined, and children that are undefined, null or false, are left out.
+ * Creates an element: `make("button", { className: "main", onclick }, "Save", icon)`. Texts are never read as markup.
+ * Properties that are undefined are ignored, and so are children that are undefined, null or false.
  */
 export function make(tag, properties = {}, ...children) {
     const element = document.createElement(tag);
@@ -14,13 +14,13 @@ export function make(tag, properties = {}, ...children) {
     return put(element, ...children);
 }
 
-/** Replaces what an element holds, by the rules of `make`. */
+/** Replaces the content of an element. The children are treated as in `make`. */
 export function put(element, ...children) {
     element.replaceChildren(...children.flat().filter((child) => (child ?? false) !== false));
     return element;
 }
 
-/** A button that shows only an icon. */
+/** Creates a button that shows only an icon. */
 export const iconButton = (name, label, onclick, properties = {}) =>
     make(
         "button",
@@ -28,17 +28,17 @@ export const iconButton = (name, label, onclick, properties = {}) =>
         icon(name),
     );
 
-/** Gives the keyboard back to an element, or to the one that has been drawn in its place. */
+/** Focuses an element, or the one with the same id if the element was redrawn. */
 export function refocus(element) {
     const present = element?.isConnected ? element : element?.id && document.getElementById(element.id);
     if (present) present.focus({ preventScroll: true });
 }
 
 let lastId = 0;
-/** An id that no other element has, for ARIA attributes. */
+/** Returns a unique id for ARIA attributes. */
 export const newId = () => `element-${++lastId}`;
 
-/** Returns a function that runs `work` once, a moment after it was first called, however often that was. */
+/** Returns a function that runs `work` after a delay. Further calls before that have no effect. */
 export function batched(work, milliseconds = 50) {
     let timer = 0;
     return () => {
@@ -49,27 +49,33 @@ export function batched(work, milliseconds = 50) {
     };
 }
 
-/** What may open, or go away, under the mouse and the keyboard. */
+/**
+ * Returns the part of the page that contains the event's target and that may appear or disappear, such as a menu or a
+ * dialog.
+ */
 const layerOf = ({ target }) => target.closest?.(".collection, .menu, .notice, .state, dialog") ?? null;
-/** In a list the keyboard is at its active item. */
+/** Returns the control that an event concerns. For a list this is its active item. */
 const controlOf = ({ target }) =>
     target.closest?.("button, input") ?? document.getElementById(target.getAttribute?.("aria-activedescendant"));
-/** What stands beside a control tells it from others of its name: many are only called "Remove". */
+/**
+ * Returns a name that identifies a control. It includes the text beside the control, since many buttons have the same
+ * name, such as "Remove".
+ */
 const nameOf = (control) => control && [control.ariaLabel, control.textContent, control.parentElement.textContent].join();
 let pressed = { layer: null };
 let entered = -Infinity;
 
-/** However soon the next Enter comes, it is meant. */
+/** Makes the next press of Enter count, even if it follows quickly. */
 export const endHaste = () => void (entered = -Infinity);
 
 /**
- * The second click of a double click, or a second Enter in haste, reaches neither what the first one opened nor what lay
- * below it or took its place.
+ * Ignores the second click of a double click, or a second quick press of Enter, if the first one has opened, closed or
+ * replaced something at this place. Otherwise it would activate a control that the user hasn't meant.
  */
 function keepToOneLayer(event) {
     const isEnter = event.key === "Enter";
     const isSecond = isEnter ? event.repeat || performance.now() - entered < 500 : event.detail > 1;
-    // A control that is drawn anew with each press stays the same for the user.
+    // A control that is redrawn after each press is still the same for the user.
     const control = controlOf(event);
     const isReplaced = pressed.control?.isConnected === false && pressed.name !== nameOf(control);
     if (isSecond && (isReplaced || layerOf(event) !== pressed.layer)) {

@@ -1,4 +1,4 @@
-// Line drawings on a grid of 24 by 24, in the colour of the text around them.
+// Line icons on a grid of 24 by 24, in the colour of the surrounding text.
 
 const ring = "M3 12a9 9 0 1 0 18 0a9 9 0 1 0-18 0";
 const sheet = "M14 3H7a2 2 0 0 0-2 2v14a2 2 0 0 0 2 2h10a2 2 0 0 0 2-2V8zM14 3v5h5";
@@ -48,7 +48,7 @@ const paths = {
     warning: "M12 4l9.5 16h-19zM12 10v4.5M12 17.2v.1",
 };
 
-/** An icon. With a label it says something of its own; without, screen readers pass over it. */
+/** Creates an icon. Screen readers ignore it if it has no label. */
 export function icon(name, label) {
     const make = (tag) => document.createElementNS("http://www.w3.org/2000/svg", tag);
     const picture = make("svg");
@@ -62,6 +62,6 @@ export function icon(name, label) {
 
 const kinds = { v3d: "design", v2d: "drawing", png: "image", jpg: "image", jpeg: "image" };
 
-/** The name of the icon for a project, folder or file. */
+/** Returns the name of the icon for a project, folder or file. */
 export const glyphOf = (item) =>
     item.type === "File" ? (kinds[item.extension?.toLowerCase()] ?? "file") : item.type.toLowerCase();

@@ -13,7 +13,8 @@ function entryButton({ title, disabled, tooltip, checked, multiple, external }, 
             role,
             tabIndex: -1,
             title: tooltip,
-            // Not `disabled`: the keyboard still reaches the entry, and the tooltip says why it can't be used.
+            // Not `disabled`, since the entry must be reachable with the keyboard. Its tooltip explains why it can't be
+            // used.
             "aria-disabled": disabled ? true : undefined,
             "aria-checked": checked,
             onclick: () => disabled || choose(),
@@ -25,7 +26,7 @@ function entryButton({ title, disabled, tooltip, checked, multiple, external }, 
     );
 }
 
-/** Below an element or at the pointer, and always inside the page. */
+/** Places the menu below an element or at the mouse pointer, and always inside the page. */
 function place(menu, anchor) {
     const { clientX: x, clientY: y } = anchor;
     const box = anchor.getBoundingClientRect?.() ?? { left: x, right: x, top: y, bottom: y };
@@ -45,9 +46,9 @@ function moveFocus(buttons, { key }) {
 }
 
 /**
- * Opens a menu at a button or a mouse event; a second click on the button closes it. `groups` are lists of entries, with
- * a line between them; empty ones are left out. An entry is
- * `{ title, run, disabled, tooltip, checked, multiple, external }`, or a text as heading.
+ * Opens a menu at a button or a mouse event. A second click on the button closes it. `groups` are lists of entries,
+ * which are separated by lines. Empty groups are omitted. An entry is `{ title, run, disabled, tooltip, checked,
+ * multiple, external }`, or a text, which is shown as a heading.
  */
 export function showMenu(anchor, groups) {
     const isOpen = openedAt === anchor;
@@ -86,14 +87,14 @@ export function showMenu(anchor, groups) {
     };
     const { signal } = listeners;
     const closeFromOutside = ({ target, type }) => {
-        // The click that follows closes it.
+        // The menu isn't closed here, since the click event that follows does this.
         const isOnButton = type === "pointerdown" && anchor.contains?.(target);
         if (!isOnButton && !menu.contains(target)) close();
     };
     for (const name of ["pointerdown", "wheel"]) document.addEventListener(name, closeFromOutside, { signal, capture: true });
     for (const name of ["blur", "resize"]) addEventListener(name, close, { signal });
 
-    // Nothing outside a modal dialog can be clicked.
+    // While a modal dialog is open, only elements inside it can be clicked.
     (document.querySelector("dialog[open]") ?? document.body).append(menu);
     place(menu, anchor);
     expandable?.setAttribute("aria-expanded", true);
@@ -102,7 +103,7 @@ export function showMenu(anchor, groups) {
     openedAt = anchor;
 }
 
-/** A button that opens the menu which `groups()` returns at that moment. */
+/** Creates a button that opens a menu. `groups()` is called each time the menu is opened. */
 export function menuButton(properties, groups, ...children) {
     const onclick = ({ currentTarget }) => showMenu(currentTarget, groups());
     return make("button", { type: "button", "aria-haspopup": "menu", onclick, ...properties }, ...children);

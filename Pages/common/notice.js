@@ -5,19 +5,19 @@ import { words } from "./texts.js";
 const icons = { info: "info", good: "check", warning: "warning", error: "error" };
 const most = 4;
 const shown = new Map();
-// Screen readers only speak what enters a live region that was there before.
+// Screen readers only read texts that are added to an existing live region.
 const notices = document.body.appendChild(make("div", { className: "notices", "aria-live": "polite" }));
 
-/** Takes the notice with this key away, if it is shown. */
+/** Closes the notice with this key, if there is one. */
 export function dismiss(key) {
     shown.get(key)?.remove();
     shown.delete(key);
 }
 
 /**
- * Shows a notice at the foot of the page. `level` is "info", "good", "warning", "error", or "busy" for work that
- * goes on. Good news leave by themselves; trouble and notices with an `action`, `{ title, run }`, stay until they
- * are closed. A notice replaces the one with the same `key`.
+ * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
+ * Notices of the levels "info" and "good" disappear after some seconds. Others, and notices with an `action`, `{ title,
+ * run }`, stay until they are closed. A notice replaces the one with the same `key`.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
     dismiss(key);

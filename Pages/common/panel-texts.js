@@ -1,18 +1,18 @@
-// For the small pages that have their texts from the data panel.
+// Texts for the small pages that use those of the data panel.
 
 import { call, on } from "./bridge.js";
 import { format } from "./texts.js";
 
 let table = {};
 
-/** Wait for this before the first `text`. */
+/** `text` can only be used after this promise is resolved. */
 export const textsLoaded = call("getDashboardLocalizeStrings").then((answer) => {
     table = answer.table;
     document.documentElement.lang = answer.lang;
 });
 
-/** The translation of a text, with its placeholders filled. */
+/** Returns the translation of a text and fills in its placeholders. */
 export const text = (name, ...values) => format(table[name] ?? name, ...values);
 
-// The colours come by themselves; this is for the scroll bars and fields.
+// The theme's colours are updated automatically. This only affects scroll bars and input fields.
 on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));

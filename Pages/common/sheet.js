@@ -1,4 +1,4 @@
-// A page that is one table with buttons below it. The application says what it holds.
+// A page with one table and buttons below it. The application provides the content.
 
 import { call, on } from "./bridge.js";
 import { Collection } from "./collection.js";
@@ -17,7 +17,7 @@ const place = make("div", { className: "place" }, list.element);
 const footer = make("footer", { className: "bar" });
 document.body.prepend(heading, place, footer);
 
-/** Tests get the first two columns; the others hold numbers that differ from run to run. */
+/** Sends the first two columns to tests. The other columns contain numbers that differ from run to run. */
 function report({ heading, rows }) {
     const lines = rows.map((cells, index) => [`row${index + 1}`, cells.slice(0, 2).join(": ")]);
     call("CDEITTestFinished", { heading, rows: String(rows.length), ...Object.fromEntries(lines) });

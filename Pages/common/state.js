@@ -1,14 +1,19 @@
-// What stands in the place of a list that is empty, still loading or out of reach.
+// The message that is shown instead of a list which is empty, is still loading or can't be loaded.
 
 import { make } from "./dom.js";
 import { icon } from "./icons.js";
 import { dismiss, notify } from "./notice.js";
 import { words } from "./texts.js";
 
-/** Milliseconds until the spinner shows, and until waiting is called slow. */
+/**
+ * The times in milliseconds after which the spinner appears, and after which the page says that the request is slow.
+ */
 export const patience = { spinner: 150, slow: 5000 };
 
-/** `action` is `{ title, run }`, or a list of them with the main one first. The icon "spinner" turns. */
+/**
+ * Creates the message. `action` is `{ title, run }`, or a list of these with the main action first. The icon "spinner"
+ * rotates.
+ */
 export function emptyState({ icon: name, title, text, action = [] }) {
     const button = ({ title, run }, index) =>
         make("button", { className: index ? "" : "main", onclick: () => run() }, title);
@@ -24,7 +29,7 @@ export function emptyState({ icon: name, title, text, action = [] }) {
 
 const coverOf = (place) => place.querySelector(":scope > .state");
 
-/** Covers an element of the class "place" with a state; without one, uncovers it. */
+/** Shows a message over an element of the class "place". Without `state` the message is removed. */
 export function cover(place, state) {
     coverOf(place)?.remove();
     if (state) place.append(emptyState(state));
@@ -32,7 +37,7 @@ export function cover(place, state) {
 
 const requests = new WeakMap();
 
-/** Whatever `load` still waits for at this place is dropped when it comes. */
+/** Ignores the results of running requests for this place. */
 export function abandon(place) {
     requests.delete(place);
     place.removeAttribute("aria-busy");
@@ -40,14 +45,14 @@ export function abandon(place) {
 }
 
 /**
- * Fills a place: waits for `work()` and hands its result to `show`, which may return a state to cover the place
- * with. Meanwhile a spinner shows; a slow or failed request says so and offers to try again. Only the newest request
- * of a place counts. With `quiet`, what is shown stays during the request, and after its failure.
- * `failure(error)` words the state after a failure. Only this function passes `request`: what the user asks for again
- * during a slow request counts as the same one.
+ * Fills a place: waits for `work()` and passes its result to `show`, which may return a message to show instead.
+ * Meanwhile a spinner is shown. If the request is slow or fails, the user can try again. Only the newest request of a
+ * place counts. With `quiet`, the present content stays visible during the request, and also if it fails.
+ * `failure(error)` returns the message for an error. `request` is only passed by this function itself: when the user
+ * tries again during a slow request, both attempts count as one request.
  */
 export async function load(place, work, show = () => {}, { quiet = false, failure, request } = {}) {
-    // A refresh that overtakes the first request has nothing on screen to keep.
+    // If the first request hasn't ended yet, there is no content that could stay visible.
     quiet &&= requests.get(place)?.isShown ?? false;
     request ??= { isShown: quiet };
     requests.set(place, request);
@@ -57,7 +62,8 @@ export async function load(place, work, show = () => {}, { quiet = false, failur
     const after = (time, state) => setTimeout(() => isCurrent() && !quiet && cover(place, state), time);
     const timers = [
         after(patience.spinner, { icon: "spinner", text: words.loading }),
-        // The first answer counts. Otherwise, whoever keeps trying again would never see one.
+        // The first answer to any attempt is shown. Otherwise a user who tries again repeatedly would never see a
+        // result.
         after(patience.slow, { icon: "spinner", text: words.slow, action: repeat(request) }),
     ];
     dismiss(place);

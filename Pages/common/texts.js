@@ -1,4 +1,4 @@
-// Texts for people: placeholders, times and sizes.
+// Formats texts with placeholders, times and sizes for the user.
 
 const language = new URLSearchParams(location.search).get("locale")?.replace("_", "-") || undefined;
 const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
@@ -6,7 +6,7 @@ const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" }
 export const date = new Intl.DateTimeFormat(language, { dateStyle: "short" });
 const number = new Intl.NumberFormat(language, { maximumFractionDigits: 1 });
 
-/** Orders names as people expect: "Part 2" before "Part 10", whatever the case. */
+/** Compares names for sorting: "Part 2" before "Part 10", ignoring the case. */
 export const compareNames = new Intl.Collator(language, { numeric: true, sensitivity: "base" }).compare;
 
 function filler(values) {
@@ -14,10 +14,10 @@ function filler(values) {
     return (text) => text.replace(/%(\d+)%|%[sd]/g, (_, place) => values[place ? place - 1 : next++] ?? "");
 }
 
-/** Fills the placeholders "%1%", "%s" and "%d". */
+/** Replaces the placeholders "%1%", "%s" and "%d" by values. */
 export const format = (text, ...values) => filler(values)(text);
 
-/** The same for a text with markup. Only <b>, <i> and <br> count, and values never become markup. */
+/** The same for a text with markup. Only the tags <b>, <i> and <br> are used. Values are never read as markup. */
 export function rich(text, ...values) {
     const fill = filler(values);
     const whole = document.createDocumentFragment();
@@ -32,7 +32,7 @@ export function rich(text, ...values) {
     return whole;
 }
 
-/** "14:05" today, "3 Mar" this year, else the whole date. */
+/** Returns "14:05" for today, "3 Mar" for this year, otherwise the whole date. */
 export function when(milliseconds) {
     if (!milliseconds) return "";
     const then = new Date(milliseconds);
@@ -41,7 +41,7 @@ export function when(milliseconds) {
     return (then.getFullYear() === now.getFullYear() ? day : date).format(then);
 }
 
-/** Calls back soon after midnight, when `when` has other words for the same times. */
+/** Calls a function soon after midnight, since `when` returns other texts on a new day. */
 export function onNewDay(callback) {
     let known = new Date().toDateString();
     setInterval(() => {
@@ -54,10 +54,10 @@ export function onNewDay(callback) {
 
 let pattern = "";
 
-/** Takes the form in which the system writes times, such as "dd.MM.yy HH:mm", from an application that tells it. */
+/** Sets the format for times, such as "dd.MM.yy HH:mm". The application passes the one of the operating system. */
 export const writeTimesAs = (systemPattern) => (pattern = systemPattern);
 
-/** The date and the time, as the application's own dialogs write them. */
+/** Returns the date and the time, in the same format as in the application's dialogs. */
 export function exactly(milliseconds) {
     if (!milliseconds) return "";
     return pattern ? byPattern(milliseconds) : `${date.format(milliseconds)} ${clock.format(milliseconds)}`;
@@ -76,7 +76,7 @@ function byPattern(milliseconds) {
     });
 }
 
-/** "820 B", "1.4 MB". */
+/** Returns a size such as "820 B" or "1.4 MB". */
 export function bytes(count) {
     if (typeof count !== "number") return "";
     const units = ["B", "kB", "MB", "GB", "TB"];
@@ -84,7 +84,7 @@ export function bytes(count) {
     return `${number.format(count / 1000 ** step)} ${units[step]}`;
 }
 
-/** What the shared parts say by themselves. A page puts its translations here. */
+/** The texts of the shared modules. A page replaces them by its translations. */
 export const words = {
     cancel: "Cancel",
     close: "Close",

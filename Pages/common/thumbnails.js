@@ -1,10 +1,10 @@
-// The small pictures of versions. Only those that are on screen are asked for, several at a time.
+// The thumbnails of versions. Only those of visible items are loaded, several with one request.
 
 import { ticket } from "./bridge.js";
 import { batched } from "./dom.js";
 
 const kept = 600;
-/** By version: the picture's address, or the promise of it. */
+/** The address of each version's thumbnail, or a promise of it. */
 const known = new Map();
 let wanted = new Map();
 
@@ -13,8 +13,8 @@ const ask = batched(async () => {
     wanted = new Map();
     const found = await ticket("get_thumbnails", { ids: [...asked.keys()] }).catch(() => ({}));
     for (const [id, { answer, resolve }] of asked) {
-        // A picture that is missing now may come later, so only those that exist are remembered. One that has
-        // changed since the question is asked for again.
+        // A missing thumbnail isn't cached, since it may exist later. If it has changed since the request, it is loaded
+        // again, too.
         if (known.get(id) === answer) found[id] ? known.set(id, found[id]) : known.delete(id);
         resolve(found[id] ?? "");
     }
@@ -24,7 +24,10 @@ const ask = batched(async () => {
     }
 }, 15);
 
-/** The address of a version's picture, at once when it is known, else as a promise. Empty when it has none. */
+/**
+ * Returns the address of a version's thumbnail if it is cached, otherwise a promise of it. The address is empty when
+ * there is no thumbnail.
+ */
 export function thumbnail(versionUrn) {
     if (!versionUrn) return "";
     if (!known.has(versionUrn)) {
@@ -37,8 +40,11 @@ export function thumbnail(versionUrn) {
     return known.get(versionUrn);
 }
 
-/** The picture under this id has changed: it is asked for again. */
+/** Removes a thumbnail from the cache after it has changed. */
 export const forgetThumbnail = (id) => known.delete(id);
 
-/** The picture of a row of the service's lists. A design that waits for its upload has it under its own id. */
+/**
+ * Returns the thumbnail for an item of a list. A design that waits for its upload has its thumbnail under the id of the
+ * item.
+ */
 export const thumbnailOf = (item) => (item.type === "File" ? thumbnail(item.savedOffline ? item.id : item.versionUrn) : "");

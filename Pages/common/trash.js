@@ -1,10 +1,10 @@
-// Moving things to the trash, and taking that back.
+// Moves items to the trash and restores them.
 
 import { ticket } from "./bridge.js";
 import { notify } from "./notice.js";
 import { format, words } from "./texts.js";
 
-/** Answers why the items can't go there now, by the name of the text that says so. */
+/** Moves items to the trash. If that isn't possible now, returns the name of the text that explains the reason. */
 export async function moveToTrash(items) {
     const ids = { items: items.map(({ id }) => ({ id })) };
     const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });
@@ -16,8 +16,8 @@ export async function moveToTrash(items) {
 }
 
 /**
- * The name follows what was to be deleted. Who or what is using the items is answered by the ticket "delete_items" with
- * "unlessInUse".
+ * Returns the name of the text for a refusal. The last parameter is the "using" part of the answer of the ticket
+ * "delete_items" with "unlessInUse".
  */
 function refusalToDelete(items, { here, elsewhere, referenced }) {
     const [{ type }] = items;

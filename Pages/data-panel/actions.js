@@ -1,4 +1,4 @@
-// What the user can do with projects, folders and files.
+// The user's actions with projects, folders and files.
 
 import { call, callForText, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
@@ -27,17 +27,19 @@ async function openOnWeb({ id }) {
 
 const shareLink = ({ versionUrn }) => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "DataPanelDashboard" });
 
-// ---- new things
+// ---- creating
 
 const create = (title, work) => askName({ title: text(title), label: text("NameValue"), confirm: text("Create"), work });
 export const newProject = () => create("New Project", (name) => ticket("create_project", { name }));
-/** The panel may go elsewhere while a name is asked for. */
+/** The folder is determined first, since the panel may show another one when the user has entered the name. */
 export function newFolder() {
     const parentId = folderId();
     create("New Folder", (name) => ticket("create_folder", { parentId, name }));
 }
 
-/** A design that has a place already stays there, and the folder gets a new one. */
+/**
+ * Saves the active design into the folder that is shown. If the design already belongs to a folder, a copy is saved.
+ */
 export async function saveHere() {
     const into = folderId();
     const { name: folderName } = place.folder;
@@ -48,7 +50,7 @@ export async function saveHere() {
         label: text("NameValue"),
         name: tab.replace(/( v\d+)?\*?$/, ""),
         confirm: text("Save"),
-        // The tabs and the rest of the window stay usable while the name is asked for.
+        // The user may have activated another design while the dialog was open.
         async work(name) {
             const { current, currentIsNew } = await call("getLocalState");
             if (current !== meant) throw new Error(text("Open the design that you want to save."));
@@ -59,13 +61,13 @@ export async function saveHere() {
 
 export const upload = () => run("UploadCommand", { folder: folderId() });
 
-/** Drawings and electronics projects get new versions only by being saved. */
+/** Returns false for drawings and electronics projects, whose new versions can only be created by saving. */
 const takesUploads = ({ extension }) => !["v2d", "v2t", "vprj"].includes(extension);
 const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dmsId: id, extUrn: id });
 
-// ---- changing things
+// ---- changing
 
-/** A version on its way would undo the change. */
+/** Returns false, with a message, while a version is being uploaded, since the upload would undo the change. */
 async function isSettled(items, refusal) {
     for (const { id } of items.filter(({ id }) => app.queued.has(id))) {
         if (await call("isDocumentUploading", id)) return void warn(refusal, text("Document is still uploading..."));
@@ -105,7 +107,7 @@ function createMilestone({ id, versionUrn, name, extension }) {
 
 const keys = { F2: "Rename", Delete: "Move to Trash" };
 
-/** Does what a key stands for, as on the home tab, if the items' menu has it. */
+/** Performs the action for a key, as on the home tab, if the menu of the items contains it. */
 export function performKey(key, items) {
     const title = keys[key];
     const entry = title && items.length && itemMenu(items).flat().find((each) => each && each.title === text(title));
@@ -124,7 +126,7 @@ export function itemMenu(items) {
     const areContents = items.every(({ type }) => type !== "Project");
     const mayChange = online && items.every(mayWrite);
     const isOwnProject = one("Project") && item.kind !== "sample";
-    // A new design has no details before its upload has arrived.
+    // A new design has no details before its first upload has ended.
     const hasDetails = online && (item.type !== "File" || Boolean(item.versionUrn));
     const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
@@ -151,7 +153,7 @@ export function itemMenu(items) {
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", () => remove(items), mayChange),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
-            // The team's administrators are in every project.
+            // Administrators of the team are members of all projects, so they can't leave one.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),
             isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
         ],

@@ -1,4 +1,4 @@
-// The dialogs about a file and about the people of a project.
+// The dialogs with the details of a file and the members of a project.
 
 import { call, ticket } from "../common/bridge.js";
 import { framed } from "../common/collection.js";
@@ -11,7 +11,7 @@ import { thumbnailOf } from "../common/thumbnails.js";
 import { openFile, showHistory } from "./actions.js";
 import { app, ask, text } from "./session.js";
 
-/** Opens a dialog and fills it with what `draw` makes of the answer of `work`. Returns how to fill it again. */
+/** Opens a dialog and fills it: `draw` receives the answer of `work`. Returns a function that fills it again. */
 function showLoaded(title, work, draw) {
     const body = make("div", { className: "details" });
     const place = make("div", { className: "place" }, body);
@@ -21,7 +21,7 @@ function showLoaded(title, work, draw) {
     return fill;
 }
 
-/** The whole history has a window of its own. */
+/** The number of versions in the dialog. The complete history has its own window. */
 const newestShown = 20;
 
 const section = (title, rows) => (rows.length ? [make("h2", {}, text(title)), make("ul", {}, rows)] : []);

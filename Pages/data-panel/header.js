@@ -1,4 +1,4 @@
-// Above the list: the hub, the way to the current folder, and what can be done there.
+// The part above the list: the hub, the path to the current folder, and buttons.
 
 import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
@@ -11,7 +11,7 @@ import { app, guarded, mayWrite, option, run, text } from "./session.js";
 
 const part = (id) => document.getElementById(id);
 
-/** Offline, the hubs are only listed. */
+/** Offline, the user can see the hubs but not switch. */
 async function chooseHub({ currentTarget }) {
     if (app.online) return run("TeamSwitcherCommand");
     const [hubs, current] = await Promise.all([call("getUserHubs"), call("currentUserHub")]);
@@ -19,7 +19,7 @@ async function chooseHub({ currentTarget }) {
     showMenu(currentTarget, [hubs.map(entry)]);
 }
 
-/** Invites the owner of a personal hub to set up a team. */
+/** Creates the button with which the owner of a personal hub can create a team. */
 function teamButton() {
     const explain = ({ currentTarget }) => {
         const { x, y, width } = currentTarget.getBoundingClientRect();
@@ -27,11 +27,14 @@ function teamButton() {
     };
     const hide = () => call("hideCustomToolTip");
     const onclick = () => hide().then(() => call("displayTeamHubPromo"));
-    // Elements get no pointerleave when the pointer leaves the whole page.
+    // Mouse events are used, since elements get no pointerleave event when the pointer leaves the page.
     return make("button", { id: "team", onclick, onmouseenter: explain, onmouseleave: hide }, icon("people"), text("Work in Team"));
 }
 
-/** The application shows it only the first time. The panel may be closed or behind the home tab while its page loads. */
+/**
+ * Shows a hint that points at the element. The application ignores all calls after the first. While the panel is
+ * hidden, the hint waits until it becomes visible.
+ */
 function pointAt(element) {
     if (document.hidden) {
         document.addEventListener("visibilitychange", () => element.isConnected && pointAt(element), { once: true });
@@ -61,14 +64,17 @@ export function drawHub() {
     followRole();
 }
 
-/** The service knows best what the user may do in the hub. */
+/** Asks the service for the user's role in the hub. */
 export async function followRole() {
     if (!app.online) return;
     app.role = (await call("currentUserHubInfo")).currentUserRole ?? app.role;
     drawHeader();
 }
 
-/** The hub may have been renamed, or the user dismissed from it, though open designs keep the page from starting anew. */
+/**
+ * Updates the hub after it was renamed or the user was removed from it. While designs are open, the page isn't reloaded
+ * for this.
+ */
 export async function followHub() {
     const hub = await call("getCurrentHubInfo");
     if (!hub.title || hub.title === app.hub.title) return followRole();
@@ -110,7 +116,7 @@ function viewOptions() {
     ];
 }
 
-/** The connection may be back, too. */
+/** Refreshes the list. Offline, also tries to go online. */
 function refreshOrReconnect() {
     if (!app.online) ticket("switch_to_online");
     refresh();
@@ -135,7 +141,7 @@ function creationTools() {
 }
 
 export function drawHeader() {
-    // An answer may come after the session has ended.
+    // The session may have ended before the answer arrived.
     if (!part("path")) return;
     const focused = document.activeElement.id;
     put(part("path"), crumbs());

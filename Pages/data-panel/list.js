@@ -1,4 +1,4 @@
-// The list of projects, folders and files, and moving between them.
+// The list of projects, folders and files, and the navigation between them.
 
 import { call } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
@@ -51,7 +51,7 @@ function badges(item) {
     ].filter(Boolean);
 }
 
-/** The page can't carry a drag to the canvas, so the application takes it over. */
+/** A drag can't leave the page, so the application handles it. */
 function onDragStart(item, event) {
     event.preventDefault();
     if (item?.type !== "File") return;
@@ -94,15 +94,15 @@ export function makeList(view) {
         list.element.scrollTop = 0;
         refresh();
     }, 150);
-    // An answer of false would keep the key from the field.
+    // No value is returned, since false would prevent the text field from handling the key.
     search.onkeydown = ({ key }) => void (key === "ArrowDown" && list.focus());
 }
 
-/** Whether the page has been told who uses what in the place. After that it hears of each change. */
+/** Whether the page has received the users of the listed designs. After that it only gets changes. */
 let knowsUsers = false;
-/** Offline, nobody seems to use anything. */
+/** Offline, no users are shown, so they have to be requested again later. */
 export const forgetUsers = () => void (knowsUsers = false);
-/** The item to select as soon as the place is listed, though news may have it listed again before. */
+/** The id of the item to select after the list is loaded. It stays set if the list is refreshed before that. */
 let wantedId;
 
 function emptiness() {
@@ -111,7 +111,7 @@ function emptiness() {
     return { icon: "folder", title: text("(empty)"), text: text("Saved and Uploaded files will appear here"), action };
 }
 
-/** Lists the place anew. With `quiet` the present list stays meanwhile. */
+/** Loads the list again. With `quiet`, the present list stays visible meanwhile. */
 export function refresh({ quiet = false } = {}) {
     knowsUsers &&= quiet;
     const show = ([{ items, folder = null, isPartial }]) => {
@@ -122,7 +122,7 @@ export function refresh({ quiet = false } = {}) {
         if (wanted) list.select(wanted.id);
         wantedId = undefined;
         drawHeader();
-        // The rest follows once the beginning is on screen.
+        // Loads the complete list after its beginning is visible.
         if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
         if (folder) call("isDesignsForFolderUpdated", folder.id);
         call("refreshInUseBy", { refreshInUseCache: !knowsUsers });
@@ -142,13 +142,13 @@ export function goTo(path, select) {
     return refresh();
 }
 
-/** The application cuts the path where a folder has been deleted or closed to the user. */
+/** Updates the path. The application shortens it if a folder was deleted or the user has lost the access to it. */
 export async function followChanges() {
     const shown = folderId();
     const path = shown ? await call("getCurrentFolderPath") : place.path;
     if (shown !== folderId()) return;
     if (path.length === place.path.length) {
-        // The folders above may have been renamed.
+        // Folders in the path may have been renamed.
         place.path = path;
         return refresh({ quiet: true });
     }
@@ -156,7 +156,7 @@ export async function followChanges() {
     return text("The location you selected was deleted or is no longer available.");
 }
 
-/** Nothing of a session stays on screen after it. */
+/** Removes everything from the page at the end of a session. */
 export function clear() {
     abandon(contents);
     cover(contents);

@@ -1,4 +1,4 @@
-// The data panel: starts the page, and has it follow the application's events.
+// Starts the data panel and handles the application's events.
 
 import { call, on, ticket } from "../common/bridge.js";
 import { batched } from "../common/dom.js";
@@ -22,7 +22,7 @@ async function openLastProject() {
     const here = () => place.path.at(-1)?.id;
     const left = here();
     const [{ lastUsedProject }, { projects }] = await Promise.all([ticket("last_used_project"), ticket("get_projects_list")]);
-    // Meanwhile the user may have gone somewhere himself.
+    // The user may have opened another folder meanwhile.
     if (here() !== left) return;
     const project = projects.find(({ id }) => id === lastUsedProject);
     goTo(project ? [{ id: project.rootFolderUrn, name: project.name }] : []);
@@ -34,7 +34,8 @@ function followApplication() {
     each(["get_versions_for_files", "tenant_allowed_actions_updated", "refreshProjectsAfterTranfer"], relist);
     each(["updateProjects", "updateDataForSaveDlg", "ReloadDesigns"], relist);
     on("tenant_allowed_actions_updated", followHub);
-    // A design that waits for its upload may be saved again; a new version gets its picture after the upload.
+    // The thumbnail may have changed: a design that waits for its upload was saved again, or a new version was
+    // uploaded.
     on("file_update", ({ id }) => void forgetThumbnail(id));
     on("AGG_RESPONSE", ({ data }) => {
         if (!data?.thumb) return;
@@ -65,7 +66,7 @@ function followApplication() {
         redraw();
     });
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
-    // The colours come by themselves; this is for the scroll bars and fields.
+    // The theme's colours are updated automatically. This only affects scroll bars and input fields.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());
@@ -82,7 +83,10 @@ function followApplication() {
     );
 }
 
-/** The application starts a suite as `korvane.dashboard.tests.<name>.run.withContext([…]).withStartTime(time).all()`. */
+/**
+ * Defines the functions with which the application starts tests:
+ * `korvane.dashboard.tests.<name>.run.withContext([…]).withStartTime(time).all()`.
+ */
 function offerTests() {
     const start = (...args) => import("./suites.js").then(({ runSuite }) => runSuite(...args));
     const get = (_, name) => ({ run: { withContext: (context) => ({ withStartTime: (time) => ({ all: () => start(name, context, time) }) }) } });
@@ -102,6 +106,6 @@ followStatus();
 call("DashboardReady", { online: app.online });
 await firstList;
 if (document.activeElement === document.body) list.focus();
-// Online, nothing is shown that another session might have left.
+// Cached data are only shown offline.
 call(app.online ? "renderFromCacheWasDisabled" : "firstRenderFromCacheDone");
 call("dataViewIsready");

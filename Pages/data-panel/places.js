@@ -1,4 +1,4 @@
-// Where the user is, and what is listed there.
+// The current place of the panel and its content.
 
 import { call, ticket } from "../common/bridge.js";
 import { compareNames } from "../common/texts.js";
@@ -7,10 +7,13 @@ import { app, text } from "./session.js";
 export const recents = () => ({ id: "RECENT", type: "Clock", name: text("My Recent Data") });
 
 export const place = {
-    /** `{ id, name }` of each folder from the project's root down, or the recent files. Empty: the projects. */
+    /**
+     * The folders from the project's root to the current one, `{ id, name }`, or the recent files. Empty for the list
+     * of projects.
+     */
     path: [],
     search: "",
-    /** The folder whose contents are listed; null elsewhere. */
+    /** The folder whose content is shown; null for other lists. */
     folder: null,
     order: "name",
 };
@@ -18,7 +21,7 @@ export const place = {
 export const isRecents = () => place.path[0]?.id === "RECENT";
 export const folderId = () => (isRecents() ? undefined : place.path.at(-1)?.id);
 
-/** The application saves and uploads into the folder that the panel shows. */
+/** Tells the application the current folder, since files are saved and uploaded there. */
 export const announcePlace = () => call("setCurrentFolderPath", { path: isRecents() ? [] : place.path.map(({ id }) => id) });
 
 function sorted(items) {
@@ -31,23 +34,26 @@ async function projects() {
     return [...sorted(own.projects), ...samples.projects];
 }
 
-/** A search finds projects in their list, and files anywhere in the hub. */
+/** Searches the list of projects if it is shown, and files in the whole hub. */
 async function found(search) {
     const [all, { files }] = await Promise.all([place.path.length ? [] : projects(), ticket("search_items", { text: search })]);
     return [...all.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase())), ...sorted(files)];
 }
 
-/** More files than a large screen shows. */
+/** The number of files in a partial list. This is more than a large screen shows. */
 const firstScreen = 100;
 
-/** Promises `{ items, folder, isPartial }`. With `mayBePartial`, a long folder gives only its beginning. */
+/**
+ * Returns a promise of `{ items, folder, isPartial }`. With `mayBePartial`, only the first files of a long folder are
+ * loaded.
+ */
 export async function fetchContents(mayBePartial) {
     if (place.search) return { items: await found(place.search) };
     if (isRecents()) return { items: (await ticket("get_recent_items")).files };
     if (!place.path.length) return { items: [recents(), ...(await projects())] };
     const first = mayBePartial && app.online && place.order === "name" ? firstScreen : 0;
     const { folder, folders, files, isPartial } = await ticket("get_folder_content", { id: folderId(), first });
-    // Offline, what can be opened comes first.
+    // Offline, files that can be opened come first.
     const isAtHand = ({ id }) => app.online || app.cached.has(id);
     sorted(files);
     return { folder, isPartial, items: [...sorted(folders), ...files.filter(isAtHand), ...files.filter((file) => !isAtHand(file))] };

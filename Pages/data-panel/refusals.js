@@ -1,4 +1,4 @@
-// The panel's texts about things that can't go to the trash, by the names of `refusalToDelete`.
+// The panel's texts for items that can't be moved to the trash, by the names that `refusalToDelete` returns.
 
 export const trashRefusals = {
     deleteSingleRefWarning:

@@ -1,4 +1,4 @@
-// What the page knows of the application, and how it asks it for things.
+// Data from the application, and functions for requests to it.
 
 import { call, on, ticket } from "../common/bridge.js";
 import { notify } from "../common/notice.js";
@@ -10,18 +10,18 @@ export const app = {
     role: "",
     online: true,
     commands: [],
-    /** Whether designs are parts or assemblies. */
+    /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** Lineages of the designs that are open, of those in the cache, and of those on their way up. */
+    /** The lineages of open designs, of cached designs, and of designs in the upload queue. */
     open: new Set(),
     cached: new Set(),
     queued: new Set(),
     busy: new Set(),
-    /** Who uses a design, by its lineage. */
+    /** The users of designs, by the lineage of the design. */
     collaboration: new Map(),
 };
 
-/** The translation of a text, with its placeholders filled. */
+/** Returns the translation of a text and fills in its placeholders. */
 export const text = (name, ...values) => format(app.texts[name] ?? name, ...values);
 
 export async function readLocalState() {
@@ -29,7 +29,7 @@ export async function readLocalState() {
     Object.assign(app, { online, open: new Set(open), cached: new Set(cached), queued: new Set(queued) });
 }
 
-/** None of this waits for the service. */
+/** Reads the initial data. None of these requests waits for the service. */
 export async function readSession() {
     const [{ table, lang }, hub, lastRole, hasDesignKinds, commands] = await Promise.all([
         call("getDashboardLocalizeStrings"),
@@ -43,16 +43,16 @@ export async function readSession() {
     Object.assign(app, { texts: table, hub, role: app.role || lastRole, hasDesignKinds, commands: commands.map(({ id }) => id) });
 }
 
-/** Promises what the user has chosen last; with a value, that is kept with their preferences first. */
+/** Returns a promise of an option that is stored with the user's preferences. With `value`, the option is set first. */
 export const option = async (name, value) => (await ticket("page_option", { name, value })).value;
 
-/** Commands tell the user themselves when they fail. */
+/** Runs a command. If it fails, the command itself informs the user. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
 
-/** Whether the application's own menus would offer the command now. `run` doesn't ask. */
+/** Whether the command is enabled in the application's menus. `run` doesn't check this. */
 export const isEnabled = async (id) => Boolean((await ticket("get_command_state", { id })).state?.Enabled);
 
-/** Sends a message that the application answers with an event, once the user has decided. */
+/** Sends a message and waits for the event with which the application answers after the user has decided. */
 export function ask(message, args, answerEvent) {
     return new Promise((resolve) => {
         const stop = on(answerEvent, (answer) => {
@@ -63,7 +63,7 @@ export function ask(message, args, answerEvent) {
     });
 }
 
-/** Wraps what a button does, so that its failure is shown. */
+/** Returns a function that runs `work` and shows its error if it fails. */
 export const guarded =
     (work) =>
     async (...args) => {

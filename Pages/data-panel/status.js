@@ -1,4 +1,4 @@
-// Below the list: offline work, uploads and downloads.
+// The part below the list: offline work, uploads and downloads.
 
 import { call, on, ticket } from "../common/bridge.js";
 import { batched, iconButton, make, put } from "../common/dom.js";
@@ -12,7 +12,7 @@ const titles = {
     generativedesign: "Generative Design progress",
     drawingautomation: "Drawing Automation progress",
 };
-/** How far each kind of job is, from 0 to 1. */
+/** The progress of each kind of job, from 0 to 1. */
 const jobs = new Map();
 const downloads = { waiting: new Set(), total: 0, halted: "" };
 
@@ -78,7 +78,7 @@ const reactions = {
     },
 };
 
-/** Plays an upload of five seconds, for looking at the panel. */
+/** Simulates an upload of five seconds, for testing the panel. */
 function showUploadFrom(tenths) {
     tenths < 10 ? jobs.set("upload", tenths / 10) : jobs.delete("upload");
     drawStatus();

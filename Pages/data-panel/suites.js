@@ -1,5 +1,5 @@
-// The panel's own tests, which the text command Dashboard.RunUnitTests starts. They use the page as a person does,
-// and change nothing but a project that they make for themselves.
+// The tests of the panel, which the text command Dashboard.RunUnitTests starts. They use the page like a user, and only
+// change projects that they have created.
 
 import { runSteps } from "../common/automation.js";
 import { call, ticket, watchers } from "../common/bridge.js";
@@ -12,7 +12,10 @@ function expect(condition, complaint) {
 
 const projects = async () => (await ticket("get_projects_list")).projects;
 
-/** A test gets `steps`, which runs Gherkin, and the name of the project that it may make. Each starts at the projects. */
+/**
+ * Each test receives `steps`, which runs Gherkin, and a name for a project that it may create. At the start the list of
+ * projects is shown.
+ */
 const dataViewOnline = {
     async listsAllProjects({ steps }) {
         const shown = await steps("When I list the items");
@@ -80,7 +83,7 @@ async function archive(name) {
     if (made) await goTo([]).then(() => ticket("deactivate_project", { id: made.id }));
 }
 
-/** What is counted are the lines through which a message went to the application. */
+/** Counts the lines of the page's scripts that have sent messages to the application. */
 function measureCoverage() {
     const hits = new Map();
     const count = () => {
@@ -94,7 +97,7 @@ function measureCoverage() {
     };
 }
 
-/** Tests that `context` names run alone. */
+/** Runs the tests that `context` names, or all if it names none. */
 export async function runSuite(entryPoint, context, startTime) {
     const [name, all] = suites[entryPoint];
     const named = Object.keys(all).filter((testName) => context.includes(testName));

@@ -1,4 +1,4 @@
-// The form for new users. With an existing intent it only asks for another one.
+// The form for new users. If the user already has an intent, the form only asks for a new one.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -20,14 +20,14 @@ const intents = {
     eGenerative: ["Generative", "copy"],
 };
 
-// Only the kinds that this program can make. The first is proposed.
+// Only document types that this program can create. The first one is preselected.
 const documentTypes = input.assemblyExperienceEnabled
     ? [["Part Design", locale.docTypePartDesign], ["Assembly Design", locale.docTypeAssemblyDesign], ["Hybrid Design", locale.docTypeHybridDesign]]
     : [["Design", locale.docTypeDesign]];
 const units = ["mm", "cm", "m", "in", "ft"].map((unit) => [unit, locale[`docUnits${unit.toUpperCase()}`]]);
 const presets = Object.keys(mousePresets);
 
-/** The answers whose keys begin in this way, after an empty one. */
+/** Returns an empty answer and all answers whose keys begin with `start`. */
 const answers = (start) => [
     ["", locale.selectOptionHint],
     ...Object.entries(locale).filter(([key]) => key.startsWith(start) && !key.endsWith("Question")),
@@ -70,7 +70,7 @@ function follow(event) {
     for (const radio of form.elements.intent) radio.parentElement.classList.toggle("chosen", radio.checked);
     if (onlyIntent) return;
     const { experience, mouse } = form.elements;
-    // Whoever comes from another program probably wants its buttons.
+    // A user who has worked with another program probably wants its mouse buttons.
     if (event?.target === experience)
         mouse.value = presets.find((name) => experience.value.toLowerCase().endsWith(name.toLowerCase())) ?? mouse.value;
     const buttons = form.querySelector(".mouse");
@@ -102,7 +102,7 @@ async function post(type, data) {
     error.textContent = (await send(type, data)).error ?? "";
 }
 
-// Skipping is an answer too: the form doesn't come back.
+// If the user skips the form, this is stored too, so that the form isn't shown again.
 const leave = () => (onlyIntent ? post("POST_CLOSE_DIALOG") : post("POST_PERSONALIZATION_DATA", {}));
 const chosen = input.intents.includes(input.existingIntentId) ? input.existingIntentId : input.intents[0];
 const title = onlyIntent ? locale.intentChangeTitle.replace("%name%", () => input.userName) : locale.formTitle;

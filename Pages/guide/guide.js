@@ -1,4 +1,4 @@
-// One address serves the tips and, with "feedbackMode", the survey about one of them.
+// This page shows the tips or, with "feedbackMode" in its address, the survey about one tip.
 
 const query = new URLSearchParams(location.search);
 if (query.has("feedbackMode")) (await import("./survey.js")).showSurvey(query.get("insightId"));

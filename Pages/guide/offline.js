@@ -1,4 +1,4 @@
-// What the guide's panel shows in place of its tips. The application names the state in the address.
+// Shown in the guide's panel when the tips aren't available. The page's address contains the reason.
 
 import { call } from "../common/bridge.js";
 import { cover } from "../common/state.js";

@@ -1,7 +1,7 @@
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 
-/** Asks why a tip was of no use. */
+/** Asks the user why a tip wasn't useful. */
 export async function showSurvey(insightId) {
     const { title, reasons = [] } = await call("insightFeedbackSurveyData", { insightId });
     const close = () => call("insightFeedbackClose");

@@ -4,9 +4,9 @@ import { cover } from "../common/state.js";
 
 const reasons = ["I knew it already", "It has nothing to do with my work", "I don't understand it"];
 
-/** All tips that the page knows, by id. */
+/** All known tips by their ids. */
 const known = new Map();
-/** The ids of those that fit the user's work, oldest first. */
+/** The ids of the tips that fit the user's work, the oldest first. */
 const fitting = new Set();
 let state = { showsAll: false };
 
@@ -29,7 +29,7 @@ function close(tip) {
     remove(tip.id);
 }
 
-/** A guide in which the user has left nothing to read takes no room. A tour still points at it. */
+/** Folds the panel after the user has removed the last tip. It isn't closed, since product tours point at it. */
 function foldIfEmpty() {
     if (!list.querySelector("[data-insight]")) call("foldGuide");
 }
@@ -88,7 +88,7 @@ function draw() {
     if (focused.dataset.element) elementOf(focused.closest("article").dataset.insight, focused.dataset.element)?.focus({ preventScroll: true });
 }
 
-/** Marks the tips as seen; or the folded panel as having news, when nobody can see them. */
+/** Marks the tips as seen if the user can see them. Otherwise the folded panel gets a mark for new tips. */
 async function announce() {
     const { guideVisible } = await call("isGuideVisibleForUser");
     const unseen = [...fitting].map((id) => known.get(id)).filter((tip) => !tip.shown);
@@ -110,7 +110,7 @@ async function add(ids) {
     counted.title = `${vocabularyCount} commands so far`;
 }
 
-/** Tips that the service has sent bring their texts along. */
+/** Adds tips that the service has sent. They contain their texts. */
 function receive({ insights }) {
     for (const tip of insights) {
         known.set(tip.id, tip);
@@ -126,7 +126,7 @@ function showAll(value) {
     draw();
 }
 
-/** The state comes back in quotes, with an ampersand before each quote and ampersand. */
+/** Reads the stored state. The text is in quotes, and "&" precedes each quote and "&" in it. */
 async function storedState() {
     try {
         return JSON.parse((await call("loadData")).data.slice(1, -1).replace(/&(.)/g, "$1")) ?? state;

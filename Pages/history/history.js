@@ -1,5 +1,5 @@
-// The history of a design, in a dialog or in a panel. Hubs that have opted in get its second form, which knows
-// entries by their time and has more switches.
+// The history of a design, in a dialog or in a panel. Hubs that have opted in get a second form of the page, which
+// identifies entries by their time and has more options.
 import { call, on, ticket } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
 import { askName, field, showDialog } from "../common/dialog.js";
@@ -30,7 +30,10 @@ const isInPanel = () => "appType" in input;
 const mayEdit = () => (isSecondForm ? input.userPermissionType === "Edit" : isOn("enable-milestone"));
 const isChoice = () => input.appType === "ChooseCommit";
 
-/** The second form is told a time, and nothing for the newest entry. */
+/**
+ * Whether this version is in use. In the second form the application passes its time, or nothing for the newest
+ * version.
+ */
 function isInUse(version) {
     if (!isSecondForm) return input.inUseRowKey.replace(/:milestone$/, "") === version.versionUrn;
     return input.inUseRowKey ? input.inUseRowKey === timestampOf(version) : version.versionUrn === design.versions[0].versionUrn;
@@ -50,7 +53,7 @@ async function open(row, userActionKey) {
 
 const use = (row, userActionKey) => call("choose_commit", { ...commitOf(row), userActionKey });
 
-/** What the main button and a double click do. */
+/** The action of the main button and of a double click. */
 const mainAction = () => (isChoice() ? { title: texts.use, can: canUse, take: use } : { title: texts.open, can: canOpen, take: open });
 
 async function run(id, row, more) {
@@ -61,7 +64,10 @@ async function run(id, row, more) {
     return isDone;
 }
 
-/** Why a version can't get a name; empty when it can. Only the newest one has to do with the open design. */
+/**
+ * Returns the reason why a version can't become a milestone; empty when it can. The reasons that concern the open
+ * design only apply to the newest version.
+ */
 function whyNoMilestone(row) {
     if (row.milestone) return texts.isMilestone;
     return isSecondForm && row.isTip && !input.isCreateVersionEnabled ? texts[input.createVersionStatusCode] : "";
@@ -76,7 +82,7 @@ function renameMilestone(row) {
         title: texts.renameMilestone,
         content: [field(texts.name, name), field(texts.description, description)],
         confirm: texts.save,
-        // The command has said why it failed. What the user wrote stays.
+        // If the command fails, it shows the error itself. The dialog stays open with the user's input.
         work: async () => {
             const changes = { milestoneName: name.value, milestoneDesc: description.value };
             if (!(await run("DashboardUpdateMilestoneCommand", row, changes))) throw new Error();
@@ -118,7 +124,7 @@ function goToDate({ target }) {
     if (row && target.value) list.select(row.id);
 }
 
-// ---- what is shown
+// ---- display
 
 const badge = (text) => make("span", { className: "badge" }, text);
 
@@ -145,7 +151,7 @@ const list = new Collection({
     onSelect([row]) {
         drawFooter();
         if (!isInPanel()) return;
-        // The panel's own button must not act on a row that is no longer shown.
+        // The button of the panel is outside this page. It must not use a row that is no longer shown.
         const commit = row ? { ...commitOf(row), extraInfo: { id: row.versionUrn, version: row.number } } : { fileUrn: "" };
         call("setSelectedCommit", commit);
     },
@@ -182,17 +188,23 @@ function drawHeader() {
     if (focused) document.getElementById(focused)?.focus();
 }
 
-/** The panel has a button of its own, unless there is a date picker. The application may want none at all. */
+/**
+ * In a panel, the footer is only shown together with the date picker, since the panel has its own button. The
+ * application can also switch the footer off.
+ */
 function drawFooter() {
     const [row] = list.selection;
     const { title, can, take } = mainAction();
     footer.hidden = input.enableFooter === false || !design.versions.length || (isInPanel() && !isOn("data-enable-datepicker-history-panel"));
-    // The same button, so that it keeps the keyboard when news arrive.
+    // The same button is used again, so that it keeps the keyboard focus.
     Object.assign(taking, { disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") });
     put(taking, title);
 }
 
-/** The list draws only the rows on screen. Tests read the newest rows from this plain copy, by day. */
+/**
+ * Writes the newest rows as plain elements for tests, grouped by day. The list itself only has elements for visible
+ * rows.
+ */
 function drawOutline() {
     const day = new Intl.DateTimeFormat("en-US", { dateStyle: "medium" });
     const [latest, ...earlier] = list.items.slice(0, 100);
@@ -206,7 +218,7 @@ function drawOutline() {
     put(outline, entries.map((text) => make("div", { className: "outline" }, text || "-")));
 }
 
-/** Returns what stands in place of an empty list. */
+/** Draws the whole page. Returns the message for an empty list. */
 function draw() {
     const interval = Number(config["data-history-records-grouping-interval"] ?? 0) * 60_000;
     const consolidated = isOn("data-consolidate-history-records");
@@ -223,7 +235,10 @@ function clear() {
     draw();
 }
 
-/** The entry in use is selected, also after a save, until the user selects another one. */
+/**
+ * Shows the loaded history and selects the version in use. If the user has selected another version, that selection
+ * stays.
+ */
 function show(answer) {
     const isFollowing = design === nothing || list.selection[0]?.id === usedId;
     design = answer;
@@ -234,7 +249,7 @@ function show(answer) {
     return state;
 }
 
-/** A history that can no longer be had does not stay on the screen. */
+/** Removes the former history when loading fails, and returns the error message. */
 function showFailure({ message }) {
     call("historyV2Error", { operation: "getHistory" });
     log("ERROR", `The history can't be shown: ${message}`);
@@ -245,7 +260,7 @@ function showFailure({ message }) {
 
 const fetchHistory = () => (isUnitTest ? sampleHistory() : ticket("get_current_history", { id: input.sourceAssetUrn }).catch((error) => error));
 
-/** With `quiet`, the list stays while it is fetched again. */
+/** Loads the history. With `quiet`, the present list stays visible meanwhile. */
 async function fill(quiet) {
     if (!input.sourceAssetUrn || input.workingOffline) {
         clear();

@@ -1,4 +1,4 @@
-// Sends the messages about an entry, and reports whether the application took each.
+// Sends the messages about an entry, and reports whether the application has accepted each of them.
 import { call } from "../common/bridge.js";
 import { commitOf, sampleHistory } from "./rows.js";
 

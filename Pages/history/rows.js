@@ -1,6 +1,6 @@
-// The rows of the history, made from a design's versions.
+// Creates the rows of the history from the versions of a design.
 
-/** What the page shows in its own tests, in place of a design. */
+/** The design that the page shows in its own tests. */
 export const sampleHistory = () => ({
     name: "Sample",
     versions: [5, 4, 3, 2, 1].map((number) => ({
@@ -14,7 +14,7 @@ export const sampleHistory = () => ({
 
 export const timestampOf = ({ created }) => new Date(created).toISOString();
 
-/** An entry as the application wants it named. */
+/** Returns the data with which the application identifies an entry. */
 export function commitOf(row) {
     const kind = row.category === "revision" ? "RevisionCreated" : row.milestone ? "VersionCreated" : "Saved";
     return {
@@ -28,9 +28,10 @@ export function commitOf(row) {
 }
 
 /**
- * The newest first. Unless they are `consolidated`, a milestone has a row of its own before its version. Saves of one
- * person that follow each other within `interval` milliseconds hide behind the newest of them, which counts them as
- * `grouped`, unless its id is among the `ungrouped`. The version for which `isKept` holds never hides.
+ * Returns the rows, the newest first. With `consolidated`, a milestone and its version share a row; otherwise the
+ * milestone has its own row before the version. If a user saves again within `interval` milliseconds, only the newest
+ * of these versions has a row, with the number of hidden ones in `grouped`. Rows in `ungrouped` don't hide others, and
+ * versions for which `isKept` returns true are always shown.
  */
 export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungrouped, isKept }) {
     const rows = [];

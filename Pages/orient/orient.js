@@ -1,9 +1,9 @@
-// Where things are in a workspace.
+// Explains the parts of a workspace.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 
-// The button works whatever else goes wrong: the window has no other way out.
+// This comes first, so that the button works even if an error follows. The window can't be closed in another way.
 const button = document.querySelector("button");
 button.addEventListener("click", () => call("closeCDEUI"));
 addEventListener("keydown", ({ key }) => key === "Escape" && button.click());

@@ -20,11 +20,11 @@ const place = make("div", { className: "place" }, strip);
 const tools = field("Group by", grouping);
 document.body.append(place, tools);
 
-/** The newest first. */
+/** The newest job comes first. */
 let jobs = [];
 let selected = "";
 
-/** The jobs by the titles of their groups. */
+/** Returns the jobs by the titles of their groups. */
 function groups() {
     const all = new Map();
     for (const job of jobs) {
@@ -39,7 +39,7 @@ function open(jobId, event) {
     const at = order.indexOf((selected = jobId));
     for (const tile of strip.querySelectorAll(".tile")) tile.ariaPressed = tile.dataset.job === jobId;
     strip.querySelector('[aria-pressed="true"]')?.scrollIntoView({ inline: "nearest" });
-    // The viewer may still show a rendering of the design that was active before. That has no neighbours here.
+    // The job may belong to a design that was active before. Then it isn't in the gallery and has no neighbours.
     const neighbour = (step) => (at >= 0 && order[at + step]) || "";
     tell(event, { jobId, previousJobId: neighbour(-1), nextJobId: neighbour(1), groupBy: grouping.value });
 }
@@ -79,7 +79,7 @@ function update(job) {
     } else if (at < 0) {
         jobs.unshift(job);
     } else {
-        // In place, so that a click or the keyboard's focus isn't lost to progress.
+        // Updates the existing element, so that a click or the keyboard focus isn't lost when the progress changes.
         const tile = strip.querySelector(`[data-job="${CSS.escape(idOf(job))}"]`);
         tile.title = job.JobInfo.Error ?? "";
         return put(tile, contentOf((jobs[at] = job)));

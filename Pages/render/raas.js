@@ -1,13 +1,16 @@
-// What the three render pages share.
+// Functions for all three render pages.
 import { call, on } from "../common/bridge.js";
 
-/** Sends one request, such as "getContext", and promises the answer. */
+/** Sends a request, such as "getContext", and returns a promise of the answer. */
 export const request = (name, payload = {}) => call("RaasRequest", { [name]: payload });
 
-/** Tells the application what happened in the page. */
+/** Informs the application about an event in the page. */
 export const tell = (event, more = {}) => request("sendMessage", { event, ...more });
 
-/** Asks the render service; with a body it is told something. A refusal is thrown with its reason. */
+/**
+ * Sends a request to the render service, with `body` as its data. Throws an error with the reason if the service
+ * refuses.
+ */
 export async function askService(path, body) {
     const answer = await call("renderService", { path, body });
     if (!answer.Success) throw new Error(answer.Error);
@@ -21,12 +24,12 @@ export const isLocal = (job) => !job.StoredVersion;
 export const viewOf = (job) => job.ViewName || "Current view";
 export const sizeOf = ({ ImageParams: image }) => `${image.RenderResolutionX} × ${image.RenderResolutionY}`;
 
-/** A few words on a job that has no picture. */
+/** Returns a short text about a job without a picture. */
 export const progressOf = (job) =>
     ({ Queued: "Waiting", Rendering: `Rendering, ${job.JobInfo.Progress} %`, Canceled: "Cancelled" })[statusOf(job)] ??
     "Failed";
 
-// Sliders and lists are drawn by the browser, which has to know whether the theme is dark.
+// The browser draws sliders and lists, so it has to know whether the theme is dark.
 const follow = (theme) => (document.documentElement.style.colorScheme = /dark/i.test(theme) ? "dark" : "light");
 follow(window.korvaneLoomisThemeName);
 document.documentElement.style.background = `var(--surface, ${window.korvaneLoomisBackgroundColor})`;

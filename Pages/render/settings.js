@@ -10,7 +10,7 @@ const [context, design, token] = await Promise.all([
 ]);
 const settings = context.renderSettings;
 
-/** Why the service can't render this design now, if it can't. */
+/** Returns the reason why the service can't render this design now, or a false value. */
 const findObstacle = ({ connectionStatus, reservationRestrictions }) =>
     (connectionStatus !== "Online" && "Cloud rendering is not available when working offline.") ||
     (!token && "Sign in to render in the cloud.") ||
@@ -95,11 +95,11 @@ const field = form.elements;
 
 const isSize = (input) => input.value !== "" && input.checkValidity();
 
-/** The choices under the names by which the application keeps them, and jobs carry them. */
+/** Returns the settings with the names that the application and the jobs use. */
 function chosen() {
     const isLocal = field.renderer.value === "local";
     const hasAlpha = field.transparent.checked && !field.transparent.disabled;
-    // What can't be a size yet, because it is being typed, is not kept.
+    // An incomplete size that the user is still entering isn't stored.
     const side = (input) => (isSize(input) ? input.valueAsNumber : undefined);
     return {
         Render: {
@@ -118,7 +118,7 @@ function chosen() {
     };
 }
 
-/** Where only this computer can render, that says nothing about the user's choice. */
+/** Stores the settings. If only this computer can render, the renderer isn't stored, since the user had no choice. */
 const store = ({ Render, ImageParams } = chosen()) =>
     request("doStoreState", { ...Render, ...ImageParams, RenderKernel: cloudObstacle ? undefined : Render.RenderKernel });
 
@@ -138,7 +138,7 @@ function update(event) {
     if (event) store();
 }
 
-/** The choice between the renderers, as far as there is one. */
+/** Updates the choice of the renderer. The cloud is disabled if it can't be used. */
 function offerRenderers({ renderer }) {
     obstacle.textContent = cloudObstacle || "";
     obstacleRow.hidden = !cloudObstacle;
@@ -147,7 +147,7 @@ function offerRenderers({ renderer }) {
     update();
 }
 
-/** A job that is on its way keeps its renderer. */
+/** Updates the choice after a change of the connection, but not while a job is being started. */
 async function followConnection() {
     const now = await request("getContext");
     if (start.ariaBusy === "true") return;
@@ -189,7 +189,7 @@ async function submit(event) {
     if (start.ariaBusy === "true") return;
     start.ariaBusy = true;
     try {
-        // Before anything is saved for the sake of a job that would be refused.
+        // Checked first, so that the design isn't saved for a job that would be refused.
         if (![field.width, field.height].every(isSize))
             throw new Error(`Width and height are whole numbers from 1 to ${largestSide} pixels.`);
         await store();

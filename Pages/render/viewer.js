@@ -6,7 +6,7 @@ import { cover } from "../common/state.js";
 import { exactly } from "../common/texts.js";
 import { askService, idOf, isLocal, isUnfinished, progressOf, request, sizeOf, statusOf, tell, viewOf } from "./raas.js";
 
-/** "jobId", and its neighbours in the gallery. */
+/** The "jobId" of the picture, and the ids of its neighbours in the gallery. */
 let selection = await request("getContext");
 let job;
 
@@ -36,7 +36,7 @@ document.body.append(
 
 const formatOf = (job) => job.ImageParams.RenderImageFormat.split("_")[0];
 
-/** The service's pictures are downloads. */
+/** Pictures of the service are downloaded by the browser. The application saves those of this computer. */
 async function saveImage() {
     if (isLocal(job)) return request("saveImage", idOf(job));
     const download = `${job.Design.DesignName}.${{ PNG: "png", JPEG: "jpg", TIFF: "tif" }[formatOf(job)]}`;
@@ -85,7 +85,7 @@ async function show(shown) {
 
 async function select(chosen) {
     selection = chosen;
-    // It asks about the rendering that was in sight.
+    // An open dialog asks about the former picture.
     document.querySelector("dialog")?.close();
     previous.disabled = !chosen.previousJobId;
     next.disabled = !chosen.nextJobId;

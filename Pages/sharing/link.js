@@ -1,4 +1,4 @@
-// The public link of one file. Every change is sent at once, and the page shows what the service answers.
+// The public link of a file. Each change is sent immediately, and the page shows the service's answer.
 
 import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
@@ -15,7 +15,7 @@ const refusals = {
 
 const noPassword = "The link has no password until you set one.";
 
-/** As the service has it; undefined until it has answered. */
+/** The link as the service has returned it; undefined before the first answer. */
 let link;
 let isBusy = false;
 
@@ -27,7 +27,7 @@ function show() {
     details.hidden = !shared.checked;
     address.value = link?.url ?? "";
     download.checked = Boolean(link?.downloadEnabled);
-    // Whoever is about to set a password goes on with it after other changes.
+    // If the user has just switched the password on but not entered it yet, the field stays open after other changes.
     const lacksPassword = shared.checked && protect.checked && !link.passwordProtected;
     protect.checked = lacksPassword || Boolean(link?.passwordProtected);
     passwordForm.hidden = !protect.checked;
@@ -35,7 +35,7 @@ function show() {
     if (lacksPassword && !failure.textContent) put(failure, text(noPassword));
 }
 
-/** Returns whether the service agreed. */
+/** Sends a request and returns whether it has succeeded. */
 async function ask(workflow, payload, success = "") {
     if (isBusy) return false;
     isBusy = true;
@@ -61,7 +61,7 @@ async function ask(workflow, payload, success = "") {
 const readStatus = () => ask("getPublicLinkStatus");
 const update = (settings, success) => ask("updatePublicLink", settings, success);
 
-/** The link is protected only once there is a password, and the page says so until then. */
+/** The link is only protected after a password was set. Until then, the page says so. */
 function onProtect() {
     passwordForm.hidden = !protect.checked;
     if (!protect.checked) return link.passwordProtected ? update({ passwordProtected: false }) : put(failure);
@@ -115,10 +115,10 @@ put(
     failure,
     make("footer", { className: "bar" }, news, retry, make("button", { onclick: close }, text("Close"))),
 );
-// One change after the other.
+// While a request is running, the check boxes can't be changed.
 document.body.addEventListener("click", (event) => isBusy && event.target.type === "checkbox" && event.preventDefault());
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
-// The dialog's frame is a pixel wide.
+// The dialog has a frame of one pixel.
 new ResizeObserver(() => call("changeSize", { width: 550, height: document.body.offsetHeight + 3 })).observe(document.body);
 show();
 await readStatus();

@@ -5,7 +5,7 @@ const show = (id, text) => (document.getElementById(id).textContent = text);
 
 const { product, hasAccount, lastUser } = await call("getState");
 
-/** What the form can be, by the message that it sends. */
+/** The forms of this page, by the message that each sends. */
 const forms = {
     createAccount: {
         title: `Welcome to ${product}`,
@@ -38,7 +38,7 @@ function turnInto(next) {
     focusField();
 }
 
-/** To the first field that needs something; when none does, the password was wrong. */
+/** Selects the first field with invalid input. If there is none, the password was wrong. */
 function focusField() {
     const wrong = [...form.querySelectorAll("input:invalid")].find((input) => input.offsetParent);
     (wrong ?? form.elements.password).select();
@@ -48,7 +48,7 @@ form.elements.name.value = lastUser;
 form.hidden = false;
 turnInto(hasAccount ? "signIn" : "createAccount");
 
-// What was wrong is being mended.
+// The error message disappears when the user changes the input.
 form.addEventListener("input", () => show("error", ""));
 
 document.getElementById("other").addEventListener("click", () => {

@@ -1,4 +1,4 @@
-// A rating and a few words. The application writes them into a file.
+// Asks for a rating and a comment. The application writes them to a file.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";

@@ -1,4 +1,5 @@
-// The page asks the service itself, and tells the application the outcome by the address that it goes to.
+// Lets the user choose a team. The page sends its requests directly to the service. It tells the application the result
+// by changing its own address.
 
 import { make, put } from "../common/dom.js";
 import { date } from "../common/texts.js";
@@ -8,7 +9,7 @@ const [, site, path] = location.pathname.match(/^\/site\/([^/]+)(.*)/);
 const controls = document.querySelector("fieldset");
 const error = make("p", { id: "error", className: "error grow", role: "alert" });
 
-// ---- the service and the application
+// ---- communication with the service and the application
 
 async function ask(address, content) {
     const response = await fetch(`/login/v2/${address}`, content && { method: "POST", body: JSON.stringify(content) }).catch(() => null);
@@ -33,7 +34,10 @@ const invitations = async () => (await ask("hubs/recommendations")).objects;
 const close = { title: "Close", run: () => tellEvent(error.textContent ? "close_with_error" : "close") };
 const later = { title: "Remind Me Later", run: () => ask("onboarding/postpone", {}).finally(() => tellEvent("remind_me")) };
 
-/** `offers` names the ways to a team. With an `event`, the user chooses projects before it is told. */
+/**
+ * `offers` lists the ways to choose a team. In workflows with an `event`, the user also chooses projects before the
+ * event is sent.
+ */
 const workflows = {
     new_user_to_team: {
         title: "Choose your team",
@@ -81,9 +85,9 @@ const workflows = {
 };
 const workflow = workflows[query.get("workflow")] ?? { title: "Join a team", leave: close };
 
-// ---- what the user sees
+// ---- display
 
-/** Nothing else can be pressed while `work` runs, and its failure is shown. */
+/** Returns an event handler that disables all controls while `work` runs, and shows its error if it fails. */
 const guarded = (work) => async (event) => {
     event?.preventDefault();
     controls.disabled = true;
@@ -93,7 +97,7 @@ const guarded = (work) => async (event) => {
         error.textContent = message;
     }
     controls.disabled = false;
-    // Not on the last button of the way: whoever presses Enter twice would move projects unasked.
+    // The last button isn't focused. Otherwise a user who presses Enter twice would move projects unintentionally.
     controls.querySelector("input, .main")?.focus();
 };
 
@@ -165,7 +169,7 @@ function goOnWith(team) {
     );
 }
 
-/** A hub's own address stands for its invitation, which the user has chosen already. */
+/** The page was opened from an invitation, which contains the address of the hub. Accepts this invitation. */
 async function followInvitation() {
     const invitation = (await invitations()).find(({ id }) => id === site);
     if (!invitation) throw new Error("This invitation is no longer open.");

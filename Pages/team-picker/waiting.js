@@ -1,16 +1,16 @@
-// The pages that the application shows by itself while the team picker loads, or when it doesn't.
+// The pages that the application shows while the team picker is loading, or when it can't be loaded.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 import { emptyState } from "../common/state.js";
 
-// These texts are HTML. Only their words and links are taken over.
+// Converts a translated text with HTML to nodes. Only texts and links are used.
 const nodes = (html) =>
     [...new DOMParser().parseFromString(html, "text/html").body.childNodes].map((node) =>
         node.href ? make("a", { href: node.href }, node.textContent) : node.textContent,
     );
 
-/** In the corner: a cross, or words. */
+/** Creates the button in the corner, with a cross or a text. */
 function exitButton(html, message) {
     const look = html.startsWith("&") && { className: "plain square", "aria-label": "Close" };
     return make("button", { id: "exit", ...look, onclick: () => call(message) }, nodes(html));

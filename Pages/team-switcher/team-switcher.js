@@ -1,4 +1,4 @@
-// The drop-down with the user's hubs and invitations.
+// The drop-down list with the user's hubs and invitations.
 
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";

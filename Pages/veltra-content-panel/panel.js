@@ -1,4 +1,4 @@
-// One half of the home tab, in a browser of its own.
+// The content panel of the home tab, in its own browser.
 
 import { contentPanel } from "../veltra-home-tab/content.js";
 

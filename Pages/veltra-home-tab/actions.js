@@ -1,4 +1,4 @@
-// What the entries of menus and toolbars do.
+// The actions of menus and toolbars.
 
 import { call, ticket } from "../common/bridge.js";
 import { askName, confirm, field, showDialog } from "../common/dialog.js";
@@ -11,10 +11,10 @@ import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
 
-/** The ids of the items on which something is being done. */
+/** The ids of items with running operations. */
 export const busy = new Set();
 
-/** The ids of the files and versions that are on their way to a tab. */
+/** The ids of files and versions that are being opened. */
 const opening = new Set();
 
 export function setBusy(ids, isBusy) {
@@ -25,10 +25,10 @@ export function setBusy(ids, isBusy) {
 const idsOf = (items) => ({ items: items.map(({ id }) => ({ id })) });
 const warn = (text) => notify(text, { level: "warning" });
 
-/** Opens the newest version of a file, or the one that is named. */
+/** Opens a version of a file, by default the newest one. */
 export async function openFile(file, versionUrn) {
     const id = versionUrn ?? file.id;
-    // Another double click wants nothing more.
+    // The file is already being opened, for example after a second double click.
     if (opening.has(id)) return;
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
     if (!app.online && !file.fileCached && !file.savedOffline)
@@ -137,7 +137,7 @@ async function restore(projects) {
     notify("The project is no longer archived.", { level: "good" });
 }
 
-/** The people of the project, and beside them a public link for everybody else. */
+/** Shows the members of the project. The dialog also has a button for creating a public link. */
 function share([{ name, projectId, versionUrn }], title) {
     const onclick = () => run("SimpleSharingPublicLinkCommand", { isOpenedDoc: "false", versionUrn, source: "AppHome" });
     const introduction = make(
@@ -152,9 +152,9 @@ function share([{ name, projectId, versionUrn }], title) {
 const members = ([project], title) => showMembers(`${title}: ${project.name}`, project.id);
 const inspect = (tab) => (items) => announce("inspect", tab, items);
 
-/** By the ids of the schemas. Each takes the items and the entry's title. */
 const uploadNewVersion = ([file]) => run("UploadCommand", { reImport: "true", dmsId: file.id, extUrn: file.id });
 
+/** The actions by the ids of the schemas. Each receives the items and the title of the menu entry. */
 const actions = {
     openItem,
     openSearchResult: async (files) => {
@@ -226,16 +226,18 @@ async function menuFor(place, items) {
     if (!menuType || items[0].isArchived) return groups;
     const [{ type, fileType: extensionType, mimeType }] = items;
     const menu = type === "File" ? await call("getFilteredContextMenu", { menuType, extensionType, mimeType }) : app.panelMenus[menuType];
-    // The menus of the details also have what a file's menu has in its folder.
+    // The menus in the details also contain entries of the menu that a file has in its folder.
     const inFolder = place.menuType ? entriesFor("fileFolderNavigation", items) : [];
     return arranged(menu, [...groups, ...inFolder].flat(), items[0]);
 }
 
-/** `place` is `{ section, isSearchActive, menuType }`: where in the page the items stand. */
+/**
+ * Opens the menu of items. `place` is the part of the page that shows them: `{ section, isSearchActive, menuType }`.
+ */
 export async function showItemMenu(place, items, anchor) {
     if (items[0].type === "Project")
         Object.assign(items[0], await call("canLeaveProject", { projectId: items[0].id }));
-    // The menus of projects are about one project.
+    // Several projects have no common menu.
     const found = items[0].type === "Project" && items.length > 1 ? [] : await menuFor(place, items);
     const groups = found.map((group) =>
         group.filter(({ id }) => isOffered(id)).map((entry) => ({ ...entry, run: () => perform(entry, items) })),
@@ -244,14 +246,17 @@ export async function showItemMenu(place, items, anchor) {
     showMenu(anchor, [[count, !groups.flat().length && app.texts.noCommandsAvailable], ...groups]);
 }
 
-/** Does what a key or a double click stands for, if the items' menu allows it. Returns whether the menu has it. */
+/**
+ * Performs the action for a key or a double click, if the menu of the items allows it. Returns whether the menu
+ * contains the action.
+ */
 export function performFromMenu({ section, isSearchActive }, ids, items) {
     const entry = items.length && entriesFor(section, items, isSearchActive).flat().find(({ id }) => ids.includes(id));
     if (entry) entry.disabled ? warn(entry.tooltip) : perform(entry, items);
     return Boolean(entry);
 }
 
-/** What can't be opened shows its details. */
+/** Opens an item. If it can't be opened, its details are shown. */
 export function open(place, item) {
     if (!performFromMenu(place, ["openItem", "openSearchResult"], [item])) announce("inspect", "details", [item]);
 }

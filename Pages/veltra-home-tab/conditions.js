@@ -1,19 +1,19 @@
-// Turns a menu of the schema into the entries for the items at hand.
+// Creates the menu entries for items from the menus of the schema.
 
 import { format } from "../common/texts.js";
 import { app } from "./session.js";
 
 const levels = ["READER", "VIEWER", "EDITOR", "ADMIN"];
 const isFile = (item) => item.type === "File";
-/** Nobody may change the samples, but everybody may look at all of them. */
+/** Samples are read-only for everybody, whatever the user's role is. */
 const permissionFor = (item) => (item.isSample ? "VIEWER" : item.permission);
-/** A design that has not reached the service yet, and all that can be done with it. */
+/** Whether a design waits for its first upload. Then only the actions in the next line are possible. */
 const isWaiting = (item) => item.savedOffline && !item.versionUrn;
 const actionsWhileWaiting = ["openItem", "openSearchResult", "goTo"];
-/** Names in a tooltip before "… more". */
+/** The number of names in a tooltip. Further items are only counted. */
 const mostNames = 3;
 
-/** The states that are not simply a field of the item. `situation` is `{ items, isSearchActive }`. */
+/** The conditions that aren't simply a member of the item. `situation` is `{ items, isSearchActive, isMixed }`. */
 const states = {
     workingOnline: () => app.online,
     brightwaterEnabled: () => app.isOptedIn,
@@ -31,7 +31,7 @@ const states = {
     isControlledProject: (item) => item.kind === "controlled",
     isLegacyProject: (item) => item.kind !== "controlled",
     isLibraryProject: (item) => item.isLibraryProject || item.kind === "library",
-    // Designs get new versions by being saved.
+    // New versions of designs are created by saving.
     uploadNewVersion: (item) => item.isVeltraFile,
     uploadNewChange: (item) => item.isVeltraFile,
 };
@@ -41,7 +41,7 @@ function holds({ when, value, is }, item, situation) {
     return Boolean(when in states ? states[when](item, situation, value) : field()) === is;
 }
 
-/** The first condition of the first term that holds, or nothing. */
+/** Returns the name of the first condition in the first fulfilled term, or undefined if no term is fulfilled. */
 function reasonIn(block, item, situation) {
     const terms = block.or.map((term) => term.and ?? [term]);
     return terms.find((term) => term.every((condition) => holds(condition, item, situation)))?.[0].when;
@@ -59,19 +59,19 @@ function tooltipFor(reason, hindered, { items }) {
         : format(texts.permissionBulkTooltip, names);
 }
 
-/** Files and folders have two ids for one action. */
+/** Files and folders use different ids for the same action. */
 const actionOf = ({ menuItem: { id } }) => (id === "deleteItem" ? "delete" : id);
 const menuOf = (section, item) => app.menus[section].common ?? app.menus[section][item.type.toLowerCase()] ?? [];
 
-/** An entry can end its group early. */
+/** Splits a group at an entry with `divider`. */
 function parted(group) {
     const end = group.findIndex(({ divider }) => divider) + 1;
     return end ? [group.slice(0, end), group.slice(end)] : [group];
 }
 
 /**
- * The groups of a section's menu for some items, with entries `{ id, title, disabled, tooltip }`. An entry is there
- * when the menu of each item shows it, and can be used when none disables it.
+ * Returns the groups of a section's menu for some items. The entries are `{ id, title, disabled, tooltip }`. An entry
+ * is included if the menus of all items contain it, and enabled if it is enabled for all items.
  */
 export function entriesFor(section, items, isSearchActive = false) {
     if (items.some(({ isArchived }) => isArchived)) return [[{ id: "restore", title: "Restore" }]];
@@ -93,7 +93,7 @@ export function entriesFor(section, items, isSearchActive = false) {
     return menuOf(section, items[0]).flatMap(parted).map((group) => group.flatMap(resolve));
 }
 
-// ---- the content panel in a browser of its own, whose menus are plain lists
+// ---- the content panel in its own browser, whose menus are simple lists
 
 const panelMenuNames = {
     recents: { File: "recentContextMenu" },
@@ -104,10 +104,10 @@ const panelMenuNames = {
 const synonyms = { projectDetails: "openInWeb", openItem: "openSearchResult" };
 const roles = { ADMIN: "PROJECT_ADMIN", EDITOR: "EDITOR" };
 
-/** Nothing where the schema's own menu is shown. */
+/** Returns the name of the menu in the content panel. Undefined where the menu of the schema is used. */
 export const panelMenuName = ({ section, menuType }, [item]) => app.panelMenus && (menuType ?? panelMenuNames[section]?.[item.type]);
 
-/** Puts the entries that apply to an item into the order and groups of one of the panel's menus. */
+/** Arranges the entries for an item in the order and groups of a menu of the content panel. */
 export function arranged(menu, entries, item) {
     const groups = [[]];
     const list = Array.isArray(menu) ? menu : Object.values(menu).flatMap((group) => [...group, { type: "divider" }]);

@@ -1,4 +1,4 @@
-// The content panel: which list it shows, and the ways from one to the next.
+// The content panel with its lists, and the navigation between them.
 
 import { call, on, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
@@ -26,15 +26,15 @@ const searching = searchBox({
 });
 
 let pivot = app.firstPivot;
-/** What the list shows, and its last answer. No source while another page or a message stands in its place. */
+/** The source of the present list, and its last answer. Undefined while another page or a message is shown. */
 let source;
 let data = {};
 let beforeSearch;
-/** Where the next change of the pivot leads, instead of to its start. */
+/** The source to show after the next change of the pivot, instead of its first list. */
 let destination;
 let wantedSelection;
 let isStale = false;
-/** By team: the folder in which the user last was. */
+/** The last folder of the user in each team. */
 const locations = new Map();
 
 const folderIdOf = (item) => item.rootFolderUrn ?? item.id;
@@ -46,7 +46,7 @@ function steps() {
     const step = (item) => ({ name: item.name, item, run: () => go(folderSource(folderIdOf(item), item.name)) });
     const start = { name: pivotSchema(pivot).title, run: () => go(startSource()) };
     const rest = data.path?.map(step) ?? [{ name: source.title }];
-    // The project of the samples has the name of their pivot.
+    // If the project with the samples has the same name as the pivot, it is shown only once.
     return [start, ...(pivot === "Samples" && rest[0].name === start.name ? rest.slice(1) : rest)];
 }
 
@@ -91,10 +91,10 @@ function read(quiet) {
     return source && load(place, () => wanted.read(!quiet && listing.hasUsualOrder), show, { quiet, failure: source.failure });
 }
 
-/** A hidden page catches up when it is shown. */
+/** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-/** Whether a folder or an item is on screen: in the list, or on the way to it. */
+/** Whether a folder or an item is visible: in the list, or in the path above it. */
 function isShown(id) {
     const has = (item) => id && (item.id === id || item.rootFolderUrn === id);
     return id === source.folderId || data.path?.some(has) || data.items?.some(has);
@@ -120,13 +120,13 @@ function go(next, selection) {
     if (app.panel && source.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: true });
     wantedSelection = selection;
     listing.reset(source);
-    // The button that led here is gone now.
+    // The control that had the focus no longer exists.
     if (hadFocus) listing.list.focus();
     drawHeading();
     return read(false);
 }
 
-/** Puts a message in the place of everything. */
+/** Shows a message instead of the list. */
 function showState(state) {
     leave(true);
     drawHeading();
@@ -135,7 +135,10 @@ function showState(state) {
 
 const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
 
-/** The application names the saved location in the start data of the panel, or when the page confirms its team. */
+/**
+ * Returns the source for the user's last folder. The application passes this folder with the initial data of the panel,
+ * or when the page confirms its team.
+ */
 async function lastProjectsSource() {
     const hubId = app.hub.id;
     if (!locations.has(hubId) && app.panel) locations.set(hubId, parsed(app.savedLocation));
@@ -147,7 +150,7 @@ async function lastProjectsSource() {
 }
 
 async function showPivot(name) {
-    // A second click on Projects leads to their list.
+    // If Projects is already shown, another click on it opens the list of projects.
     const isAgain = name === pivot && source;
     const wanted = destination;
     pivot = name;
@@ -188,7 +191,7 @@ function reveal(file) {
     listing.list.focus();
 }
 
-/** Right after a switch of the team, the page has to follow first. */
+/** Opens a folder. If its team isn't active yet, the folder is opened after the page has switched to that team. */
 function onOpenProject({ hubId, folderId, name }) {
     destination = [sources.folder(folderId, name)];
     if (hubId === app.hub.id) selectPivot("Projects");
@@ -203,7 +206,7 @@ function onKey(event) {
     event.preventDefault();
 }
 
-/** After a reload that keeps the state, the user is back in the folder that was open. */
+/** After reloading the page, opens the same folder again. */
 async function start() {
     const { selectedPivot, currentOpenFolderUrn: id } = await call("getInitializationInfo");
     if (id && selectedPivot === "Projects" && pivot === "Projects") destination = [sources.folder(id, "")];
@@ -223,7 +226,7 @@ const teamDialogs = {
     SidePanel_ContextMenu_MembersAndRoles: (title) => showMembers(title, app.hub.id),
 };
 
-/** A dialog blocks only its own browser; the side panel is told. */
+/** Tells the side panel when a dialog is open, since the dialog only blocks its own browser. */
 function reportDialogs() {
     let wasOpen;
     const report = () => {
@@ -231,7 +234,7 @@ function reportDialogs() {
         if (isOpen !== wasOpen) call((wasOpen = isOpen) ? "modalOpened" : "modalClosed");
     };
     new MutationObserver(report).observe(document.body, { childList: true });
-    // This page may take the place of one that ended with a dialog or a search open.
+    // The page may have been reloaded while a dialog or a search was open, so the state is reported once at the start.
     report();
     call("isGlobalSearchActive", { isGlobalSearchActive: false });
 }
@@ -251,7 +254,7 @@ export function contentPanel() {
     listen("focusList", () => listing.list.focus());
     listen("permissions", refresh);
     listen("hub", () => {
-        // It is about the former team, and its answer would go to this one.
+        // The dialog belongs to the former team. Its action would affect the new one.
         document.querySelector("dialog")?.close();
         source = undefined;
         destination ? selectPivot("Projects") : showPivot(pivot);

@@ -1,4 +1,5 @@
-// The panel beside the list: an item's details, properties or history. It follows the selection unless it is pinned.
+// The panel beside the list with the details, properties or history of an item. It shows the selected item unless it is
+// pinned.
 
 import { call, ticket } from "../common/bridge.js";
 import { framed } from "../common/collection.js";
@@ -16,7 +17,7 @@ const body = make("div", { className: "sections" });
 const place = make("div", { className: "place" }, body);
 const panel = make("aside", { className: "details", hidden: true, tabIndex: -1 }, header, place);
 
-/** The whole history has a window of its own. */
+/** The number of versions in the panel. The complete history has its own window. */
 const newestShown = 20;
 
 let tab = "details";
@@ -26,7 +27,7 @@ let isPinned = false;
 
 const labelOf = (button) => button.ariaLabel ?? button.textContent;
 
-/** Draws the item anew. The keyboard stays at the button that it was at. */
+/** Replaces the content. The focus stays on the same button if it still exists. */
 function redraw(content) {
     const focused = body.contains(document.activeElement) && labelOf(document.activeElement);
     put(body, content);
@@ -61,7 +62,7 @@ function overview(file) {
     return [
         framed(glyphOf(file), thumbnailOf(file)),
         make("h1", {}, file.name),
-        // What the application can't open, it hands over as it is.
+        // A file that the application can't open can be downloaded.
         ...(file.isVeltraFile || file.isNonVeltraFileSupported ? [] : [make("button", { id: "download", onclick: () => openFile(file) }, "Download")]),
         section(app.texts.detailsViewStrings.propertiesSection.title, make("dl", {}, properties.flatMap(row))),
     ];
@@ -109,7 +110,10 @@ function history(file, versions) {
     ];
 }
 
-/** For each tab: its title, what it says for several items and for none or the wrong kind, and how it is filled. */
+/**
+ * The tabs. Each has a title, a text for several items, a text for no or an unsuitable item, and a function that fills
+ * it.
+ */
 function tabs() {
     const { detailsViewStrings: details, historyViewStrings: past, focusPanelStrings: properties } = app.texts;
     const titles = app.texts.detailsPageStrings;
@@ -181,7 +185,7 @@ function fill(quiet) {
     const { stateHandler, errorActionBtnTitle: title } = app.texts.detailsViewStrings;
     const failure = (error) => ({ title: "", text: error.message || stateHandler.errorMsg, action: { title } });
     const show = (answer) => {
-        // A pinned panel outlasts the list that its item came from.
+        // A pinned panel may show an item that the list no longer contains, so its data are updated from the answer.
         const newest = answer.file ?? { name: answer.name, versionUrn: answer.versions[0].versionUrn };
         items = [{ ...file, ...newest }];
         redraw(draw(items[0], answer));
@@ -212,7 +216,7 @@ export function detailsPanel() {
         panel.focus();
     });
     listen("selection", (chosen) => {
-        // The same items may come with newer versions.
+        // The items may have newer versions now, although the selection is the same.
         items = items.map((item) => chosen.find(({ id }) => id === item.id) ?? item);
         const isSame = chosen.length === selection.length && chosen[0]?.id === selection[0]?.id;
         selection = chosen;

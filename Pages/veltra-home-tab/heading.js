@@ -1,4 +1,4 @@
-// Above the list: the way to the folder, the toolbar, and the search.
+// The part above the list: the path to the folder, the toolbar, and the search.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -8,7 +8,7 @@ import { isOffered, perform, showItemMenu } from "./actions.js";
 import { entriesFor } from "./conditions.js";
 import { announce, app, listen } from "./session.js";
 
-/** `steps` are `{ name, run, item }`; the last one is where the user is. */
+/** Creates the path. `steps` are `{ name, run, item }`; the last one is the current place. */
 export function breadcrumbs(steps, section) {
     const onMenu = (item) => (event) => {
         event.preventDefault();
@@ -23,7 +23,7 @@ export function breadcrumbs(steps, section) {
     return [...steps.slice(0, -1).flatMap(link), here];
 }
 
-/** The user's part in a project, in the words of the toolbars. */
+/** The user's role in a project, with the names that the toolbars use. */
 const roleIn = (access) => (access?.projectAdmin ? "PROJECT_ADMIN" : access?.write ? "EDITOR" : "VIEWER");
 
 const isForFolder = (id) => id === "upload" || id === "createFolder";
@@ -36,14 +36,14 @@ function refusal(id, { path, folder }) {
     if (isForFolder(id) && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;
 }
 
-/** What kind of project a new one is. */
+/** The tooltip for creating a project. It depends on the kind of projects that the team creates. */
 const newProject = () => app.texts.createProjectTooltip[app.hasFolderPermissions ? "flProject" : "closedProject"];
 
-/** What stands before the schema's divider becomes a button, the rest goes into a menu. */
+/** Creates the toolbar. Entries before the divider of the schema become buttons, the others go into a menu. */
 export function toolbar(data) {
     const { toolbar: buttons, access, path, folder } = data;
     if (!buttons) return [];
-    // Of the two kinds of member lists, a project has the one that its menu shows.
+    // The schema has two entries for the list of members. The one that the project's menu contains is used.
     const inMenu = path ? entriesFor("projectNavigation", [path[0]]).flat().map(({ id }) => id) : [];
     const applies = (id) =>
         /members/i.test(id) ? inMenu.includes(id) : id !== "leaveProject" || path[0].membershipStatusInfo === "SUCCESSFUL";
@@ -67,7 +67,7 @@ export function toolbar(data) {
 
 const keptSearches = 8;
 
-/** Typing narrows the list at hand; Enter searches all projects. */
+/** Typing filters the present list. Enter searches in all projects. */
 export function searchBox({ narrow, search }) {
     const input = make("input", { id: "search", type: "search", spellcheck: false, autocomplete: "off" });
     const past = () => (Array.isArray(app.searchHistory[app.hub.id]) ? app.searchHistory[app.hub.id] : []);

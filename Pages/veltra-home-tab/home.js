@@ -1,4 +1,4 @@
-// The home tab in one page. Its two halves know nothing of each other: they talk through the application.
+// The home tab with both panels in one page. The panels don't call each other, but communicate through the application.
 
 import { contentPanel } from "./content.js";
 import { sidePanel } from "./side.js";

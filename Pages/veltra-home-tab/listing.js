@@ -1,4 +1,4 @@
-// The list of the content panel, with its order, its filters and its form.
+// The list of the content panel, with its sorting, filters and view.
 
 import { call } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
@@ -10,12 +10,12 @@ import { thumbnailOf } from "../common/thumbnails.js";
 import { busy, open, performFromMenu, showItemMenu } from "./actions.js";
 import { announce, app, milestoneKind, pivots, stateOf } from "./session.js";
 
-/** The schemas' codes for what a column holds. */
+/** The codes of the schemas for the types of columns. */
 const cellType = { icon: 2, date: 3 };
 const day = 24 * 60 * 60 * 1000;
 const daysBack = { last_week: 7, last_month: 31, last_three_month: 92 };
 
-/** As in the style sheet. Neither cards nor columns fit into a page so narrow. */
+/** The same width as in the style sheet. Cards and columns need more room. */
 const narrow = matchMedia("(max-width: 600px)");
 const viewOf = (viewType) => (narrow.matches ? "rows" : viewType === "list" ? "table" : "grid");
 
@@ -24,7 +24,7 @@ function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
     return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
 }
 
-/** For what the user can't save now. Samples are all alike, and need no mark. */
+/** Returns an icon for items that the user can't save now. Samples have none, since they are all read-only. */
 function lockIcon({ reservedBy, locked, isSample, permission }) {
     const isReadOnly = !isSample && ["VIEWER", "READER"].includes(permission);
     const why = reservedBy ? `Reserved by ${reservedBy}` : (locked ?? (isReadOnly && "Read-only"));
@@ -37,7 +37,7 @@ function cellOf({ propertyId, dataType }) {
     return propertyId === "size" ? ({ size }) => bytes(size) : (item) => item[propertyId];
 }
 
-/** By the ids of the filter schema: whether an item fits a chosen value. */
+/** The tests of the filters, by the ids of the filter schema. They return whether an item matches the chosen value. */
 const filterTests = {
     date_modified: ({ lastModifiedDate: time }, value) =>
         value === "all" || time >= (value === "today" ? new Date().setHours(0, 0, 0, 0) : Date.now() - daysBack[value] * day),
@@ -47,19 +47,21 @@ const filterTests = {
 };
 
 export class Listing {
-    /** The buttons for order, filters and form. */
+    /** The buttons for sorting, filters and the view. */
     controls = make("div", { className: "bar controls" });
     #source;
     #data = { items: [], columns: [] };
     #text = "";
     #uploads = [];
-    /** What the user chose: the order by pivot, the filters' values by group. */
+    /** The user's settings: the sorting by title of the list, and the values of the filters by group. */
     #orders = new Map();
     #filters = new Map();
     #caption = () => "";
     #onState;
 
-    /** `onState(state)` is told what should cover the list after the user narrowed it. */
+    /**
+     * `onState` is called with the message for an empty list, or with undefined, after the user has filtered the list.
+     */
     constructor(onState) {
         this.#onState = onState;
         this.list = new Collection({
@@ -104,14 +106,14 @@ export class Listing {
         this.#arrange();
     }
 
-    /** Returns the state that covers the list, if it has nothing to show. */
+    /** Returns the message for an empty list, or undefined. */
     show(data) {
         this.#data = { ...this.#data, ...data };
         this.#uploads = data.uploads ?? this.#uploads;
         return this.#arrange();
     }
 
-    /** Shows only the items that have this text in their names. */
+    /** Shows only items whose names contain this text. */
     narrow(text) {
         this.#text = text;
         this.#rearrange();
@@ -120,7 +122,7 @@ export class Listing {
     #rearrange() {
         this.list.element.scrollTop = 0;
         const state = this.#arrange();
-        // Before the first answer, the spinner or the error stays.
+        // Before the first answer, the spinner or the error message stays visible.
         if (this.#data.columns.length) this.#onState(state);
     }
 
@@ -159,7 +161,7 @@ export class Listing {
             id,
             title,
             sortable,
-            // The warning that milestones may be out of date is for offline work.
+            // The tooltip of the schema warns that milestones may be outdated. This only applies offline.
             tooltip: isIcon && app.online ? title : tooltip,
             icon: isIcon ? "flag" : undefined,
             width: id === "name" ? width * 1.75 : width,
@@ -182,7 +184,7 @@ export class Listing {
         ];
     }
 
-    // ---- order and filters
+    // ---- sorting and filters
 
     #comparison() {
         const { id, descending } = this.#order;

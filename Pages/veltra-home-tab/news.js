@@ -1,4 +1,4 @@
-// What the application reports while it happens, and how the page shows it.
+// Handles events of the application about files and running operations.
 
 import { on } from "../common/bridge.js";
 import { dismiss, notify } from "../common/notice.js";
@@ -7,7 +7,7 @@ import { forgetThumbnail } from "../common/thumbnails.js";
 import { setBusy } from "./actions.js";
 import { announce, app, listen, parsed } from "./session.js";
 
-/** After these the lists that show the item or its folder are read again. */
+/** After these events, the lists that show the item or its folder are loaded again. */
 const changes = [
     "file_update",
     "folder_created",
@@ -20,7 +20,7 @@ const changes = [
     "FileOpenEvent",
 ];
 
-/** By the start of their events' names: what is said during the work and after it. */
+/** The texts during and after an operation, by the beginning of the names of its events. */
 const operations = {
     FileCopy: ["Copying %1%…", "Copied %1%."],
     FileMove: ["Moving %1%…", "Moved %1%."],
@@ -30,7 +30,8 @@ const operations = {
 const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.length} items`);
 
 function followFiles() {
-    // A design that waits for its upload may be saved again; a new version gets its picture after the upload.
+    // The thumbnail may have changed: a design that waits for its upload was saved again, or a new version was
+    // uploaded.
     on("file_update", ({ id }) => void forgetThumbnail(id));
     on("AGG_RESPONSE", ({ data }) => {
         if (!data?.thumb) return;
@@ -48,19 +49,19 @@ function followFiles() {
         on(`${key}StartEvent`, ({ files }) => notify(format(during, named(files)), { level: "busy", key }));
         on(`${key}CanceledEvent`, () => dismiss(key));
         on(`${key}Event`, ({ files, error, parentId }) => {
-            // Whoever asked for the work tells why it failed.
+            // The part of the page that has started the operation shows the error.
             error ? dismiss(key) : notify(format(done, named(files)), { level: "good", key });
             announce("touched", parentId);
         });
     }
 
-    // Without uploads the event is an empty list.
+    // If there are no uploads, the event contains an empty list.
     on("FileUploadEvent", ({ files }) => announce("uploads", parsed(files, [])));
-    // A failed one has its notice, with the reason, from the application.
+    // If an upload fails, the application shows a notice with the reason.
     on("FileUploadCancelEvent", ({ fileId, parentId }) => announce("touched", fileId, parentId));
 }
 
-/** Work on one item that takes a while: it is marked, and a notice follows it. */
+/** Marks an item while an operation is running, and shows a notice about it. */
 function progress(id, text, level, action) {
     setBusy([id], level === "busy");
     notify(text, { level, action, key: id });

@@ -1,4 +1,4 @@
-// Dialogs about people: inviting them, their roles, and joining their projects.
+// Dialogs for inviting people, changing their roles, and joining projects.
 
 import { call, ticket } from "../common/bridge.js";
 import { field, showDialog } from "../common/dialog.js";
@@ -28,7 +28,7 @@ export async function invite(accessPoint) {
         if (invited.length)
             notify(`${texts.multiSeatDialogInvitationSent}: ${invited.join(", ")}`, { level: "good" });
         if (invited.length && !failed.length) return;
-        // What went through is not sent twice.
+        // Only the addresses without a sent invitation stay in the field.
         addresses.value = emails.filter((email) => !invited.includes(email)).join("\n");
         const reasons = failed.map(({ email, message }) => `${email}: ${message}`);
         throw new Error(
@@ -51,13 +51,13 @@ export async function invite(accessPoint) {
     if (app.sharesUsage) call("handleMultiSeatEvents", { accessPoint, clickEvent: sent ? "Invite" : "Cancel" });
 }
 
-/** A list inside a dialog, with room for its spinner or its error. */
+/** Creates a list for a dialog, with an area for the spinner or an error message. */
 function listInDialog() {
     const list = make("ul", { className: "people" });
     return [list, make("div", { className: "place short" }, list)];
 }
 
-/** Who works in a team or project. Its administrators change the roles of the others. */
+/** Shows the members of a team or project. Its administrators can change the roles of the others. */
 export async function showMembers(title, placeId, introduction) {
     const [list, place] = listInDialog();
     const changes = new Map();
@@ -87,14 +87,14 @@ export async function showMembers(title, placeId, introduction) {
     return answer;
 }
 
-/** Promises whether a project was joined. */
+/** Lets the user join a project. Returns a promise that tells whether he has joined one. */
 export function joinProject(title) {
     const [list, place] = listInDialog();
     const row = ({ id, name }, index) =>
         make("li", {}, make("label", { className: "bar" }, make("input", { type: "radio", name: "project", value: id, checked: !index }), name));
     const work = () => {
         const chosen = list.querySelector(":checked");
-        // The list may still be on its way.
+        // The list may still be loading, so nothing is selected.
         if (!chosen) throw new Error("Choose a project first.");
         return ticket("join_project", { id: chosen.value });
     };

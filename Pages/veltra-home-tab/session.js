@@ -1,14 +1,14 @@
-// What the application tells the page: texts, schemas, the team and the connection.
+// Data from the application: texts, schemas, the team and the connection.
 
 import { call, on } from "../common/bridge.js";
 import { words, writeTimesAs } from "../common/texts.js";
 
-/** `panel` is "side" or "content" where each half of the home tab has a browser of its own. */
+/** `panel` is "side" or "content" if the two panels of the home tab have their own browsers, otherwise undefined. */
 export const app = { panel: document.documentElement.dataset.panel };
 
 const listeners = new Map();
 
-/** Listens to the page's own news, such as "online", "hub" and "configuration". */
+/** Adds a listener for an event of the page itself, such as "online", "hub" or "configuration". */
 export function listen(name, listener) {
     listeners.set(name, [...(listeners.get(name) ?? []), listener]);
 }
@@ -17,7 +17,7 @@ export function announce(name, ...details) {
     for (const listener of listeners.get(name) ?? []) listener(...details);
 }
 
-/** Documents travel as JSON text inside JSON. */
+/** Reads a JSON text. The application passes many values as such texts inside its JSON data. */
 export function parsed(text, otherwise = {}) {
     try {
         return JSON.parse(text) ?? otherwise;
@@ -26,10 +26,13 @@ export function parsed(text, otherwise = {}) {
     }
 }
 
-/** The start data of the one-page form comes in these sections; that of the panels is flat. */
+/**
+ * If the home tab is one page, its initial data are divided into these sections. The separate panels get them without
+ * sections.
+ */
 const sections = ["localisedStringsData", "userAccessData", "schemaData", "sidePanelData", "userSupportedActions", "appStateInfo", "miscellaneusData"];
 
-/** The side panel is told of its team in other words. */
+/** The initial data of the side panel use other names for the team. */
 const hubOf = (input) => input.rootNavigationDatum ?? { id: input.lookUp?.value || undefined, name: input.defaultSelectedScopeName };
 
 async function configure() {
@@ -84,10 +87,12 @@ const milestoneKinds = {
     revision_latest: "REVISION_MILESTONE",
     revision_old: "HISTORICAL_REVISION_MILESTONE",
 };
-/** What a file's newest milestone is called: it may belong to an earlier version. */
+/**
+ * Returns the name for a kind of milestone. `status` also tells whether the milestone belongs to the newest version.
+ */
 export const milestoneKind = (status) => app.milestoneNames[milestoneKinds[status] ?? "MILESTONE"];
 
-/** Runs one of the commands that the application offers the page. */
+/** Runs a command of the application. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
 
 export function log(message) {
@@ -99,9 +104,9 @@ export function logTime(workflowName) {
 }
 
 /**
- * Returns a function that sends a message whose answer comes as an event, and promises that answer. Events don't
- * say which request they answer: `fits(data, args)` decides, and `unasked(data)` gets those that nobody waits for.
- * With `oneByOne` the oldest request is answered, else all that fit.
+ * Returns a function that sends a message and returns a promise of the event that answers it. Events don't contain
+ * their request, so `fits(data, args)` checks whether an event belongs to one. `unasked(data)` is called for events
+ * without a request. With `oneByOne` an event answers only the oldest matching request, otherwise all matching ones.
  */
 export function answeredBy(message, event, { fits = () => true, oneByOne = false, unasked = () => {} } = {}) {
     let waiting = [];
@@ -119,13 +124,13 @@ export function answeredBy(message, event, { fits = () => true, oneByOne = false
         });
 }
 
-/** One of the states among the texts, as `emptyState` takes it. */
+/** Converts a message from the translated texts to the parameter of `emptyState`. */
 export function stateOf({ mainMsg, secondaryMsg, handlerTitle }, icon, run) {
     return { icon, title: mainMsg, text: secondaryMsg, action: run && { title: handlerTitle, run } };
 }
 
 const view = (inPage, inPanel) => (app.panel ? inPanel : inPage);
-/** The names that the application and the schemas have for each part of the page. */
+/** The pivots of the page with their names in the application and in the schemas. */
 export const pivots = {
     Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: view("NavItemRecentData", "Recent"), icon: "clock" },
     Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: view("NavItemWorkspaces", "Projects"), icon: "project" },
@@ -133,10 +138,10 @@ export const pivots = {
     Samples: { key: "SidePanel_Pivot_Samples", message: "HomeTabSamples", view: view("SamplesData", "Samples"), icon: "samples" },
 };
 export const pivotSchema = (name) => app.pivots.find(({ key }) => key === pivots[name].key);
-/** The choice is the side panel's; a content panel in a browser of its own asks it. */
+/** Selects a pivot. The side panel does this, so a content panel in its own browser has to ask it. */
 export const selectPivot = (name) => (app.panel === "content" ? call("changePivot", { pivot: name }) : call(pivots[name].message));
 
-/** New: the kind of document that was chosen, or the application's own question about it. */
+/** Creates a document of the chosen kind. Without a choice it is a design, and the application may ask for its kind. */
 export function newDocument(choice, source = "fromHomeTabNew") {
     const { assetType } = (choice ?? app.newDocuments.defaultNewDocument).document;
     return run("NewDocumentCommand", { assetType, delayExecution: 1, [source]: 1 });
@@ -150,7 +155,7 @@ on("WorkingOnline", (online) => {
 on("ScopeChanged", async ({ reload, scopeObject }) => {
     if (app.panel === "side") return configure();
     if (reload || scopeObject?.id !== app.hub?.id) return configure();
-    // The same team again: only what its service decides may have changed.
+    // The team is the same, so only data that its service determines may have changed.
     const [{ brightwaterEnabled }, names] = await Promise.all([call("getPIMProperties"), call("getMilestoneStrings")]);
     Object.assign(app, { isOptedIn: brightwaterEnabled, milestoneNames: names });
 });

@@ -1,4 +1,4 @@
-// The side panel: the team, New and Open, the pivots and the help links.
+// The side panel with the team, New and Open, the pivots and the help links.
 
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -7,14 +7,17 @@ import { menuButton, showMenu } from "../common/menu.js";
 import { avatar } from "./people.js";
 import { app, listen, log, newDocument, pivots, run, selectPivot } from "./session.js";
 
-/** What the application answers to "udaErrorCode" when no team is left. */
+/** The error code with which the application reports that the user has no team any more. */
 const noTeamLeft = 100;
 
 const [team, primary, navigation, links] = ["team", "primary bar", "pivots", "links"].map((className) =>
     make("div", { className }),
 );
 let hubs = [];
-/** The team at the last look. When the user loses it, the application has gone on to another by the next. */
+/**
+ * The team at the last check. If the user loses it, the application has already switched to another team at the next
+ * check.
+ */
 let lastHubId = app.hub.id;
 let current = app.firstPivot;
 let isSearching = false;
@@ -24,7 +27,7 @@ const teamActions = {
     SidePanel_ContextMenu_NewJoin: () => call("createOrJoinTeam"),
 };
 
-/** Why something can't be used now, as the properties of a menu entry. */
+/** Returns the properties of a menu entry that can't be used now, with the reason as its tooltip. */
 function hindrance({ offlineSupported, needAdminAccess }) {
     if (!app.online && !offlineSupported) return { disabled: true, tooltip: app.teamMenu.tooltips.offlineMenuTooltip };
     return needAdminAccess && !app.isAdmin ? { disabled: true, tooltip: app.texts.permissionTooltip ?? "For administrators of the team" } : {};
@@ -40,7 +43,7 @@ async function showTeamMenu() {
     });
     const action = (entry) => ({ title: entry.title, run: teamActions[entry.id] ?? (() => call("showTeamDialog", entry)), ...hindrance(entry) });
     const warning = hubs.length > 1 && Number(openFilesCount) > 0 && "Switching closes the open designs.";
-    // The button is drawn anew when the team has another name by now.
+    // The button may have been redrawn meanwhile, since the team was renamed.
     showMenu(document.getElementById("team"), [[...hubs.map(choice), warning], app.teamMenu.menu.map(action)]);
 }
 
@@ -61,7 +64,7 @@ async function readHubs() {
     draw();
 }
 
-/** Somebody may have renamed the team meanwhile. The content panel hears of it from the application. */
+/** Updates the name of the team. The application informs the content panel. */
 const followTeam = () => readHubs().then(() => call("HubChangedEvent"));
 
 function drawTeam() {
@@ -117,7 +120,7 @@ function choose(pivot) {
     selectPivot(pivot);
 }
 
-/** In a browser of its own, the side panel hears of the content panel only through the application. */
+/** The side panel in its own browser gets changes of the content panel from the application. */
 function followContentPanel(element) {
     on("ChangePivot", ({ pivot }) => void (pivot in pivots && choose(pivot)));
     on("isGlobalSearchActive", (isOn) => {
@@ -129,7 +132,7 @@ function followContentPanel(element) {
         element.inert = isOpen;
     });
     on("logSidepanelStore", ({ reason }) => log(`Side panel at "${reason}": ${current}, team ${app.hub.id}, ${hubs.length} teams`));
-    // The content panel may be left from before a reload.
+    // The content panel may still have the state from before the side panel was reloaded.
     if (app.hub.id) call("switchTeam", { hubId: app.hub.id, name: app.hub.name });
     choose(current);
 }

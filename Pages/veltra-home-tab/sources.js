@@ -1,6 +1,6 @@
-// Where the lists come from. A source has a `pivot`, a `title`, the `section` of its menus, and `read()`, which
-// promises `{ items, columns, order, path, filters, toolbar, isPartial }`;
-// `empty()` and `failure(error)` word its states.
+// The sources of the lists. A source has a `pivot`, a `title`, the `section` of its menus, and `read()`, which returns
+// a promise of `{ items, columns, order, path, filters, toolbar, isPartial }`. `empty()` and `failure(error)` return
+// the messages for an empty list and for an error.
 
 import { call, ticket } from "../common/bridge.js";
 import { notify } from "../common/notice.js";
@@ -9,7 +9,7 @@ import { announce, answeredBy, app, newDocument, pivotSchema, selectPivot, state
 const byName = { id: "name", descending: false };
 const column = (id) => app.fileColumns.find(({ propertyId }) => propertyId === id);
 
-/** The service's own reason says more than the general advice. */
+/** The reason from the service is more precise than the general text. */
 function failureOf(texts, error) {
     const state = stateOf(texts, app.online ? "error" : "offline");
     return { ...state, text: error.message || state.text, action: { title: texts.handlerTitle } };
@@ -19,7 +19,7 @@ function listFailure(error) {
     return failureOf(app.online ? projectFilesFolderError : projectFilesFolderOffline, error);
 }
 
-/** The application reports what happens to files only for the folder that the page says it shows. */
+/** Tells the application which folder is shown, since it only reports changes of files in that folder. */
 const showsFolder = (id) => call("getQueuedFiles", { folderurn: id, id, isDetailsPageOrOffline: !id || !app.online });
 
 // ---- recent files
@@ -63,7 +63,7 @@ export const recents = () => ({
 
 const isMigrated = () => ["", "HUB_MIGRATED", "PROJECT_MIGRATED"].includes(app.migration ?? "");
 
-/** Archived projects are there when they are asked for. */
+/** Archived projects are only shown if the user selects them with this filter. */
 const projectFilters = [
     {
         groupId: "state",
@@ -94,11 +94,14 @@ export const projects = () => ({
     failure: listFailure,
 });
 
-/** More files than a large screen shows. */
+/** The number of files in a partial list. This is more than a large screen shows. */
 const firstScreen = 200;
 const emptyFolder = () => ({ icon: "folder", title: "This folder is empty." });
 
-/** Promises what `content` lists, with the way to it. `isGone`: the folder is no longer there for this user. */
+/**
+ * Returns a promise of the content of a folder, together with its path. `isGone` means that the folder doesn't exist
+ * any more or the user can't access it.
+ */
 async function withPath(id, content) {
     const [way, listed] = await Promise.all([ticket("get_folder_path", { id }), content.catch((error) => error)]);
     if (!way.project) return { isGone: true };
@@ -128,7 +131,7 @@ export const folder = (id, title) => ({
 
 const askSamples = answeredBy("get_samples_projects_list", "SAMPLES_PROJECTS_FETCHED");
 const askSampleFolder = answeredBy("get_samples_folder_content", "SAMPLES_FOLDER_CONTENT_FETCHED", {
-    // A failure names no folder.
+    // An error event contains no folder, so it answers any request.
     fits: ({ folder }, { id }) => !folder || folder.id === id,
 });
 
@@ -153,7 +156,7 @@ export const samples = () => ({
     section: "samples",
     async read() {
         const { projects } = await askSamples();
-        // A list of one project would only be a detour.
+        // If there is only one project, its content is shown instead of the list of projects.
         if (projects.length === 1) return { ...(await readSampleFolder(projects[0].rootFolderUrn)), path: [] };
         return { items: projects, columns: app.projectColumns, order: byName };
     },
@@ -167,7 +170,7 @@ export const samples = () => ({
 
 // ---- the search in all projects
 
-/** The service answers a search with no more than this. */
+/** The largest number of results in the service's answer. */
 const mostResults = 100;
 const askRecentsForSearch = answeredBy("getRecentSearchFiles", "RecentSearchDataLoaded");
 
@@ -184,7 +187,7 @@ export const search = (text, pivot) => ({
             showsFolder(""),
         ]);
         if (files.length >= mostResults) notify(`Only the first ${mostResults} results are shown. Try a longer name.`);
-        // What the user has worked with comes first, also if the service doesn't have it yet.
+        // The service may not have recent files yet. They are sorted to the top, since they have a "lastOpenedDate".
         const known = recent.files.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()));
         const items = [...new Map([...files, ...known].map((file) => [file.id, file])).values()];
         const columns = [column("name"), ...table.schema.filter(({ propertyId }) => propertyId !== "lastOpenedDate")];

@@ -1,4 +1,4 @@
-// "My Veltra": a greeting and the ways to begin.
+// The page "My Veltra" with a greeting and links for starting.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -29,7 +29,7 @@ function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
             tile("samples", "Explore the samples", "Look around finished designs.", () => selectPivot("Samples")),
             tile("project", "Go to your projects", "Everything your team has made.", () => selectPivot("Projects")),
         ),
-        // There is something to choose from only where the first launch is configured.
+        // The user can only choose another focus if the first launch is configured.
         user.configuration &&
             offer(`Your focus: ${user.localizedIntentName}. ${advice(user)}`, "Change", () => call("openIntentSelector")),
         !isHomeTabDefaultTab && offer("See this tab whenever Veltra starts.", "Start here", makeDefault),

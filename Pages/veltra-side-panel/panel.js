@@ -1,4 +1,4 @@
-// One half of the home tab, in a browser of its own.
+// The side panel of the home tab, in its own browser.
 
 import { sidePanel } from "../veltra-home-tab/side.js";
 

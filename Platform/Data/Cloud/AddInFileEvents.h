@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// Files are about to be, or were, copied, moved or deleted; or a file of this computer is wanted, which some
-/// module knows how to open.
+/// Files are about to be copied, moved or deleted, or this has ended. Also fired with the path of a local
+/// file that some module should open.
 class AddInFileEvent : public Event {
 public:
     explicit AddInFileEvent(HString sourceFolderURN = {}, std::vector<HString> fileNames = {}, int error = 0)
@@ -20,7 +20,7 @@ public:
     /// Names of files and folders in a project, or the path of a local file.
     const std::vector<HString>& fileNames() const { return fileNames_; }
     void fileNames(std::vector<HString> names) { fileNames_ = std::move(names); }
-    /// 0: it went well.
+    /// 0 if the operation has succeeded.
     int getEventError() const { return error_; }
 
 private:
@@ -64,12 +64,12 @@ public:
 class FileOperation {
 public:
     enum Kind { copy, move, remove };
-    /// Looks the files and folders up at once, while they are still in their places.
+    /// Looks up the names and folders of the items immediately, since they change with the operation.
     FileOperation(Kind kind, const std::vector<HString>& ids);
 
     void begin() const;
     void end(const Status& status) const;
-    /// The user has refused it, or stopped it after it began.
+    /// The user has refused the operation, or has stopped it.
     void cancel() const;
 
 private:

@@ -18,7 +18,7 @@ HString reasonOf(const HString& text) {
     return data.stringify();
 }
 
-/// Tells pages and panels what has changed in the service, whoever changed it.
+/// Tells pages and panels about changes in the service, made by this program or by others.
 class ChangeReporter : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     ChangeReporter() {
@@ -27,14 +27,14 @@ public:
     }
 
 private:
-    // Lists also show the files that wait for their upload.
+    // Lists also show files that wait for their upload.
     void documentQueued(CloudFileStoreEvent& event) override {
         announceFile(ToHString(event.lineageUri), ToHString(event.folderId));
     }
     void fileUploaded(CloudFileStoreEvent& event) override { documentQueued(event); }
     void uploadCanceled(CloudFileStoreEvent& event) override { documentQueued(event); }
-    /// A design that waits for its upload gets its picture, and is known as a configured one, after it was
-    /// listed.
+    /// A design that waits for its upload is already listed when its thumbnail and the information that it is
+    /// a configured design arrive, so the lists are updated.
     void fileUploadProgress(CloudFileStoreEvent& event) override {
         const JSONNode news(ToHString(event.JSONParams()));
         const HString progress = news["itemProgress"].asHString();
@@ -106,7 +106,7 @@ private:
 }  // namespace
 
 void Workflow::answer(const HString& result, bool complete, bool failed) {
-    // Work may end on any thread; the page hears of it on the user-interface thread.
+    // Work may end on any thread, but pages must be called on the user-interface thread.
     DelayedEventMgr::get()->add(std::make_shared<Event>(),
                                 [callback = callback_, result, complete, failed, self = self_] {
                                     if (callback)
@@ -182,11 +182,12 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     }
     if (!ticket)
         return false;
-    // When the service answers, the user may have gone to another team.
+    // The user may have switched to another team before the service answers.
     if (!ticket->onUIThread && args->isObject())
         (*args)["hubId"] = Browser::get()->currentHubId();
 
-    // A long answer becomes text at once, where it was made: the user-interface thread has other work.
+    // The answer is converted to text on the browser's thread, since a long one would block the user
+    // interface.
     const auto answer = std::make_shared<HString>();
     const auto run = [ticket = ticket->run, args, answer]() -> Status {
         if (!args->isValid())
@@ -205,7 +206,7 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
         else
             callback(name, *answer, true, false, false);
     };
-    // Offline, what is known answers without asking the service.
+    // Offline, the answer comes from cached data, without asking the service.
     if (ticket->onUIThread || !Browser::get()->isOnline())
         Application::get()->tasks()->add(
             [run, done] {

@@ -15,29 +15,30 @@ struct MissingLinkData;
 
 namespace Ks::CloudBrowser {
 
-/// A button of the caller's own in the file picker, and the files for which it works.
+/// A button that a caller adds to the file picker, and the files for which it is enabled.
 class AggregatorSelectDocumentCustomAction {
 public:
     IString buttonText;
-    /// Needs the permission to write in the folder, not only to read.
+    /// Whether the button needs the permission to write in the folder, not only to read.
     bool changesFiles = false;
     std::function<bool(const std::shared_ptr<File>&)> accepts;
     bool filter(const std::shared_ptr<File>& file) const { return !accepts || accepts(file); }
-    /// Finds the files of a folder that can be chosen together with the first one, itself included. Without
-    /// it, all can.
+    /// Finds the files of a folder that can be selected together with `first`, including `first`. Without
+    /// this function, all files can.
     std::function<void(const Collection<File>&, const std::shared_ptr<File>& first, std::set<HString>& ids)>
         findCompanions;
     std::set<HString> acceptedIds;
 };
 
-/// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a
-/// modal dialog, and answer when the user has decided. Here, without a user interface, everything is refused.
+/// The dialogs and messages that the cloud browser needs from the user interface. Called on the
+/// user-interface thread. A call may show a modal dialog, and returns when the user has decided. This base
+/// class has no user interface and refuses everything.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;
     using Folders = std::vector<std::shared_ptr<Folder>>;
     using CustomAction = std::shared_ptr<AggregatorSelectDocumentCustomAction>;
-    /// A folder of this machine that the picker offers beside the projects, and its name.
+    /// A local folder that the picker offers in addition to the projects, and its name.
     struct QTFolderBrowserInfo {
         IString localRoot;
         IString localRootName;
@@ -132,8 +133,8 @@ public:
     virtual Status executeBUComputeOnOAL(Asset* asset) { return {}; }
 };
 
-/// A named piece of work that a page starts. It stays alive until it has called `done` or `error`; the page
-/// hears of each call as an event that carries the workflow's name.
+/// A named operation that a page starts. It exists until it has called `done` or `error`. Each of these calls
+/// sends an event with the workflow's name to the page.
 class Workflow : public std::enable_shared_from_this<Workflow> {
 public:
     using Arguments = std::shared_ptr<JSONNode>;
@@ -144,8 +145,8 @@ public:
     const JSONNode& args() const { return *args_; }
 
     virtual bool scriptable() const { return true; }
-    /// Starts the work. False: it can't be done with these arguments. Work that goes on later sets
-    /// `asynchronous`.
+    /// Starts the work. Returns false if it isn't possible with these arguments. Sets `asynchronous` if the
+    /// work continues after the return.
     virtual bool onExecute(bool& asynchronous) = 0;
     virtual void done(const HString& result, const char* = nullptr) { answer(result, true, false); }
     virtual void done(const JSONNode& result, const char* text = nullptr) { done(result.stringify(), text); }
@@ -154,7 +155,7 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// Transcripts keep the arguments as they are.
+    /// Returns the arguments for transcripts, which record them unchanged.
     static HString translateArgs(const HString& args) { return args; }
 
 private:
@@ -167,12 +168,12 @@ private:
     std::shared_ptr<Workflow> self_;
 };
 
-/// Answers the requests of pages and text commands about projects, folders and files, and tells them what
+/// Answers requests of pages and text commands about projects, folders and files, and informs them about
 /// changes.
 ///
 /// A ticket is a request by name with JSON arguments. Its callback runs on the user-interface thread, once or
-/// more: ticket name, data, whether the answer is complete, a flag that is passed on, and whether it failed;
-/// then the data is {"error_reason": …}.
+/// several times. Its parameters are the ticket name, the data, whether the answer is complete, a flag that
+/// is passed on, and whether the request has failed; then the data are {"error_reason": …}.
 class Aggregator {
 public:
     static Aggregator* get();
@@ -183,12 +184,12 @@ public:
 
     using Callback =
         std::function<void(const HString& ticket, const HString& data, bool complete, bool, bool failed)>;
-    /// False when there is no such ticket or workflow.
+    /// Returns false when there is no ticket or workflow with this name.
     bool openTicket(const HString& name, const HString& json, const Callback& callback);
     bool openTicket(const HString& name, const std::shared_ptr<JSONNode>& args, const Callback& callback);
 
-    /// Fills the answer from the arguments. On the browser's own thread, or on the user-interface thread for
-    /// tickets that may ask the user.
+    /// Fills `answer` from the arguments. Runs on the browser's own thread, or on the user-interface thread
+    /// for tickets that may ask the user.
     using Ticket = std::function<Status(const JSONRef& args, const JSONRef& answer)>;
     void registerTicket(const HString& name, Ticket ticket, bool onUIThread = false);
 
@@ -217,7 +218,7 @@ private:
     std::unique_ptr<AggregatorUIHelperInterface> helper_ = std::make_unique<AggregatorUIHelperInterface>();
 };
 
-/// News about one file, folder or project: "tempfile_created", "tempfile_update", "tempfile_done",
+/// A change of one file, folder or project: "tempfile_created", "tempfile_update", "tempfile_done",
 /// "file_open", "folder_created", "project_created".
 class AggregatorFileEvent : public AggregatorBaseEvent {
 public:

@@ -7,7 +7,7 @@
 namespace Ks::CloudBrowser {
 
 HString AggregatorEventPackage::serialize() const {
-    // Long lists would take long to be read and written again, so their text goes in as it is.
+    // JSON data are inserted as text, since parsing and writing long lists again would be slow.
     const bool isJSON = nlohmann::json::accept(data);
     const JSONNode package;
     package["event"] = event;

@@ -5,7 +5,7 @@
 
 namespace Ks::CloudBrowser {
 
-/// A message for pages: "AGG_EVENT" tells news, "AGG_RESPONSE" answers a request.
+/// A message for pages: "AGG_EVENT" reports a change, "AGG_RESPONSE" answers a request.
 class AggregatorEvent : public Event {
 public:
     AggregatorEvent(HString commandId, HString jsonArgs)
@@ -18,10 +18,9 @@ private:
     HString jsonArgs_;
 };
 
-/// The one envelope in which news reaches a page:
-///     {"event": "project_created", "data": …, "complete": true, "partial": false, "failed": false}
+/// The format in which pages receive all events:
 struct AggregatorEventPackage {
-    /// `data` is JSON, or plain text that travels as a JSON text.
+    /// `data` is JSON or plain text. Plain text is sent as a JSON string.
     AggregatorEventPackage(HString event, HString data, bool complete = true, bool partial = false,
                            bool failed = false)
         : event(std::move(event)),
@@ -36,7 +35,7 @@ struct AggregatorEventPackage {
     bool complete, partial, failed;
 };
 
-/// A change in the cloud, by name: "folder_created", "tempfile_done" …
+/// A change in the cloud, with its name, such as "folder_created" or "tempfile_done".
 class AggregatorBaseEvent : public Event {
 public:
     explicit AggregatorBaseEvent(HString id) : id_(std::move(id)) {}

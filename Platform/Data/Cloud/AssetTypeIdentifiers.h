@@ -2,7 +2,7 @@
 
 #include "Platform/Data/Documents/DocumentType.h"
 
-/// What the cloud calls the kinds of things that files hold.
+/// The cloud's names for the kinds of assets in files.
 namespace Ks::CloudFileUtility {
 
 inline const HString veltraAssetTypeIdentifier = veltraAssetType;

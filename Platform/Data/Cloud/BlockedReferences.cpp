@@ -13,8 +13,8 @@ namespace Ks::CloudBrowser {
 
 namespace {
 
-/// The items that a design refers to, directly and through others. Those that are closed to the user go by
-/// the names under which they are known there.
+/// Returns the items that a design refers to, directly and indirectly. An item that the user may not see gets
+/// the name that is stored in the reference to it.
 std::vector<Store::Item> referencedItems(const HString& fileId) {
     const auto& service = *LocalService::get();
     std::vector<Store::Item> found;
@@ -117,7 +117,7 @@ Status BlockedReferences::join(const HString& fileId) {
     return status;
 }
 
-/// A message to the owners of these projects.
+/// Returns a mail address with a subject, for a message to the owners of these projects.
 static IString messageToOwners(const std::vector<Store::Project>& projects) {
     std::set<HString> owners;
     IString names;

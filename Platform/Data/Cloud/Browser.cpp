@@ -24,7 +24,7 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Where the user was last.
+/// The folders that the user has visited last.
 class PlaceOptions : public OptionGroup {
 public:
     static PlaceOptions* get() {
@@ -32,7 +32,7 @@ public:
         return instance;
     }
     Option<HString> lastProject{"LastUsedProject", "", this};
-    /// The ids of folders, root first, for each hub: {"<hub>": ["<folder>", …]}.
+    /// The ids of the folders from the root to the current one, for each hub: {"<hub>": ["<folder>", …]}.
     Option<HString> folderPaths{"CurrentFolderPaths", "{}", this};
 
 private:
@@ -43,7 +43,7 @@ Status notFound(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("LocalService", key, text), "NOT_FOUND");
 }
 
-/// Ids sometimes come wrapped in quotes, as JSON texts.
+/// Removes the quotes around an id, which some callers pass as a JSON string.
 std::string_view bare(std::string_view id) {
     while (id.size() >= 2 && id.front() == '"' && id.back() == '"')
         id = id.substr(1, id.size() - 2);
@@ -55,7 +55,7 @@ HString lineageOf(std::string_view id) {
 }
 
 class LocalBrowser : public Browser {
-    /// Teams can be made only while the service is in reach.
+    /// Teams can only be created online.
     bool supportsTeamHubOnboarding() const override { return isOnline(); }
     bool enablePunchOutRequestAccess() const override {
         return FlagsManager::get()->isOn("veltra-punch-out-request-access", false);
@@ -75,7 +75,7 @@ const bool registered = [] {
 
 }  // namespace
 
-/// Requests wait here for their answers, and are answered in the order in which they were made.
+/// The queue of requests to the service, which are answered in their order on a thread of their own.
 struct Browser::Data {
     struct Request {
         HString operation;
@@ -108,14 +108,16 @@ struct Browser::Data {
             requests.pop_front();
             lock.unlock();
             Status status = service().answer(request.operation, request.asked);
-            // What the service was asked it does, also when nobody waits for its answer any more.
+            // The service completes a request even if the wait for its answer was cancelled, so this is no
+            // error.
             if (LongWork::wasCancelled(status) && service().answerCode(request.operation) == 200)
                 status = {};
             const auto work = [&request] {
                 const LocalServiceActor actor(request.userId);
                 return request.work();
             };
-            // The thread's progress stays cancelled, and nothing that is cancelled writes files.
+            // After a cancellation this thread's progress stays cancelled, which would prevent `work` from
+            // writing files. So it runs on another thread.
             if (status.isOk())
                 status =
                     Progress::current().isCancelled() ? std::async(std::launch::async, work).get() : work();
@@ -125,7 +127,7 @@ struct Browser::Data {
         }
     }
 
-    /// Without waiting for a slow service, since the user signs out or leaves.
+    /// Cancels the wait for the service, since the user signs out or closes the program.
     void join() {
         std::thread former;
         {
@@ -146,13 +148,13 @@ struct Browser::Data {
     std::condition_variable wake;
     std::deque<Request> requests;
     std::thread thread;
-    /// The thread's progress, by which its waiting is ended.
+    /// The progress of the thread, used to cancel its wait for the service.
     Progress* waiting = nullptr;
     bool ending = false;
 
     mutable std::mutex stateMutex;
     HString hubId;
-    /// The last answer about hubs, and whose they are.
+    /// The last list of hubs from the service, and the user whom it belongs to.
     HString hubsDocument, hubsUserId;
     HString startDateEstimate;
 };
@@ -257,7 +259,7 @@ std::shared_ptr<Tenant> Browser::getTenantByHubId(std::string_view id) {
 }
 
 std::shared_ptr<Tenant> Browser::getTenantByHubUrl(std::string_view url) {
-    // Addresses are also written with a slash at the end, and with another case.
+    // Callers may write the address with a slash at its end, or in another case.
     QString wanted = QString::fromUtf8(url.data(), qsizetype(url.size())).toLower();
     while (wanted.endsWith('/'))
         wanted.chop(1);
@@ -357,7 +359,7 @@ std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& compl
 
 Status Browser::areProjectsAvailable() {
     const auto hub = currentTenant();
-    // A service that takes its time has not said yet that there are none.
+    // The service may not have answered yet, so there may be projects.
     const bool isUnknown = hub && !hub->isReadOnly() && isOnline() && !service().answersAtOnce("projects");
     if (isUnknown || (hub && !hub->groups().empty()))
         return {};
@@ -493,7 +495,7 @@ bool Browser::setFileStatus(std::string_view id, int status) {
 void Browser::addRecentItemToTop(const HString& id) {
     const HString lineage = lineageOf(bare(id));
     const auto item = service().item(lineage);
-    // For a configuration the whole design is listed.
+    // A configuration is listed as its configured design.
     const HString design = item ? Store::configuredDesignOf(item->folderId) : HString();
     service().addRecent(design.empty() ? lineage : design);
 }
@@ -502,7 +504,7 @@ bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filte
     ids.clear();
     std::shared_ptr<Folder> folder;
     for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPaths())[currentHubId()].children()) {
-        // What has been deleted or lost since then ends the path.
+        // The path ends before a folder that was deleted since, or that the user can no longer access.
         if (getFolderById(id.asHString(), folder).isError() || folder->contentLink().empty())
             break;
         ids.push_back(folder->id());
@@ -576,7 +578,8 @@ BrowserEventSource* BrowserEventSource::get() {
     return instance;
 }
 
-/// Names are shown in one line everywhere. All else is allowed: no path is ever made of a name.
+/// Only line breaks and the like are forbidden, since names are shown in one line. Other characters are
+/// allowed, because names are never used in file paths.
 bool SystemForbiddenChars::check(std::wstring_view text) {
     return std::ranges::any_of(text,
                                [](wchar_t c) { return c < 32 || c == 127 || c == 0x2028 || c == 0x2029; });

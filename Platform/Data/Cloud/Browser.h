@@ -5,17 +5,17 @@
 #include "Platform/Data/Cloud/Objects.h"
 
 namespace Ks::Network::EC {
-/// The code of errors that come from working offline.
+/// The code of errors that occur because the user works offline.
 inline const HString eOfflineState = "eOfflineState";
 }  // namespace Ks::Network::EC
 
 namespace Ks::CloudBrowser {
 
-/// Hubs, projects, folders and files of the signed-in user. See Objects.h for how requests answer.
-/// `get` always answers an object; without a sign-in there is no current hub.
+/// The hubs, projects, folders and files of the signed-in user. Objects.h explains how requests are answered.
+/// `get` never returns null; without a signed-in user there is no current hub.
 class Browser : public MockableSingleton<Browser> {
 public:
-    /// What an upload-progress event says about its item.
+    /// Values of "itemProgress" in upload-progress events.
     static constexpr const char* kCreated = "kCreated";
     static constexpr const char* kFailed = "kFailed";
     static constexpr const char* kComplete = "kComplete";
@@ -25,7 +25,7 @@ public:
     Browser();
     virtual ~Browser();
 
-    // The session. `switchHub` also follows a sign-in or sign-out.
+    // The session. `switchHub` is also called after signing in or out.
     virtual bool isOnline() const;
     virtual bool sessionStartupInProgress() const { return startingUp_; }
     void sessionStartupInProgress(bool starting) { startingUp_ = starting; }
@@ -48,9 +48,10 @@ public:
     virtual std::shared_ptr<Tenant> getPersonalHub();
     virtual std::shared_ptr<Tenant> getFallbackTenant();
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
-    /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
+    /// Returns the list of hubs as JSON, and the HTTP code, which is 0 when the service doesn't answer. May
+    /// wait for the service.
     virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr);
-    /// The hub document as it was last fetched.
+    /// Returns the list of hubs as it was last fetched.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
     HString startDateEstimate() const;
@@ -77,42 +78,43 @@ public:
     virtual WIPFolderColl getSamplesAndLibrariesAsync(const SamplesCompletion& completion = {});
     virtual HString getLastUsedProjectId();
     virtual void setLastUsedProjectId(const HString& id);
-    /// Forgets the object held for a project that has moved on. The project itself stays.
+    /// Removes the cached object of a project. The project itself is not deleted.
     virtual void deleteGroupById(std::string_view id);
 
-    // Folders and files. The lookups without "cached" may fetch.
+    // Folders and files. The functions without "cached" in their names may fetch data from the service.
     virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder);
     virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
-    /// By lineage or version URN.
+    /// `id` is a lineage or version URN.
     virtual std::shared_ptr<File> getCachedFileById(std::string_view id);
     virtual std::shared_ptr<File> getFileById(std::string_view id, bool refresh = false);
     virtual std::shared_ptr<File> getFileByIdAsync(const HString& id, const Completion<File>& completion);
     virtual bool setFileStatus(std::string_view id, int status);
     virtual void addRecentItemToTop(const HString& id);
 
-    /// The ids of the folder that the data panel shows, root first. False when it shows none, or one of a
-    /// project that the filter refuses.
+    /// Returns the ids of the folders from the root to the one that the data panel shows. Returns false when
+    /// the panel shows no folder, or when `filter` rejects its project.
     using GroupFilter = std::function<bool(const std::shared_ptr<Group>&)>;
     virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);
 
-    // Work that takes longer.
-    /// Copies or moves items: [{"id", "versionUrn", "includes"}] to a folder's merged project JSON. All or
-    /// nothing; on the user-interface thread, which shows the progress.
+    // Long operations.
+    /// Copies or moves items, [{"id", "versionUrn", "includes"}], to the folder that the destination's JSON
+    /// names. Either all items are copied or none. On the user-interface thread; shows the progress.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
-    /// Status, "IN_PROGRESS", "FINISHED" or "FAILED", progress from 0 to 100, and the id of what came out.
+    /// Receives the status, "IN_PROGRESS", "FINISHED" or "FAILED", the progress from 0 to 100, and the id of
+    /// the result.
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
     virtual void getJobStatus(const HString& jobId, const JobCompletion& completion);
 
-    /// A picture as a data address; empty without one.
+    /// Returns a thumbnail as a data URL; empty when there is none.
     virtual HString getCachedThumbnail(std::string_view id);
     using ThumbnailCompletion = std::function<void(const Status&, const HString&)>;
     virtual HString getThumbnailAsync(const HString& id, const ThumbnailCompletion& completion);
 
-    /// Base64; with `forAddresses` in the form that needs no escaping.
+    /// Encodes text as Base64; with `forAddresses` in the variant that needs no escaping in URLs.
     static HString toBase64(std::string_view text, bool forAddresses);
 
-    // What this service can do.
+    // Features of this service.
     virtual bool supportCrossProjectReference() const;
     virtual bool enableCrossProjectReference_Move_Copy() const { return true; }
     virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }
@@ -120,11 +122,12 @@ public:
     virtual bool supportsTeamHubOnboarding() const { return false; }
     virtual bool supportManyform() const;
 
-    /// Asks the service for something and calls `done` later, on the user-interface thread: with an error
-    /// when the service does not answer, else with what `work` returns on the browser's own thread.
+    /// Sends a request to the service and calls `done` later on the user-interface thread. `done` receives an
+    /// error when the service doesn't answer, otherwise the result of `work`, which runs on the browser's own
+    /// thread.
     void later(const HString& operation, std::function<Status()> work,
                std::function<void(const Status&)> done);
-    /// The same for changes, which offline work can't make: they fail with the code "eOfflineState".
+    /// The same for changes. Offline they fail with the code "eOfflineState".
     void laterOnline(const HString& operation, std::function<Status()> work,
                      std::function<void(const Status&)> done);
 
@@ -197,10 +200,10 @@ public:
     void fireHubCreateFinished(Notification& e) { fire(&BrowserEventSite::onHubCreateFinished, e); }
 };
 
-/// Characters that names cannot hold.
+/// Characters that names must not contain.
 class SystemForbiddenChars {
 public:
-    /// True when there is one.
+    /// Returns true when the text contains one of them.
     static bool check(std::wstring_view text);
 };
 

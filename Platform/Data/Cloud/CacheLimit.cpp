@@ -20,7 +20,7 @@ namespace {
 struct Cached {
     std::vector<CloudFile> files;
     std::uintmax_t size = 0;
-    /// Downloads, saves and openings change the folder's time.
+    /// When the design was used last. Downloading, saving and opening change the time of its folder.
     fs::file_time_type used = fs::file_time_type::min();
 
     bool hasArrived() const {
@@ -29,7 +29,7 @@ struct Cached {
     }
 };
 
-/// The lineages of what is kept for work without a connection, and of all that it shows.
+/// Returns the lineages of the designs that are kept for offline work, and of everything that they show.
 std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
     const LocalService& service = *LocalService::get();
     std::vector<HString> versions;
@@ -54,14 +54,14 @@ std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
     return lineages;
 }
 
-/// Without a connection the user has nothing but these copies.
+/// Offline, nothing is removed, since the user couldn't download it again.
 void removeUnlessNeeded(const HString& lineage) {
     CloudFileStore& store = *CloudFileStore::get();
     if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
         store.removeFromCache(lineage);
 }
 
-/// Once a session, since a single one adds little.
+/// Limits the cache once in each session, since one session adds little to it.
 class CacheLimit : CloudFileStoreEventSite {
 public:
     CacheLimit() { CloudFileStoreEventSource::get()->subscribe(this); }

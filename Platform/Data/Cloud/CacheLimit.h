@@ -4,9 +4,9 @@
 
 namespace Ks::CloudService {
 
-/// Cached designs are second copies of what their projects hold. Until they take at most so many bytes, those
-/// go that were not used for the longest time. What is open or on its way, never arrived, or is kept for work
-/// without a connection stays. From any thread; it takes time.
+/// Removes cached designs, which can be downloaded again, until the cache has at most this size. Begins with
+/// the design that was not used for the longest time. Designs stay if they are open, are being uploaded, have
+/// never arrived in their project, or are kept for offline work. From any thread; may take long.
 void limitCache(std::uintmax_t bytes);
 
 }  // namespace Ks::CloudService

@@ -7,8 +7,8 @@ namespace Ks {
 
 namespace {
 
-/// Designs from projects refer to each other by lineage: their files lie wherever this computer keeps its
-/// copies.
+/// Finds the files of referenced designs in the cache. Designs in projects refer to each other by lineage,
+/// since the paths differ from computer to computer.
 class CachedReferences : public LinkResolverBase {
 public:
     CachedReferences() { LinkResolverMgr::get()->setHighestPriorityLinkResolver(this); }

@@ -6,40 +6,42 @@
 
 namespace Ks {
 
-/// One entry of the upload queue, for lists that people see.
+/// An entry of the upload queue, as lists show it.
 struct UploadQueuedFileInfo {
     IString fileName;
     std::filesystem::path filePath;
-    /// The cached file that was saved.
+    /// The saved file in the cache.
     std::filesystem::path oriDocFilePath;
-    /// When it was queued: "yyyyMMddThhmmss".
+    /// The time when it was queued: "yyyyMMddThhmmss".
     IString queuedTime;
     HString lineageUrn;
 };
 
 namespace CloudService {
 
-/// "Bracket.v3d", or only the name of a file without an extension.
+/// Returns "Bracket.v3d", or only the name when there is no extension.
 inline IString fileNameOf(const IString& name, const HString& extension) {
     return extension.empty() ? name : name + L"." + ToIString(extension);
 }
 
-/// What the local cache knows of a design from a project, or of one that is on its way there.
+/// A design in the local cache. It belongs to a project or is being uploaded to one.
 struct CloudFile {
-    /// The item's id in its project: its lineage. Empty while the first version has not arrived there.
+    /// The id of the item in its project, which is its lineage. Empty until the first version has arrived
+    /// there.
     HString id;
     HString lineageUrn;
-    /// Empty while the first version has not arrived.
+    /// Empty until the first version has arrived.
     HString versionUrn;
     int versionNumber = 0;
-    /// Names the bytes of that version, as the service does. Others can make a version with the same number
-    /// after a backup was put back. Empty: the file has to be compared.
+    /// The hash of that version's content, as the service has it. The version number isn't enough: after a
+    /// backup was restored, another version can get the same number. When this is empty, the file itself has
+    /// to be compared.
     HString content;
-    /// With and without the version: "Bracket", "Bracket v3".
+    /// The names without and with the version: "Bracket", "Bracket v3".
     IString name;
     IString displayName() const;
     IString fileName() const { return fileNameOf(name, extension); }
-    /// Without the dot.
+    /// The file extension without the dot.
     HString extension;
     HString documentType;
     HString assetType;
@@ -51,17 +53,17 @@ struct CloudFile {
     HString description;
     bool isTeamHub = true;
     bool isConfiguredDesign = false;
-    /// Stays on this computer for work without a connection.
+    /// Whether it stays on this computer for offline work.
     bool keepOffline = false;
     std::filesystem::path localPath;
-    /// What the open command was given for it.
+    /// The arguments with which the open command was called for this file.
     JSONNode openArguments;
 
-    /// The version as text; empty while there is none.
+    /// The version number as text; empty when there is no version yet.
     IString versionText() const { return versionNumber > 0 ? std::to_wstring(versionNumber) : IString(); }
-    /// Whether a version waits for its upload or is on its way.
+    /// Whether a version of it waits for its upload or is being uploaded.
     bool isUploading() const;
-    /// Whether it is a usable design of a project.
+    /// Whether a version of it exists in a project.
     bool isReady() const { return !versionUrn.empty(); }
 };
 
@@ -70,28 +72,28 @@ struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
     enum class State {
         waiting,
-        /// Somebody else has reserved or locked the design: it waits for the release, however long that
-        /// takes.
+        /// Another user has reserved or locked the design. The upload waits until the design is released.
         heldBack,
         running,
-        /// The service is taking it in: too late to cancel.
+        /// The service is storing the file, so the upload can no longer be cancelled.
         handedOver,
-        /// It was refused, and counts as on its way until the user has been asked.
+        /// The service has refused the file. It counts as being uploaded until the user has decided what to
+        /// do.
         asking,
         failed
     };
 
     IString fileName() const { return fileNameOf(name, extension); }
 
-    /// Also the id of its job.
+    /// The id of the item, and of its job in the job list.
     HString id;
     HString lineageUrn;
     IString name;
     HString extension;
-    /// The cached file that was saved, and the content that is uploaded.
+    /// The saved file in the cache, and the file with the content that is uploaded.
     std::filesystem::path localPath;
     std::filesystem::path uploadPath;
-    /// Names the bytes that were saved, as the service will.
+    /// The hash of the saved content, which the service will also compute.
     HString content;
     HString projectId;
     HString parentFolderUrn;
@@ -99,10 +101,10 @@ struct QueueItem {
     State state = State::waiting;
     bool isImportWithPIMData = false;
     int attempts = 0;
-    /// Milliseconds since 1970.
+    /// In milliseconds since 1970.
     std::int64_t queuedTime = 0;
     HString workflowId;
-    /// What becomes of the version: "description", "milestoneName", "milestoneDescription", "references",
+    /// Data of the new version: "description", "milestoneName", "milestoneDescription", "references",
     /// "properties".
     JSONNode arguments;
 };

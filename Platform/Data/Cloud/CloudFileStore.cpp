@@ -99,7 +99,7 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
         if (const auto cached = cache.byId(event.id))
             refresh(*cached);
     } else if (event.kind == LocalServiceEvent::project && event.action == LocalServiceEvent::added) {
-        // It may have come from another hub.
+        // The project may have been transferred from another hub.
         for (const CloudFile& cached : cache.files()) {
             if (cached.projectId == event.id)
                 refresh(cached);
@@ -107,8 +107,8 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
     }
 }
 
-/// Saving goes by the record, so it must not lag behind a rename, a move or a transfer to another hub. What
-/// lies in a folder goes with it into another project.
+/// Updates the record of a cached file after its item was renamed, moved or transferred to another hub.
+/// Saving uses the record. An item also changes its project when its folder is moved.
 void CloudFileStore::Data::follow(const CloudFile& cached, const Store::Item& item) {
     const auto project = LocalService::get()->project(item.projectId);
     if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId ||
@@ -152,7 +152,7 @@ bool CloudFileStore::authenticate() {
         return false;
     const HString user = ToHString(userId);
     const Path files = PathInfo::cloudCacheDirectory() / user;
-    // Not in the cache: whoever empties that must not lose what has not arrived yet.
+    // Uploads are stored outside the cache, so that they survive when somebody deletes the cache.
     const Path uploads = PathInfo::uploadsDirectory() / user;
     std::error_code error;
     fs::create_directories(files, error);
@@ -166,7 +166,7 @@ bool CloudFileStore::authenticate() {
 }
 
 bool CloudFileStore::logOut() {
-    // Whoever waits for a download would go on with a file that this session no longer has.
+    // Callers that wait for a download must not receive a file that no longer belongs to the session.
     stopNonUploadingThreads();
     data_->queue.open({}, {});
     data_->cache.open({});
@@ -197,7 +197,8 @@ std::unique_ptr<CloudFile> CloudFileStore::fileById(std::string_view urn) const 
 }
 
 Status CloudFileStore::update(const CloudFile& file) {
-    // A file that was just copied into the cache gets its record; one that has left it doesn't come back.
+    // Adds a record for a file that was just copied into the cache, but not for a file that was removed from
+    // it.
     std::error_code error;
     const bool isInCache = file.localPath.parent_path().parent_path() == data_->cache.folder() &&
                            std::filesystem::exists(file.localPath, error);
@@ -226,7 +227,7 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
         return StatusCode::makeError(
             text("CachedFileInUse", "The design is being opened or uploaded. Try again later."), "IN_USE");
     for (const CloudFile& file : files(HString(lineageUrn))) {
-        // What was saved and has never arrived exists only here.
+        // A saved file that has never arrived exists only here, so it stays.
         std::error_code error;
         if (!file.isReady() && fs::exists(file.localPath, error))
             continue;
@@ -316,7 +317,7 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    // A design that is converted to a configured one hands its name on.
+    // A design that is converted to a configured design passes its name on.
     if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),

@@ -15,21 +15,21 @@ class UploadJob;
 
 namespace CloudService {
 
-/// A referenced design can't be had.
+/// A referenced design is missing.
 class MissingReferencesException : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-/// The service asks to come back later.
+/// The service has too many requests and asks to try again later.
 class RateLimitedException : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-/// The designs on this computer: cached copies of what lies in the projects, new ones, and the queue of saved
-/// files that wait for their upload. A cached file is `<cache folder>/<item folder>/<file>`. All calls work
-/// on any thread.
+/// The designs on this computer: cached copies of designs in projects, new designs, and the queue of saved
+/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`. All
+/// functions can be called on any thread.
 class CloudFileStore {
 public:
     enum eDownloadContentStatus {
@@ -44,17 +44,16 @@ public:
     using RequestInfo = std::shared_ptr<NWReqInfo>;
     using Path = std::filesystem::path;
 
-    /// Null when there is no cloud at all.
     static CloudFileStore* get();
 
-    // The session. Both queries are cheap; commands ask them all the time.
-    /// While true, no cloud command can be used.
+    // The session. The queries are fast, since commands call them often.
+    /// While this is true, cloud commands are disabled.
     bool isBlocking() const;
     bool isSignedIn() const;
     bool isOffline() const;
-    /// Takes up the signed-in user's cache and queue; waiting uploads go on.
+    /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
     bool authenticate();
-    /// Lays the user's cache and queue aside. Nothing queued is lost.
+    /// Closes the user's cache and upload queue. Queued files are not lost.
     bool logOut();
 
     // The cache.
@@ -62,40 +61,42 @@ public:
     /// Whether the file belongs to the cache.
     bool isCloudFile(const Path& file) const;
     std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
-    /// By lineage or version; the newest cached version of a lineage.
+    /// `urn` is a version or a lineage. For a lineage the newest cached version is returned.
     std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
-    /// Remembers the record of a file that has come into the cache.
+    /// Stores the record of a file that was added to the cache.
     Status update(const CloudFile& file);
-    /// Changes the record of a cached file, if there is one. What other threads write at that time stays.
+    /// Changes the record of a cached file, if there is one. Changes by other threads at the same time are
+    /// kept.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
     std::vector<CloudFile> files() const;
     /// All cached versions of a design, and the number of the newest one.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestCachedVersion(const HString& lineageUrn) const;
-    /// Removes cached copies. What waits for its upload stays.
+    /// Removes the cached copies of a design. A file that waits for its upload stays.
     Status removeFromCache(std::string_view lineageUrn);
-    /// What its project has refused lives on in another design: the file is again what the project has.
+    /// Discards saves that the project has refused, after they were stored in another design. The file gets
+    /// the content of the project's version again.
     void giveUpRefusedSaves(const Path& file);
     Status clearCache();
-    /// The picture of a design, as a PNG file; empty when there is none.
+    /// Returns the thumbnail of a design as a PNG file; empty when there is none.
     Path thumbnail(std::string_view urn) const;
 
     // New designs and saved ones.
-    /// Reserves an item in a folder and answers where its first version has to be written. Nobody else sees
-    /// the item before that version arrives. Empty with an error in `status` when that can't be done.
+    /// Reserves an item in a folder and returns the path for the file of its first version. Other users don't
+    /// see the item before that version has arrived. On failure the path is empty and `status` has the error.
     Path createItem(std::string_view documentType, const IString& name, std::string_view folderUrn,
                     std::string_view projectId, const JSONNode& arguments, RequestInfo info, Status& status);
-    /// Whether a folder has an item with this name, or one is on its way there.
+    /// Whether a folder contains an item with this name, or one is being uploaded to it.
     bool isNameTaken(std::string_view folderUrn, const IString& name, std::string_view extension) const;
-    /// Puts the file's content as it is now into the upload queue. What is reported as queued survives
-    /// anything.
+    /// Puts the present content of the file into the upload queue. When this has succeeded, the content is
+    /// safe even if the program or the computer crashes.
     /// `more` may hold "milestoneName", "milestoneDescription", "references" and "properties" of the new
     /// version.
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
-    /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
-    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
-    /// and returns when the file is queued.
+    /// Imports a file into a project: {"projectId", "parentFolder", "CyclonItemId", "CyclonItemName",
+    /// "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request, and returns when
+    /// the file is queued.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request,
                         std::function<bool(const std::string&)> prepare, Status& status,
                         bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {},
@@ -103,51 +104,53 @@ public:
 
     // The upload queue.
     bool isUploading() const;
-    /// By the file's path, or by its lineage.
+    /// The parameter is the path or the lineage of the file.
     bool isDocumentUploading(const Path& fileOrLineage) const;
     bool isLineageUploading(std::string_view lineageUrn) const;
-    /// Also while nothing moves, as without a connection.
+    /// True also while the queue is stopped, for example offline.
     bool isLineageQueued(std::string_view lineageUrn) const;
     std::map<HString, UploadQueuedFileInfo> getQueuedFileList() const;
-    /// In the order of queueing, like what follows.
+    /// In the order of queueing, as with the following functions.
     std::vector<QueueItem> getAllQueuedFiles() const;
-    /// What people have saved here, without the imports.
+    /// The files that the user has saved, without imported ones.
     std::vector<QueueItem> queuedSaves() const;
     std::vector<QueueItem> queuedFilesInto(const HString& folderUrn) const;
-    /// By the file's path, or by its lineage.
+    /// The parameter is the path or the lineage of the file.
     std::vector<QueueItem> queuedFiles(const Path& fileOrLineage) const;
-    /// The first of them.
+    /// Returns the first of these queue items.
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
-    /// Stops after what runs now, and waits so long for its end. The rest goes on at the next sign-in, or
-    /// with startUploadThreads.
+    /// Starts no more uploads, and waits up to `patience` for the running one to end. The remaining uploads
+    /// continue at the next sign-in or after startUploadThreads.
     void stopUploadThreads(std::chrono::milliseconds patience = {});
     void startUploadThreads();
-    /// Downloads and look-ups end; uploads go on.
+    /// Stops downloads and lookups. Uploads continue.
     void stopNonUploadingThreads();
-    /// Ends the download for which the window waits, and no others.
+    /// Cancels only the download that the window waits for.
     void cancelDownload();
 
-    // Downloads. They keep the window alive, can be interrupted, and throw the exceptions above.
+    // Downloads. The window stays responsive meanwhile. They can be interrupted, and throw the exceptions
+    // above.
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
-    /// Why this thread's last download gave no file, for people.
+    /// The reason, for the user, why this thread's last download has returned no file.
     static Status whyNotDownloaded();
-    /// Replaces a damaged cached file by the same version from its project. False when that can't be had.
+    /// Replaces a damaged cached file by the same version from its project. Returns false when that version
+    /// isn't available.
     bool fetchAgain(const Path& file);
-    /// Keeps a design and its references on this computer for work without a connection.
+    /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);
 
-    /// Tells the user. Notices and pages listen.
+    /// Fires an event with a message for the user, which notices and pages show.
     static void fireErrorMessage(const IString& message, bool = false,
                                  const IString& title = defaultErrorTitle());
     static const IString& defaultErrorTitle();
     static const IString& notificationErrorClientID();
     static const IString& notificationWarningClientID();
 
-    /// Tells the store that files are being opened, so that their cached copies stay.
+    /// While an object of this class exists, files are being opened, and cached copies are not removed.
     class FilesOpening {
     public:
         FilesOpening();

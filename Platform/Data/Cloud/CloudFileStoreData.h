@@ -8,7 +8,7 @@
 
 namespace Ks::CloudService {
 
-/// What the source files of the store share.
+/// Data that the source files of the store share.
 struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEventSite {
     Data();
     void onAuthenticated(AuthenticationEvent&) override;
@@ -19,21 +19,22 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     bool isAsRecorded(const CloudFile& cached);
     Status wait(std::function<Status()> work);
     Status fetch(const Store::Item& item, int number, Path& path);
-    /// Answers why the last one that could be had is missing.
+    /// Returns an error with the reason if a reference is missing that should have been available.
     Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;
     UploadQueue queue{cache};
-    /// Held while a newer version takes the place of a cached one, until its record says so.
+    /// Locked while a newer version replaces a cached file, until the record is updated too.
     std::mutex replacing;
     std::atomic<int> filesOpening{0};
-    /// Each rises when running downloads shall end: all of them, or the one for which the window waits.
+    /// Counters that are incremented to stop running downloads: all of them, or the one that the window waits
+    /// for.
     std::atomic<int> interruptions{0}, cancellations{0};
 };
 
-/// The record of an item as the service knows it; `version` 0 stands for the newest one.
+/// Creates the record of an item from the service's data. `version` 0 means the newest version.
 CloudFile describe(const Store::Item& item, int version = 0);
-/// Gives a record the name and place that its item has now.
+/// Updates a record with the present name and place of its item.
 void followItem(CloudFile& file, const Store::Item& item);
 
 }  // namespace Ks::CloudService

@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// News of hubs, of the session and of files on their way to a project. Each kind of news fills what it
-/// knows.
+/// An event about hubs, the session or files that are being uploaded. Each kind of event sets only the
+/// members that it needs.
 class CloudFileStoreEvent : public Event {
 public:
     explicit CloudFileStoreEvent(HString regionId = {}, int timing = plain)
@@ -23,15 +23,15 @@ public:
     const IString& getFolderId() const { return folderId; }
     const IString& JSONParams() const { return jsonParams; }
     void JSONParams(IString json) { jsonParams = std::move(json); }
-    /// The script object of the page that is going away.
+    /// The script object of the page that is being closed.
     Object* getBrwoserJsObject() const { return browserJsObject; }
 
     HString hubUrl;
-    /// What the hub was switched for; handed on by whoever asked for it.
+    /// The purpose of switching the hub, as the caller has given it.
     IString contextText;
     /// The cached file.
     IString filePath;
-    /// The same file as it was queued.
+    /// The copy of the file in the upload queue.
     IString queuedFilePath;
     IString displayName;
     IString lineageUri;
@@ -47,7 +47,7 @@ private:
     HString regionId_;
 };
 
-/// The file store has something to tell the user.
+/// A message of the file store for the user.
 class CloudFileStoreErrorEvent : public Event {
 public:
     CloudFileStoreErrorEvent(IString message, bool flag, IString title)
@@ -59,8 +59,8 @@ public:
 
 class CloudFileStoreEventSite : public EventSite {
 public:
-    /// Uploads report on threads of their own, also while a listener goes: it is taken out while it still is
-    /// one.
+    /// Unsubscribes. Uploads fire events on their own threads, so this must happen before the object is
+    /// partly destroyed.
     ~CloudFileStoreEventSite() override;
     virtual void userAuthenticated(CloudFileStoreEvent&) {}
     virtual void sessionReady(CloudFileStoreEvent&) {}
@@ -73,7 +73,7 @@ public:
     virtual void documentQueued(CloudFileStoreEvent&) {}
     virtual void fileUploadProgress(CloudFileStoreEvent&) {}
     virtual void fileUploaded(CloudFileStoreEvent&) {}
-    /// As fileUploaded, but on the thread that uploads.
+    /// The same as fileUploaded, but called on the upload thread.
     virtual void fileUploadedInAnyThread(CloudFileStoreEvent&) {}
     virtual void uploadCanceled(CloudFileStoreEvent&) {}
     virtual void recoveryFileDeleted(CloudFileStoreEvent&) {}

@@ -2,10 +2,10 @@
 
 #include "Platform/Base/Text.h"
 
-/// What files in the cloud are.
+/// The types of files in the cloud.
 namespace Ks::CloudFileUtility {
 
-// Finer kinds of designs, as the cloud keeps them.
+// Subtypes of designs, as the cloud stores them.
 inline const HString ConfiguredDesignSubType = "ConfiguredDesign";
 inline const HString ConfigurationSubType = "Configuration";
 

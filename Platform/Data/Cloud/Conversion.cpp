@@ -27,7 +27,7 @@ Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
 }
 
-/// How far a conversion came.
+/// The result of a conversion.
 struct Outcome {
     const char* state = "ConversionFailed";
     HString newLineage;
@@ -44,14 +44,14 @@ void notify(const Conversion& conversion, const Outcome& outcome, const Status& 
     JobManager::announce(L"jobManager.refreshDashboard", notice);
 }
 
-/// The upload of the finished design takes its place in the list.
+/// Adds the conversion to the job list. The upload of the finished design replaces this job.
 std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
     const JSONNode description(
         R"({"status": "converting", "showIndeterminateProgressBar": true, "suppressUI": true})");
     description["name"] = conversion.name;
     description["steplocal"] = StringTable::getLocalizedString("KsData", "ConversionStep", "Converting");
     const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
-    // Whoever leaves or signs out is asked about it.
+    // With this function, the user is asked about the conversion before he quits or signs out.
     job->onCancel = [] { return true; };
     JobManager::Manager::get()->add(job);
     return job;
@@ -81,7 +81,7 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
         return status;
     if (job.isCancelled())
         return LongWork::cancelled();
-    // The design must not end up in the queue of whoever signed in meanwhile.
+    // If another user has signed in meanwhile, the design must not get into his upload queue.
     const auto folder = LocalService::get()->folder(conversion.folderUrn);
     if (!folder || LocalService::get()->currentUserId() != userId)
         return refusal("ConversionFolder", "The folder is no longer available.");
@@ -102,7 +102,7 @@ struct Waiting {
     std::function<void(const Status&)> done;
 };
 
-/// The first one is running.
+/// The conversions in their order. The first one is running.
 std::deque<Waiting>& waiting() {
     static auto* all = new std::deque<Waiting>;
     return *all;
@@ -110,7 +110,7 @@ std::deque<Waiting>& waiting() {
 
 void runFirst();
 
-/// A design that was made from a part of its file must not pass for the whole.
+/// Warns the user when only a part of the file was converted.
 void warnAbout(const Conversion& conversion, const Status& status) {
     NotificationInfo notice;
     notice.id = L"conversionWarning" + ToIString(conversion.versionUrn);
@@ -167,7 +167,7 @@ bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> d
         return other.userId == userId && other.conversion.versionUrn == conversion.versionUrn &&
                other.conversion.folderUrn == conversion.folderUrn;
     };
-    // A second click would make a second design.
+    // A second click must not create a second design.
     if (std::ranges::any_of(waiting(), isSame))
         return false;
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);

@@ -7,22 +7,22 @@
 namespace Ks::CloudService {
 
 struct Conversion {
-    /// The version of the other program's file.
+    /// The version of the foreign file in its project.
     HString versionUrn;
-    /// Where the design goes, and its name there.
+    /// The folder for the new design, and its name.
     HString folderUrn;
     IString name;
 };
 
-/// Whether files with this extension, given without its dot, can be translated into designs.
+/// Whether files with this extension, given without its dot, can be converted to designs.
 bool canConvert(const HString& extension);
 
-/// Translates a file of a project into a new design and queues that for its upload. Conversions run one after
-/// the other in the background; both this call and `done` are on the user-interface thread. What is asked for
-/// again while it waits or runs is done once: that answers false, and calls only the first `done`.
+/// Converts a file of a project to a new design and queues the design for its upload. Conversions run one
+/// after the other in the background. This function and `done` are called on the user-interface thread.
+/// Returns false, and never calls `done`, when the same conversion is already waiting or running.
 ///
-/// Browser notifications tell how it goes. They carry "lineageUrn" and a "status": "ConversionStarted", then
-/// "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or "TranslationFailed" with
+/// Browser notifications report the progress. They contain "lineageUrn" and a "status": "ConversionStarted",
+/// then "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or "TranslationFailed" with
 /// "error_reason".
 bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done = {});
 

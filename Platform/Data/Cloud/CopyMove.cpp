@@ -55,20 +55,22 @@ Status gone() {
         text("CopySourceGone", "A file or folder no longer exists, or you can't access it."), "NOT_FOUND");
 }
 
-/// Copies in three steps: it lists what is copied, writes the new files aside, and stores them in one
-/// transaction. Whatever ends it before the last step is done leaves nothing behind.
+/// Copies in three steps: it lists the items to copy, writes the new files to temporary places, and stores
+/// them in one transaction. If it fails or is cancelled before the end, no copy remains.
 class Copier {
 public:
-    /// Folders of the copy are numbered; this one is the destination.
+    /// Index of the destination in the list of the copy's folders.
     static constexpr std::size_t destination = 0;
 
     Copier(const HString& folderId, bool keepsPartNumbers)
         : folders_{{folderId, {}, destination}}, keepsPartNumbers_(keepsPartNumbers) {}
 
-    /// An item is copied once, however many ways lead to it. An empty name keeps the item's.
+    /// Each item is copied only once, even if it is added several times. With an empty `name` the copy has
+    /// the item's name.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
                  const HString& requestId = {}) {
-        // It goes from the queue once it is the newest version.
+        // Checked before the item is read, since the design leaves the upload queue as soon as its newest
+        // version is stored.
         const bool isOnItsWay = CloudFileStore::get()->isLineageQueued(lineageOfVersion(versionUrn));
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
@@ -109,7 +111,7 @@ public:
             addFolder(inner.id, own);
     }
 
-    /// Adds what belongs to the designs that are listed so far. The design of a drawing counts as its
+    /// Adds the components and drawings of the designs in the list. For a drawing, its design counts as a
     /// component.
     void addRelated(bool components, bool drawings) {
         for (const Copy& design : std::vector(copies_)) {
@@ -133,7 +135,7 @@ public:
         }
     }
 
-    /// Lets the copies refer to a version that exists already, in place of an item.
+    /// Makes the copies refer to this existing version instead of the item.
     void redirect(const HString& itemId, const HString& versionUrn) {
         successors_[itemId] = {versionUrn, versionUrn};
     }
@@ -156,7 +158,8 @@ public:
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
 
-    /// The copied designs whose last save had not reached the project.
+    /// The names of copied designs whose last save had not arrived in the project, so that the copies lack
+    /// it.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
 
 private:
@@ -170,12 +173,12 @@ private:
         HString id, name;
         std::size_t parent;
     };
-    /// What copies refer to in place of an item, and a stored version with the same design in it.
+    /// The version that copies refer to instead of an item, and a stored version with the same content.
     struct Successor {
         HString versionUrn, contentUrn;
     };
 
-    /// The service would choose the same names, but the assemblies have to know them beforehand.
+    /// The service would choose the same names, but assemblies need them before their components are stored.
     void chooseNames() {
         std::map<std::size_t, std::set<std::pair<HString, HString>>> taken;
         for (const Item& item : service().items(folders_[destination].id))
@@ -189,7 +192,8 @@ private:
         }
     }
 
-    /// Derived geometry and chosen versions stay with the original, unless that very version is copied.
+    /// Returns the copy that replaces a referenced item, or null. Derived geometry and versions that the user
+    /// has chosen still refer to the original, unless exactly that version is copied.
     const Successor* successor(const HString& itemId, int version, bool isFixed) const {
         const auto found = successors_.find(itemId);
         const bool follows =
@@ -197,7 +201,8 @@ private:
         return follows ? &found->second : nullptr;
     }
 
-    /// The copy of an earlier version shows the components of then, whether they are copied along or not.
+    /// A copy of an earlier version must show the components as they were then. So the links to components
+    /// that are not copied are fixed to those versions.
     void pinWhatStays(const Document& document, Time moment) const {
         for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
             Time below = moment;
@@ -208,7 +213,7 @@ private:
         }
     }
 
-    /// A copy is a design of its own: it has its own identity, and refers to the other copies.
+    /// Gives the copy its own identity and makes it refer to the other copies.
     Status rewrite(Copy& copy, const std::filesystem::path& file) {
         NewVersion& version = copy.version;
         Status status;
@@ -228,7 +233,7 @@ private:
                 reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
             }
         }
-        // What can't be opened is copied as it is.
+        // A file that can't be read as a design is copied unchanged.
         if (!document)
             return status.matchingError("DAMAGED") ? Status() : status;
         document->identifier(boost::uuids::random_generator()());
@@ -264,7 +269,7 @@ private:
         renameInstances(document, lineage);
         if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
             return {};
-        // The drawing counts as up to date from now on, so it has to show what it refers to.
+        // The drawing's link now names the newest version, so its views are drawn again from that.
         StoredDesign design;
         const Status status = design.load(next->contentUrn);
         if (status.isOk())
@@ -272,7 +277,7 @@ private:
         return status;
     }
 
-    /// People see the instances of a component under its name.
+    /// The names of instances begin with the name of their component, so they change with it.
     void renameInstances(Document& document, const IString& lineage) const {
         const auto copy = std::ranges::find(copies_, ToHString(lineage),
                                             [](const Copy& each) { return each.version.itemId; });
@@ -366,7 +371,7 @@ Status copy(const JSONRef& items, const HString& folderId) {
     return status;
 }
 
-/// References name their targets by lineage, so they hold wherever these go.
+/// Moves items. References stay valid, since they use the lineage.
 Status move(const JSONRef& items, const HString& folderId) {
     Status status = service().answer("move");
     if (status.isError())
@@ -377,7 +382,7 @@ Status move(const JSONRef& items, const HString& folderId) {
         for (const JSONRef& entry : items.children()) {
             const HString id = entry["id"].asHString();
             const auto item = service().item(id);
-            // It would only get into the trash of another project.
+            // Moving an item in the trash would only put it into the trash of another project.
             if (item && item->trashed)
                 status = gone();
             if (item && isConfigurationFolder(item->folderId))
@@ -391,7 +396,7 @@ Status move(const JSONRef& items, const HString& folderId) {
     });
 }
 
-/// Tells open designs where they are now.
+/// Updates the folder and the project in open designs.
 void followMove() {
     for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
         Document* const document = DocumentMgr::get()->document(i);
@@ -402,12 +407,14 @@ void followMove() {
     }
 }
 
-/// "Bracket sheet 1" of "Bracket" is "Holder sheet 1" of "Holder".
+/// Returns the name for a copied drawing: for the design "Holder", copied from "Bracket", the drawing
+/// "Bracket sheet 1" becomes "Holder sheet 1".
 HString nameOfCopy(const HString& drawing, const HString& original, const HString& design) {
     return drawing.starts_with(original) ? design + drawing.substr(original.size()) : design + " " + drawing;
 }
 
-/// The drawings that go along when a version is saved under a new name. One `requestId` copies each once.
+/// Adds the drawings that are copied when a version is saved under a new name. Repeating this with the same
+/// `requestId` creates no second copies.
 void addDrawings(Copier& copier, const HString& versionUrn, const HString& formerName, const HString& newName,
                  const HString& requestId) {
     CopySummary summary(versionUrn);

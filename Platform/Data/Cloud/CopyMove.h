@@ -7,8 +7,8 @@
 /// Copying and moving start with `Browser::doCopyMove`.
 namespace Ks {
 
-/// Stops offering copies with drawings and components after several have found the service away. A restart
-/// offers them again.
+/// Disables copying with drawings and components after the service was unavailable several times. It is
+/// enabled again after a restart.
 class CopyJobsOutageDetector {
 public:
     static CopyJobsOutageDetector* get();
@@ -21,10 +21,10 @@ private:
 
 namespace CloudBrowser {
 
-/// Gives a design that was saved under a new name its own copies of the original's drawings, all or none.
-/// Doing it again changes nothing. From any thread.
+/// Copies the original's drawings for a design that was saved under a new name. Either all are copied or
+/// none, and calling this again has no effect. From any thread.
 Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn);
-/// Makes a standard design of one member of a configured design, all or nothing. From any thread.
+/// Creates a standard design from one member of a configured design. From any thread.
 Status copyConfiguration(const HString& memberVersionUrn, const HString& folderId, const HString& name,
                          bool withDrawings);
 

@@ -19,7 +19,8 @@ void CopySummary::generateDesignCopySummaryData() {
         return;
     const Time moment = EarlierVersions::momentOf(versionUrn_);
     std::set<HString> seen{design->id};
-    // Level by level: of a component that is used in several versions, the one nearest the top is copied.
+    // Goes through the components level by level. If a component is used in several versions, the one nearest
+    // to the top is copied.
     for (std::size_t next = 0; next <= validXrefUrns.size(); ++next) {
         for (const Reference& reference : service.references(next ? validXrefUrns[next - 1] : versionUrn_)) {
             if (reference.kind == "DERIVED") {

@@ -7,7 +7,7 @@ namespace Ks {
 
 namespace {
 
-/// The service has nothing left to do with an upload once it has taken it.
+/// Fires the event as soon as a file is uploaded, since the service doesn't process it any further.
 class UploadWatcher : public CloudFileStoreEventSite {
 public:
     UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }

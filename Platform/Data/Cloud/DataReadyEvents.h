@@ -5,12 +5,12 @@
 
 namespace Ks {
 
-/// What was saved has arrived in the cloud, and others can use it.
+/// A saved design has arrived in the cloud, so that others can use it.
 class DataReadyEvent : public Event {
 public:
     DataReadyEvent(HString lineageUri, IString name)
         : Event(after), lineageUri_(std::move(lineageUri)), name_(std::move(name)) {}
-    /// What its project calls it.
+    /// The name of the design in its project.
     const IString& getName() const { return name_; }
     const HString& getLineageUri() const { return lineageUri_; }
 

@@ -26,7 +26,7 @@ using Remedy = DesignState::Remedy;
 using CloudService::CloudFileStore;
 
 struct About {
-    /// As the dialogs about missing references number it; 0 for a design that can be had.
+    /// The number of this condition in the dialogs about missing references; 0 when the design isn't missing.
     int missing;
     Remedy remedy;
     const char* icon;
@@ -36,7 +36,7 @@ struct About {
 
 constexpr const char *missingIcon = "Missing", *lockIcon = "Lock";
 
-/// By condition. %1% is whoever has reserved the design.
+/// Indexed by condition. %1% is the user who has reserved the design.
 constexpr About table[] = {
     {LinkMgmtType::unknown, Remedy::none, missingIcon, "MissingUnknown",
      "It can't be loaded now. Try again later."},
@@ -79,7 +79,8 @@ const LocalService& service() {
     return *LocalService::get();
 }
 
-/// The outermost folder in the trash takes along what went away with it.
+/// Returns the outermost trashed folder around this one. Restoring it also restores everything that was
+/// deleted with it.
 Store::Folder restoredWith(Store::Folder folder) {
     for (auto outer = service().folder(folder.parentId); outer && outer->trashed;
          outer = service().folder(folder.parentId))
@@ -87,7 +88,7 @@ Store::Folder restoredWith(Store::Folder folder) {
     return folder;
 }
 
-/// What the service says of a design.
+/// Returns the state according to the service.
 DesignState lookUp(const HString& lineage) {
     const auto item = service().item(lineage);
     if (!item)
@@ -103,7 +104,7 @@ DesignState lookUp(const HString& lineage) {
     return state;
 }
 
-/// Adds what this computer knows by itself.
+/// Adds the conditions that only this computer knows.
 DesignState withLocalFacts(DesignState state, const HString& lineage) {
     if (const auto mocked = MissingXRefUtil::MissingXRefMockHelper::find(lineage))
         return DesignState(*mocked);
@@ -111,7 +112,7 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     if (store && store->isLineageQueued(lineage)) {
         state.set(DesignState::waitingForUpload);
-        // Its project gets it with the upload.
+        // The design isn't unknown: the service doesn't know it yet because it waits for its upload.
         state.set(DesignState::unknown, false);
     } else if (store && store->isOffline()) {
         state.set(store->fileById(lineage) ? DesignState::onlyCached : DesignState::notHere);
@@ -184,7 +185,7 @@ struct DesignStates::Data : LocalServiceEventSite,
         CloudBrowser::LocalCacheMonitorEventSource::get()->subscribe(this);
     }
 
-    /// What is known now, and whether the service has to be asked.
+    /// Returns the cached state, and whether the service has to be asked for a newer one.
     std::pair<DesignState, bool> find(const HString& lineage) {
         const std::lock_guard lock(mutex);
         const auto found = known.find(lineage);
@@ -194,14 +195,14 @@ struct DesignStates::Data : LocalServiceEventSite,
     }
 
     DesignState renew(const HString& lineage) {
-        // Whoever asks, this is about the signed-in user.
+        // The caller may be acting for another user, but the cached states are those of the signed-in user.
         const LocalServiceActor user{HString()};
         const LastKnownData whileOffline;
         const bool isConnected = ICollaborationService::isConnected();
         const int before = changes;
         const DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
-        // What has changed meanwhile is looked up again by whoever asks next.
+        // If the design has changed meanwhile, the next call looks it up again.
         known[lineage] = {state, isConnected && before == changes};
         return state;
     }
@@ -235,7 +236,7 @@ struct DesignStates::Data : LocalServiceEventSite,
             });
     }
 
-    /// On the user-interface thread. Much can happen at once: listeners hear of it together.
+    /// Fires one event for all changes until the next idle time. On the user-interface thread.
     void tell(const std::set<HString>& lineages) {
         concernsAll |= lineages.empty();
         changed.insert(lineages.begin(), lineages.end());
@@ -252,7 +253,8 @@ struct DesignStates::Data : LocalServiceEventSite,
             "Design states");
     }
 
-    /// The design that an event of the service is about; empty when it can concern many.
+    /// Returns the design that an event of the service concerns, an empty text when it can concern many, and
+    /// nothing when it concerns none.
     static std::optional<HString> concerned(const LocalServiceEvent& event) {
         switch (event.kind) {
             case LocalServiceEvent::item:
@@ -269,7 +271,7 @@ struct DesignStates::Data : LocalServiceEventSite,
                 return {};
         }
     }
-    /// Before anybody else hears of the change and asks.
+    /// Marks the cached states as outdated, before other listeners hear of the change and ask for them.
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
         const auto lineage = concerned(event);
         if (!lineage)
@@ -302,7 +304,7 @@ struct DesignStates::Data : LocalServiceEventSite,
     void fileUploaded(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void uploadCanceled(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void cacheFileRemoved(CloudBrowser::LocalCacheMonitorEvent& event) override { tell({event.lineageUrn}); }
-    /// The next user may not have the right to see what the former one saw.
+    /// The next user may not have the right to see all these designs.
     void forget() {
         const std::lock_guard lock(mutex);
         ++changes;
@@ -315,7 +317,7 @@ struct DesignStates::Data : LocalServiceEventSite,
     std::unordered_map<HString, Known> known;
     std::set<HString> wanted;
     std::atomic<int> changes{0};
-    // On the user-interface thread.
+    // The following members are used only on the user-interface thread.
     std::set<HString> changed;
     bool concernsAll = false, isTelling = false;
 };
@@ -351,7 +353,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     state.set(DesignState::deletedProject, !project && !projectId.empty());
     state.set(DesignState::archivedProject, project && project->archived);
     state.set(DesignState::noProjectAccess, isClosed);
-    // Whoever has no access to the project can't restore anything there.
+    // A user without access to the project can't restore its folders.
     state.set(DesignState::inTrashedFolder, !isClosed && isFolderGone);
     state.set(DesignState::noFolderAccess,
               project && !isClosed && !isFolderGone && role == Store::Role::none);
@@ -377,7 +379,8 @@ DesignState DesignStates::of(const Document& open) {
 DesignState DesignStates::of(const LinkInfo& link) {
     if (const Document* const component = link.keepsGeometry() ? nullptr : link.toDocument()) {
         DesignState state = of(*component);
-        // The user chose that version, or opened an earlier one that shows its components as they were.
+        // The user has chosen that version, or has opened an earlier version of the assembly, which shows its
+        // components as they were then.
         if (state.has(DesignState::newerVersion) &&
             (EarlierVersions::isPinned(link) ||
              EarlierVersions::isBesideWorkingCopy(toPath(component->path()))))
@@ -385,7 +388,7 @@ DesignState DesignStates::of(const LinkInfo& link) {
         return state;
     }
     DesignState state = of(ToHString(link.lineageId()));
-    // Nobody but this computer knows the files on it.
+    // A design without a lineage URN is a local file, which the service can't know.
     if (link.lineageUrn().empty() && state.has(DesignState::unknown))
         state = {};
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
@@ -431,7 +434,7 @@ Status DesignStates::restore(const HString& lineageUrn) {
     return status;
 }
 
-/// Listeners may come before anybody asks.
+/// Created at the start, so that it receives all events.
 [[maybe_unused]] static const auto* const states = DesignStates::get();
 
 DesignStateEventSource* DesignStateEventSource::get() {

@@ -15,10 +15,12 @@ namespace Comp {
 class ComponentInstance;
 }
 
-/// What is up with a design. Several things can be; people are told the most serious one.
+/// The conditions that restrict the use of a design. Several can apply at once; the user is told the most
+/// serious one.
 class DesignState {
 public:
-    /// The most serious first: what keeps people from having the design, then from saving it, then the rest.
+    /// Ordered by seriousness: first the conditions that make a design unavailable, then those that prevent
+    /// saving, then the others.
     enum Condition {
         unknown,
         deleted,
@@ -46,60 +48,60 @@ public:
 
     DesignState() = default;
     explicit DesignState(Condition only) { set(only); }
-    /// Of a reference that is missing for this reason.
+    /// The state of a reference that is missing for this reason.
     explicit DesignState(const MissingXRefUtil::MissingLinkData& missing);
 
     bool has(Condition condition) const { return conditions_[condition]; }
     void set(Condition condition, bool value = true) { conditions_[condition] = value; }
     Condition main() const;
 
-    /// Whether the user can't have it, though there may be a copy.
+    /// Whether the design is unavailable for the user, even if there is a cached copy.
     bool isMissing() const { return main() < notLoaded; }
     bool isInTrash() const { return main() == inTrash || main() == inTrashedFolder; }
-    /// Whether the user can have it, but not save it where it is.
+    /// Whether the user can open the design, but not save it in its place.
     bool isReadOnly() const { return main() > notLoaded && main() < newerVersion; }
     std::optional<MissingXRefUtil::MissingLinkData> whyMissing() const;
 
-    /// What happened, and what to do now. Empty when there is nothing to say.
+    /// Explains the condition and what the user can do. Empty when there is no condition.
     IString reason() const;
-    /// Whether this is a way out.
+    /// Whether this remedy solves the problem.
     bool isHelpedBy(Remedy remedy) const;
-    /// Names the picture that marks the design in trees and tabs; empty when it needs none.
+    /// The name of the icon that marks the design in trees and tabs; empty when it has none.
     HString icon() const;
 
-    /// As its project has it, if the user may know.
+    /// The name of the design in its project; empty when the user may not see it.
     IString name;
     int latestVersion = 0;
-    /// Who has reserved it.
+    /// The user who has reserved the design.
     IString holder;
-    /// Whether the user has the right to bring it back.
+    /// Whether the user has the right to restore the design.
     bool mayRestore = true;
 
 private:
     std::bitset<fine> conditions_;
 };
 
-/// The one place that knows what is up with designs: lists, tabs, trees, banners, notices and refusals ask
-/// here, and hear of changes by `DesignStateEvent`. Without a connection, everything is as the service said
-/// last. From any thread, but for what is open.
+/// Determines the states of designs for lists, tabs, trees, banners, notices and error messages. Changes are
+/// reported by `DesignStateEvent`. Offline, the last known data of the service are used. From any thread,
+/// except the functions for open documents.
 class DesignStates {
 public:
     static DesignStates* get();
 
-    /// What is known now, at once. A service that takes its time is asked in the background.
+    /// Returns the known state immediately. If it may be outdated, the service is asked in the background.
     DesignState of(const HString& lineageUrn);
     DesignState of(const Document& open);
-    /// Of a component, drawing view or derived body, as the design with the link shows it.
+    /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
-    /// Of what an instance shows, as far as that is a design of its own.
+    /// The state of the design that an instance shows, if it has a design of its own.
     DesignState of(const Comp::ComponentInstance& instance);
-    /// The same after asking the service, for those who are about to refuse something.
+    /// The same, but waits for the service. For callers that are about to refuse an action.
     DesignState ask(const HString& lineageUrn);
-    /// What holds for all designs in a folder.
+    /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);
     static bool isReservedByOther(const HString& lineageUrn, IString& holder);
 
-    /// Brings a design back, with the folder or project that went away with it.
+    /// Restores a design, together with the folder or project that was deleted with it.
     static Status restore(const HString& lineageUrn);
 
 private:
@@ -108,7 +110,7 @@ private:
     Data* const data_;
 };
 
-/// The states of these designs may have changed; those of all designs when none is named.
+/// The states of these designs may have changed. An empty set means all designs.
 class DesignStateEvent : public Event {
 public:
     explicit DesignStateEvent(std::set<HString> lineages) : Event(after), lineages(std::move(lineages)) {}

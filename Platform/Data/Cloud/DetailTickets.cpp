@@ -25,14 +25,14 @@ Status refusal(const char* key, const char* english, const char* code) {
 
 // ---- files
 
-/// Nothing for a file that is in the trash, or that the user has no right to see.
+/// Returns nothing for a file that is in the trash or that the user may not see.
 std::optional<Store::Item> visibleItem(const HString& id) {
     auto item = service().item(id);
     return item && !item->trashed && service().role(item->folderId) != Store::Role::none ? item
                                                                                          : std::nullopt;
 }
 
-/// Why the user can't see a file.
+/// Returns an error with the reason why the user can't see a file.
 Status whyHidden(const HString& id) {
     const DesignState state = DesignStates::get()->ask(id);
     return state.isMissing() && !state.has(DesignState::unknown)
@@ -48,7 +48,8 @@ std::filesystem::path pictureOf(const HString& id) {
     return stored.empty() ? CloudService::CloudFileStore::get()->thumbnail(id) : stored;
 }
 
-/// {"ids": […]}: versions, or designs that wait for their upload. Those without a picture are left out.
+/// Answers with the thumbnails for {"ids": […]}, which are versions, or designs that wait for their upload.
+/// Designs without a thumbnail are left out.
 Status thumbnails(const JSONRef& args, const JSONRef& answer) {
     for (const JSONRef& id : args["ids"].children()) {
         QFile picture(pictureOf(id.asHString()));
@@ -58,7 +59,7 @@ Status thumbnails(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// The "file", what it "uses", the designs that it is "usedIn", and its "drawings".
+/// Answers with the "file", the designs that it "uses", those that it is "usedIn", and its "drawings".
 Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     const auto item = visibleItem(idIn(args));
     const auto tip = item ? service().version(item->tipVersionId()) : std::nullopt;
@@ -89,7 +90,7 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// The "name" of a file and its "versions", the newest first.
+/// Answers with the "name" of a file and its "versions", the newest first.
 Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     const auto item = visibleItem(idIn(args));
     if (!item)
@@ -119,7 +120,7 @@ Status describeVersion(const JSONRef& args, const JSONRef&) {
     return service().describeVersion(idIn(args), args["description"].asHString());
 }
 
-/// The "name" of a request without blanks around it.
+/// Reads the "name" of a request and removes blanks around it.
 Status readName(const JSONRef& args, HString& name) {
     name = QString::fromStdString(args["name"].asHString()).simplified().toStdString();
     return name.empty() ? refusal("NoName", "Enter a name.", "INVALID_NAME") : Status();
@@ -133,14 +134,14 @@ Status createMilestone(const JSONRef& args, const JSONRef&) {
 
 // ---- places
 
-/// The "project" of a folder and the "folders" from below its root down to it. Nothing when the folder is
-/// gone, or no longer the user's to see in this hub.
+/// Answers with the "project" of a folder and the "folders" from below the root to this one. The answer is
+/// empty when the folder doesn't exist any more or the user can't see it in this hub.
 Status folderPath(const JSONRef& args, const JSONRef& answer) {
     auto folder = service().folder(idIn(args));
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
     if (!project || project->archived || service().role(folder->id) == Store::Role::none)
         return {};
-    // Samples may come from another hub.
+    // Sample projects may belong to another hub.
     if (project->hubId != Browser::get()->currentHubId() &&
         std::ranges::count(samples(), project->id, &Store::Project::id) == 0)
         return {};
@@ -170,8 +171,9 @@ Status joinableProjects(const JSONRef&, const JSONRef& answer) {
 
 // ---- people
 
-/// Everybody of the team, each with the role in this hub or project. The user's own role is fixed, and so is
-/// that of the team's administrators in a project. Who "isInvited" has the role that comes with accepting.
+/// Answers with all members of the team, each with the role in this hub or project. The user's own role can't
+/// be changed, nor those of the team's administrators in a project. For a member who "isInvited" it is the
+/// role after accepting the invitation.
 Status members(const JSONRef& args, const JSONRef& answer) {
     const HString placeId = idIn(args), me = service().currentUserId();
     const Store::Role myRole = service().role(placeId);
@@ -204,7 +206,7 @@ Status members(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// {"id", "userId", "role"}; the empty role removes the member.
+/// The arguments are {"id", "userId", "role"}. An empty role removes the member.
 Status setMember(const JSONRef& args, const JSONRef&) {
     using enum Store::Role;
     const HString placeId = idIn(args), userId = args["userId"].asHString();

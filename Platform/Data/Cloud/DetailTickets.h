@@ -4,7 +4,7 @@ namespace Ks::CloudBrowser {
 
 class Aggregator;
 
-/// The requests for what pages show beside their lists: pictures, details, history and members.
+/// Adds the tickets for data that pages show beside their lists: thumbnails, details, history and members.
 void registerDetailTickets(Aggregator& aggregator);
 
 }  // namespace Ks::CloudBrowser

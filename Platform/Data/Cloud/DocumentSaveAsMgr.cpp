@@ -16,14 +16,15 @@ DocumentSaveAsMgr* DocumentSaveAsMgr::get() {
     return instance;
 }
 
-/// It also takes up what an earlier run has left.
+/// Created at the start, since copies that an earlier run hasn't finished are continued.
 static const Initializer start([] { DocumentSaveAsMgr::get(); });
 
 DocumentSaveAsMgr::DocumentSaveAsMgr() {
     CloudFileStoreEventSource::get()->subscribe(this);
 }
 
-/// The order is kept with the cached file, so that it outlives the program as the upload does.
+/// The name of the open argument with the original's version. It is stored with the cached file, so that the
+/// drawings are copied even if the program is restarted before the upload has ended.
 static constexpr const char* orderName = "copyDrawingsOf";
 
 static HString orderOf(const IString& path) {

@@ -7,20 +7,20 @@
 
 namespace Ks {
 
-/// Gives a design that was saved as a new one its own copies of the drawings that show the original, as soon
-/// as it has arrived in its project.
+/// After a design was saved as a new one, copies the drawings of the original for it as soon as it has
+/// arrived in its project.
 class DocumentSaveAsMgr : private CloudFileStoreEventSite {
 public:
     static DocumentSaveAsMgr* get();
 
-    /// Whether the user wants that for the Save As that runs now.
+    /// Whether the user has chosen to copy the drawings in the running Save As command.
     bool currentCmdCopyDrawings() const { return currentCopiesDrawings_; }
     void setCurrentCmdCopyDrawings(bool value) { currentCopiesDrawings_ = value; }
 
-    /// The version that the new file was made from.
+    /// Requests copies of the drawings. `originalUrn` is the version from which the new file was created.
     void addDocument(const IString& path, const IString& originalUrn);
     void removeDocument(const IString& path);
-    /// Whether drawings for this design are still to come.
+    /// Whether drawings for this design still have to be copied.
     bool isDocCopyDrawingActive(const IString& path) const;
 
 private:

@@ -14,7 +14,8 @@ using CloudService::CloudFileStore;
 
 namespace {
 
-/// What the user asked for and has not got in full yet, as a JSON list. Each user has their own.
+/// The URNs that the user has requested and that are not completely downloaded yet, as a JSON list. Each user
+/// has an own list.
 Option<HString>& requests() {
     static auto* group = new OptionGroup("Downloads");
     return group->option<HString>("Requests", "[]");
@@ -47,7 +48,7 @@ void findMissing(DownloadPreprocessorCompleteEvent& wanted) {
     }
 }
 
-/// Saving the user's own work comes first.
+/// Leaves some space on the disk, so that the user can still save.
 bool hasRoomFor(const Download& download) {
     constexpr std::uintmax_t reserve = 200 << 20;
     std::error_code unknown;
@@ -91,7 +92,7 @@ void DownloadManager::cache(const HString& urn) {
     const JSONNode all(requests()());
     all.push_back(urn);
     requests()(all.stringify());
-    // An earlier request may have been halted before anything of it was in the queue.
+    // An earlier request may have been paused before any of its files was in the queue.
     if (paused_)
         sendResumeEvent();
     else
@@ -107,7 +108,7 @@ void DownloadManager::prepare(const HString& urn) {
         if (round != round_)
             return;
         --preparing_;
-        // The request stays for the next attempt.
+        // The request stays stored, so that it can be tried again.
         if (status.isError())
             return halt(DownloadEvent::paused);
         for (const auto* list : {&wanted->independent, &wanted->ordered})
@@ -125,7 +126,7 @@ void DownloadManager::downloadNext() {
     if (queue_.empty()) {
         if (preparing_ == 0 && std::exchange(hasWork_, false)) {
             requests().reset();
-            // Files that were gone or had arrived meanwhile were never reported one by one.
+            // Files that were already cached, or no longer exist, were not reported separately.
             DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed));
         }
         return;
@@ -136,7 +137,8 @@ void DownloadManager::downloadNext() {
     running_ = true;
     const auto finish = [this, download, round = round_](bool arrived) {
         running_ = false;
-        // What failed because the connection went is tried again when it is back.
+        // A download that has failed because the connection was lost stays in the queue and is tried again
+        // when it is back.
         if (round == round_ && (arrived || Browser::get()->isOnline())) {
             queue_.pop_front();
             if (!arrived)
@@ -180,7 +182,8 @@ void DownloadManager::sendResumeEvent() {
         return;
     DownloadEventSource::get()->fireDownloadEvent(
         DownloadEvent(DownloadEvent::resumed, {queue_.begin(), queue_.end()}));
-    // Files may have come, changed and gone meanwhile.
+    // Files may have been added, changed or deleted meanwhile, so the requests are processed from the
+    // beginning.
     forget();
     for (const JSONRef& urn : JSONNode(requests()()).children())
         prepare(urn.asHString());

@@ -19,15 +19,15 @@ public:
     explicit DownloadEvent(State state, std::vector<Download> downloads = {})
         : state(state), downloads(std::move(downloads)) {}
     State state;
-    /// Those that go on (none once all are done), or the one that failed.
+    /// The remaining downloads (none when all have ended), or the one that has failed.
     std::vector<Download> downloads;
 };
 
-/// It is known what has to be downloaded for a file, folder or project.
+/// The files that have to be downloaded for a file, folder or project are determined.
 class DownloadPreprocessorCompleteEvent : public Event {
 public:
     HString urn;
-    /// Designs that use others follow those that don't.
+    /// The designs without references, and those with references, which are downloaded after them.
     std::vector<Download> independent, ordered;
 };
 
@@ -46,18 +46,18 @@ public:
     }
 };
 
-/// Brings files into the cache for work without a connection, one after the other and in the background. What
-/// is left at the end of a session goes on in the next one. On the user-interface thread only.
+/// Downloads files into the cache for offline work, one after the other in the background. Requests that are
+/// not finished at the end of a session are continued in the next one. On the user-interface thread only.
 class DownloadManager : private OnlineStatusEventSite, private PulsaroEventSite {
 public:
     static DownloadManager* get();
 
-    /// A file, or everything in a folder or project.
+    /// `urn` is a file, or a folder or project with all its files.
     void cache(const HString& urn);
-    /// After the file that is on its way.
+    /// Pauses after the running download.
     void pause();
     void cancel();
-    /// Goes on with what was paused or left over.
+    /// Continues paused and unfinished requests.
     void sendResumeEvent();
 
 private:
@@ -70,10 +70,11 @@ private:
     void onLoggedOut(AuthenticationEvent&) override { forget(); }
 
     std::deque<Download> queue_;
-    /// Rises when work that is under way no longer counts.
+    /// Incremented to make the results of running work invalid.
     int round_ = 0;
     int preparing_ = 0;
-    /// Whether the queue stands for the stored requests. After a sign-out it is empty while they remain.
+    /// Whether the queue contains the files for the stored requests. After a sign-out the queue is empty, but
+    /// the requests remain.
     bool hasWork_ = false;
     bool running_ = false;
     bool paused_ = false;

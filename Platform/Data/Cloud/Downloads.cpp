@@ -28,7 +28,7 @@ namespace CloudService {
 
 namespace {
 
-/// Longer than any single design takes; a person can interrupt it at any time.
+/// In milliseconds. No download of a single design takes that long, and the user can cancel it at any time.
 constexpr int patience = 10 * 60 * 1000;
 
 Status interrupted() {
@@ -37,7 +37,7 @@ Status interrupted() {
         "CANCELLED");
 }
 
-/// What a refusal means for a download.
+/// Converts an error of the service to an error of the download.
 Status refusal(const Status& answer) {
     const auto because = [](const char* key, const char* english, const char* id) {
         return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english), id);
@@ -54,7 +54,7 @@ Status refusal(const Status& answer) {
     }
 }
 
-/// The answers of a service that needs time, as exceptions where callers expect them.
+/// Callers of the download functions expect these two errors as exceptions.
 [[noreturn]] void throwAs(const Status& status) {
     const std::string text = ToHString(status.toString());
     if (status.matchingError("RATE_LIMITED"))
@@ -62,7 +62,7 @@ Status refusal(const Status& answer) {
     throw MissingReferencesException(text);
 }
 
-/// The versions that the service lists already, and doesn't hand out yet.
+/// Versions that the service lists but doesn't deliver yet, because it is still processing them.
 struct Processing {
     static Processing& get() {
         static auto* const instance = new Processing;
@@ -103,15 +103,16 @@ const TextCommandFunction processCommand(
 
 thread_local Status lastFailure;
 
-/// Of a thread that downloads: whether somebody waits for it.
+/// Set on download threads: whether the caller still waits for the result.
 thread_local const std::atomic<bool>* isWanted = nullptr;
 
-/// A thread that nobody waits for any more has to leave: the session, or the program, may be ending.
+/// A download thread must end when its caller no longer waits, since the session or the program may be
+/// ending.
 bool isGivenUp() {
     return isWanted && !*isWanted;
 }
 
-/// Waits as long as the service takes.
+/// Asks the service for permission to download, and waits for its answer.
 Status ask() {
     const Status answer = LocalService::get()->answer("download");
     if (isGivenUp())
@@ -133,7 +134,7 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
 
 }  // namespace
 
-/// Works on a thread of its own while the window stays alive.
+/// Runs `work` on its own thread, while the window stays responsive.
 Status CloudFileStore::Data::wait(std::function<Status()> work) {
     struct Shared {
         std::atomic<bool> done{false}, wanted{true};
@@ -148,7 +149,8 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    // What the user opens meanwhile has nothing to do with the version that waits for this.
+    // While waiting, the user may open other designs, which must not use the graph of the design that waits
+    // for this download.
     std::optional<ContextRGNodeForDocumentOpen> noVersion;
     if (isForWindow)
         noVersion.emplace(nullptr);
@@ -156,20 +158,21 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
     const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
     shared->wanted = ended && !isUnwanted();
-    // The window may wait for another one around this, which goes on.
+    // The window may already have been waiting for another download when this one began. That one isn't
+    // cancelled.
     if (isForWindow)
         cancellations = cancelledBefore;
     return shared->wanted ? shared->status : interrupted();
 }
 
-/// Whether the file holds the version that its record names, or something newer. Records of earlier program
-/// versions don't say what that version held.
+/// Whether the cached file contains the version that its record names, or a newer save. Records of earlier
+/// program versions have no hash, so their files are compared with the service's version.
 bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     if (!cached.content.empty() || !cached.isReady() || queue.hasSave(cached.lineageUrn))
         return true;
     const auto version = LocalService::get()->version(cached.versionUrn);
     HString content;
-    // A save that never arrived was written after the version that it builds on.
+    // A save that never arrived was written later than the version that it is based on.
     const bool isKnown =
         version && (knownVersion(version->id, cached.localPath) == version->id ||
                     (Store::hashFile(cached.localPath, content).isOk() && content == version->content));
@@ -178,20 +181,21 @@ bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     return isKnown;
 }
 
-/// Brings one version into the cache. On any thread.
+/// Downloads one version into the cache. From any thread.
 Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
     auto* service = LocalService::get();
     const bool newest = number == 0 || number == item.tipVersion;
     CloudFile file = describe(item, newest ? item.tipVersion : number);
-    // A saved state that has not arrived yet is newer than anything in the project.
+    // A save that waits for its upload is newer than all versions in the project.
     const auto isAhead = [&] { return queue.hasSave(item.id); };
-    // Archiving closes a project for everybody, whatever copies there are; only such a state stays in reach.
+    // An archived project is closed for everybody, even if there are cached copies. Only a save that waits
+    // for its upload can still be opened.
     if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
         return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
-    // Whoever was dismissed reaches only own work that never arrived.
+    // A user who has lost access to the folder can only open his own saves that never arrived.
     const bool hasAccess = service->role(item.folderId) != Store::Role::none;
     auto working = cache.byId(item.id);
-    // A copy for earlier versions of other designs may be all that is left.
+    // The only cached copy may be one that earlier versions of other designs show. It isn't the working copy.
     if (newest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
         working.reset();
     std::error_code error;
@@ -202,7 +206,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (working && (hasAccess || isAhead() || neverArrived(*working)) &&
         fs::exists(working->localPath, error)) {
         follow(*working, item);
-        // A save may have arrived since the item was looked up.
+        // A save may have been uploaded since the item was looked up.
         const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
         if ((working->versionUrn == file.versionUrn || (newest && isNewer)) && isAsRecorded(*working)) {
             path = working->localPath;
@@ -210,7 +214,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         }
     }
     file.localPath = cache.place(item.id, newest ? 0 : number, file.name, file.extension);
-    // The session has ended, and its cache is closed.
+    // The session has ended, so the cache is closed.
     if (file.localPath.is_relative())
         return interrupted();
     if (newest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
@@ -248,7 +252,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     std::unique_lock oneAtATime(replacing, std::defer_lock);
     if (isReplaced) {
         oneAtATime.lock();
-        // It may have been wanted twice at the same time.
+        // Another thread may have downloaded the same version meanwhile.
         if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber &&
                                                            fs::exists(file.localPath, error) &&
                                                            isAsRecorded(*now)) {
@@ -256,8 +260,8 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
             return {};
         }
     }
-    // The user can go on meanwhile, and what is saved here by now is newer. After a sign-out the cache
-    // belongs to nobody.
+    // During the download the user may save the design, and that save is newer. After a sign-out, nothing may
+    // be written into the cache.
     const auto isOvertaken = [&] { return isReplaced && (isAhead() || savedAt() != savedBefore); };
     const auto hasSession = [&] { return cache.folder() == file.localPath.parent_path().parent_path(); };
     const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
@@ -266,7 +270,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         status = keepUnsent(*working, replacedByNewer());
     if (status.isOk() && !hasSession())
         status = interrupted();
-    // Nothing may come between this look and the change.
+    // Checked immediately before the file is replaced, since the user may save at any time.
     const bool leavesSaved = status.isOk() && isOvertaken();
     if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)
         status = FileUtil::failure(file.localPath, errno);
@@ -308,7 +312,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     const auto gaps = std::make_shared<Status>();
     const Status status = data_->wait([this, item = *item, number, path, gaps] {
         Status status = data_->fetch(item, number, *path);
-        // What the design refers to comes along, so that it can be opened whole.
+        // The references are downloaded too, so that the design can be opened completely.
         if (status.isOk())
             *gaps = data_->fetchReferences(Store::versionId(item.id, number));
         return status;
@@ -350,7 +354,8 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
             const auto item = service->item(reference.toItemId);
             if (!item || MissingXRefUtil::isInTrash(*item))
                 continue;
-            // A newest version shows the newest ones of its components, but for those that the user chose.
+            // The newest version of a design shows the newest versions of its components, except where the
+            // user has chosen others. So both versions are downloaded.
             std::set<int> wanted{reference.toVersion};
             if (isNewest && reference.kind == "XREF")
                 wanted.insert(0);
@@ -392,7 +397,7 @@ bool CloudFileStore::fetchAgain(const Path& file) {
     const auto cached = data_->cache.byPath(file);
     if (!cached || !isSignedIn())
         return false;
-    // A save that still waits is newer than anything in the project.
+    // A save that still waits for its upload is newer than all versions in the project.
     Path source;
     for (const QueueItem& waiting : data_->queue.items(file)) {
         if (QueuedFiles::isIntact(waiting))
@@ -404,7 +409,8 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         auto* service = LocalService::get();
         if (Status answer = source.empty() ? ask() : Status(); answer.isError())
             return answer;
-        // It may hold work that never arrived, of which an expert can still save something.
+        // The damaged file is kept, since it may contain changes that never arrived. An expert may be able to
+        // recover them.
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
         return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
     });
@@ -421,7 +427,7 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
     } catch (const std::runtime_error& refused) {
         return StatusCode::makeError(ToIString(refused.what()));
     }
-    // Without a component it would open with a gap.
+    // Without one of its components the design would be incomplete offline.
     if (path.empty() || lastFailure.isError())
         return StatusCode::makeError(StringTable::getLocalizedString("KsData", "CannotKeepOffline",
                                                                      "The design can't be fetched now.") +
@@ -458,7 +464,8 @@ std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) cons
 
 std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
 
-/// A reference that can't be had in the wanted version stays as it is here. False: the user wants no more.
+/// Downloads the wanted version of a reference. If that fails, the cached version is used. Returns false when
+/// the user has cancelled.
 static bool fetchReference(CloudService::CloudFileStore& store, const HString& urn) {
     auto content = CloudService::CloudFileStore::contentReady;
     try {
@@ -526,7 +533,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     add(*store->fileByPath(path));
     const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
     const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
-    // The newest version of a design shows the newest ones of its components.
+    // The newest version of a design shows the newest versions of its components.
     const bool isOpenedAsLatest =
         params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
     bool isWanted = true;
@@ -543,18 +550,18 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
                                             : reference.toItemId;
             if (isWanted && (time || asLatest))
                 isWanted = fetchReference(*store, wanted);
-            // Any version is better than a gap.
+            // If the wanted version isn't available, any other version is used.
             auto target = store->fileById(wanted);
             if (!target || target->localPath.empty())
                 target = store->fileById(reference.toItemId);
-            // The user's next change, or the next download, would replace what is shown from here.
+            // Uses a separate copy, since the next save or download would change the working copy.
             if (auto apart =
                     time && target && !target->localPath.empty()
                         ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath, true))
                         : nullptr)
                 target = std::move(apart);
             const bool isHere = target && !target->localPath.empty();
-            // A design in the trash is missing for everybody, also for those who have a copy.
+            // A design in the trash is missing for everybody, even if there is a cached copy.
             const bool isGone = item && MissingXRefUtil::isInTrash(*item);
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
                                      !isHere || isGone);

@@ -37,7 +37,7 @@ std::unique_ptr<CloudFile> recordOf(const Document& document) {
     return CloudFileStore::get()->fileByPath(toPath(document.path()));
 }
 
-/// The folders of earlier versions end in ".v" and their number.
+/// Folders of other copies than the working copy have the extension ".v" with the version number.
 bool isWorkingCopy(const CloudFile& file) {
     return !file.localPath.parent_path().has_extension();
 }
@@ -47,7 +47,7 @@ bool hasFile(const CloudFile& file) {
     return fs::exists(file.localPath, error);
 }
 
-/// The record that the design's working copy has, or would have.
+/// Returns the record of the design's working copy. If there is none, returns the record that it would have.
 CloudFile workingCopyOf(CloudFile file) {
     if (const auto known = CloudFileStore::get()->fileById(file.lineageUrn);
         known && isWorkingCopy(*known) && hasFile(*known))
@@ -60,13 +60,14 @@ int tipOf(const HString& lineageUrn) {
     return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
 }
 
-/// Whether any version of a design is among the document's components, directly or through further ones.
+/// Whether the document contains any version of the design, directly or in one of its components.
 bool contains(Document& document, const IString& lineageId) {
     return std::ranges::any_of(Utility::getTopologicallySortedChildren(&document),
                                [&](const Document* inner) { return inner->lineageId() == lineageId; });
 }
 
-/// Whether the components contain the design in their newest versions, which the document is going to follow.
+/// Whether the newest versions of the components contain this design. After saving, the document shows those
+/// versions.
 bool willContainItself(const Document& document) {
     const auto* const service = LocalService::get();
     std::vector<HString> next;
@@ -96,15 +97,16 @@ fs::path setAside(CloudFile file) {
     const fs::path folder = file.localPath.parent_path() += ".v" + std::to_string(file.versionNumber);
     file.localPath = folder / file.localPath.filename();
     file.keepOffline = false;
-    // The working copy itself may hold a save that waits for its upload.
+    // The content comes from the service, since the working copy may contain a save that waits for its
+    // upload.
     const Status copied =
         CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
-    // Saves go to the working copy.
+    // The copy is read-only, since saves go to the working copy.
     OS::platformMakeReadOnly(file.localPath);
     return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
 }
 
-/// Empty when exactly this version can't be had.
+/// Returns the file of exactly this version; empty when it isn't available.
 fs::path fetch(const HString& versionUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
@@ -118,7 +120,8 @@ fs::path fetch(const HString& versionUrn) {
     }
 }
 
-/// The open working copy, if the newest version is going to replace its file.
+/// Returns the open working copy if it has an older version, so that opening the newest version replaces its
+/// file.
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
@@ -133,8 +136,8 @@ IString olderStateOpen() {
                 "An older state of this design is open for editing. Save or close it first.");
 }
 
-/// False, with the reason, while the user works on an overtaken design or inside it: the newest version may
-/// have lost the component that was changed.
+/// Returns false, with an error, while the user works on the outdated design or on one of its components. The
+/// newest version may not contain the changed component any more.
 bool mayClose(Document* stale, Status& status) {
     if (!stale || (!Utility::wouldLoseChanges(stale) && stale->openedForReference()))
         return true;
@@ -149,14 +152,16 @@ Status latestHasChanges() {
         "LATEST_CHANGED");
 }
 
-/// Whether it shows a component as an earlier version does, which doesn't change with the working copy.
+/// Whether the link shows a copy of a component that belongs to an earlier version, so that it doesn't change
+/// with the component's working copy.
 bool showsCopy(const LinkInfo& link) {
     const Document* const component = link.toDocument();
     return component && !link.keepsGeometry() && !isPinned(link) &&
            isBesideWorkingCopy(toPath(component->path()));
 }
 
-/// The copy that an earlier version shows can be all that this computer has of a component.
+/// Downloads the newest version of a component, if this computer only has a copy that belongs to an earlier
+/// version.
 void fetchWorkingCopy(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(lineageUrn); !cached || isWorkingCopy(*cached))
@@ -165,11 +170,12 @@ void fetchWorkingCopy(const HString& lineageUrn) {
         auto downloaded = CloudFileStore::cloudError;
         store.downloadLatest(lineageUrn, downloaded);
     } catch (const std::runtime_error&) {
-        // It stays as it was until there is a connection.
+        // Offline, the component stays as it is.
     }
 }
 
-/// Has a former earlier version show the newest versions of its components. Answers those that it showed.
+/// Replaces the components that an earlier version has shown by their newest versions. Returns the links and
+/// their former components.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document,
                                                                                         Status& status) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
@@ -200,7 +206,8 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
     const LocalService& service = *LocalService::get();
-    // A save that has just arrived is known here, and the document hears of it next.
+    // After an upload, the record gets the new version before the document does. Only a version of another
+    // user differs from the document.
     if (const auto newer = service.version(file->versionUrn);
         newer && newer->createdBy != service.currentUserId()) {
         file->versionUrn = open;
@@ -251,13 +258,13 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         return save();
     status += checkCanBecomeLatest(document);
     const CloudFile working = workingCopyOf(*earlier);
-    // A record never stands without its file.
+    // The record needs a file.
     if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
         status += CloudService::copyFile(earlier->localPath, working.localPath);
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
-    // What is about to be replaced may be the only copy of a save.
+    // The working copy is about to be replaced. It may contain the only copy of a save.
     if (status.isOk() && toPath(document.path()) != working.localPath &&
         !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
         LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
@@ -272,12 +279,13 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
     const auto then = followComponents(document, status);
-    // The user can have changed it while the components were fetched.
+    // The user may have changed that document while the components were downloaded.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
-    // The changed ones among the new components go along with the save, which would pass over newer versions.
-    // About those that it showed before, the user was asked.
+    // Changed components are saved together with the document. If one of them isn't the newest version, its
+    // save would hide newer changes. The user has already been asked about the components that were shown
+    // before.
     for (const Document* saved :
          then.empty() ? std::vector<Document*>() : Utility::getSavableDocuments(&document, true)) {
         if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())
@@ -297,7 +305,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // Last, since the user can change or close what is open while a version is fetched.
+    // This comes last, since the user may change or close documents while a version is downloaded.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());
@@ -378,11 +386,12 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     }
     auto* const documents = DocumentMgr::get();
     const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn);
-    // The user can have begun to work on it meanwhile.
+    // The user may have started to change it meanwhile.
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
-    // Closing it also closes designs that show it but are shown nowhere themselves any more.
+    // Keeps the documents that show the old version open. Closing a component also closes these if no tab or
+    // other document uses them.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : followers)
         holders.emplace_back(link->linkMgr()->document());
@@ -396,9 +405,9 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         relink(*link, document);
     if (!document)
         return nullptr;
-    if (document->isNoUI())  // the user can have given it a tab meanwhile
+    if (document->isNoUI())  // the user may have opened it in a tab meanwhile
         document->openedForReference(true);
-    // To change an earlier version would undo the work of the later ones.
+    // Earlier versions are read-only, since saving changes to them would undo the later versions.
     if (momentOf(versionUrn)) {
         document->isCloudTipVersion(false);
         OS::platformMakeReadOnly(path);
@@ -422,7 +431,8 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         });
         return found == components.end() ? nullptr : *found;
     };
-    // A newer version may show further ones.
+    // The newer version of a component may have other components, so the list is determined again after each
+    // step.
     for (const Document* component = next(); component && design.isOpen(); component = next()) {
         const IString name = component->displayName(), lineage = component->lineageId();
         except.insert(lineage);
@@ -459,13 +469,13 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
         return nullptr;
     }
     Document* const component = openForReference(versionUrn, status);
-    // Designs that show the holder keep it open when its user closes it.
+    // If the user has closed the holder meanwhile, it can still be open because other designs show it.
     if (!component || !holder.isOpen() || (hadTab && holder.openedForReference()))
         return nullptr;
-    // The user can have changed what is shown during the download.
+    // The user may have changed the present component during the download.
     if (replacesChanges(component))
         return nullptr;
-    // That version may be from a time when it was the other way round.
+    // In an earlier version, the component may have contained this design.
     if (contains(*component, holder.lineageId())) {
         status.addError(
             text("VersionCircle", "This version contains the open design, and can't be a part of it."));
@@ -482,10 +492,11 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const StrongRef<Document> kept = &holder;
     Status status;
-    // The component can have been deleted during the download.
+    // The user may have deleted the component during the download.
     if (const auto chosen = linkTo(holder, link, versionUrn, status);
         chosen && holder.linkMgr()->linkInfo(chosen->name())) {
-        // An earlier version can't be changed, and the choice is a step of the design around it.
+        // Ends editing in place: an earlier version can't be edited, and the change of the link belongs to
+        // the history of `holder`.
         EIPMgr::get()->endEditInPlace(&holder);
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);

@@ -6,62 +6,65 @@
 
 #include <set>
 
-/// The cache keeps one working copy of a design, which saves go to, and beside it read-only copies of earlier
-/// versions and of what earlier versions of other designs show. On the user-interface thread.
+/// The cache has one working copy of each design, which saves go to. In addition it has read-only copies of
+/// earlier versions and of components that earlier versions of other designs show. On the user-interface
+/// thread.
 namespace Ks::EarlierVersions {
 
-/// What the cache knows of an open design, as the version that the document shows: a colleague's newer one
-/// may have come into the cache since. Null for a design that isn't there.
+/// Returns the cached record of an open design, with the version that the document shows. The cache may
+/// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
-/// Whether the document is a read-only copy of a version that has later ones.
+/// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
-/// What its design is called now: the name of an earlier version ends in a number.
+/// Returns the present name of the design. The document name of an earlier version ends with its number.
 IString designName(const Document& document);
-/// Whether the file lies beside the working copy of its design. From any thread.
+/// Whether the file is a separate copy and not the working copy of its design. From any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
-/// The file to show a cached version from. The working copy changes with every save and download, so a
-/// version in it that has later ones gets a copy of its own, and the newest one on request. Empty when that
-/// can't be written.
+/// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
+/// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty
+/// when that copy can't be written.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
 
-/// An error while the design's working copy is open beside this version, with changes that would be lost, or
-/// when a component of this version has come to contain the design.
+/// Returns an error if the design's working copy is open with unsaved changes, or if the newest version of a
+/// component contains the design.
 Status checkCanBecomeLatest(Document& document);
-/// Runs `save` with the document in the place of the working copy, and closes that if it is open. After a
-/// failure the document is the earlier version again.
+/// Runs `save` after making the document the working copy of its design. If the former working copy is open,
+/// it is closed. If `save` fails, the document becomes the earlier version again.
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save);
 
-/// Whether the link stays at the version that the user chose. Others follow the newest one.
+/// Whether the link is fixed to a version that the user has chosen. Other links follow the newest version.
 bool isPinned(const LinkInfo& link);
-/// Has the link stay at this version.
+/// Fixes the link to this version.
 void pin(LinkInfo& link, const HString& versionUrn);
-/// Has it follow the newest version again, with the version that it named before.
+/// Makes the link follow the newest version again. `formerVersionUrn` is the version that it named before it
+/// was fixed.
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
-/// The earlier versions of components that an earlier version of a design shows, a copy of it goes on
-/// showing.
+/// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
-/// Once that copy is saved, it follows its other components.
+/// To be called after saving that copy: the links that are not fixed show the newest versions again.
 void followNewestComponents(Document& copy);
-/// When an earlier version was saved; 0 for the newest one. From any thread.
+/// Returns the time when an earlier version was saved, and 0 for the newest version. From any thread.
 Store::Time momentOf(const HString& versionUrn);
-/// The version of a component, or its lineage for the newest one, that a stored design shows through this
-/// link. An earlier version shows its components as they were at its moment, and they theirs: `moment` is
-/// then that for what lies below. From any thread.
+/// Returns the version that a stored design shows through this link, or the lineage for the newest version.
+/// An earlier version shows its components as they were when it was saved, and this also applies to their
+/// components. `moment` is that time, and is updated for the next level. From any thread.
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
-/// Where an earlier version finds its components as they were then; offline, as far as they are on this
-/// computer. Null for the newest one.
+/// Returns the graph with the components of an earlier version as they were then. Offline it only has
+/// components that are on this computer. Null for the newest version.
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
-/// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
+/// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
+/// isn't available.
 Document* openForReference(const HString& versionUrn, Status& status);
-/// Others may have saved components since they were opened here. Everybody who shows one shows its newest
-/// version then, but for those lineages and for what the user works on. Answers whether there were any.
+/// Replaces open components by their newest versions, if other users have saved them since. All open designs
+/// with these components show the new versions. Components in `except` and those that the user is changing
+/// stay. Returns whether there were newer versions.
 bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
-/// The link that lets a design show another version of a component; null, with the reason, when that can't
-/// be. The user can go on during the download.
+/// Creates a link with which a design shows another version of a component. Returns null, with an error, if
+/// that isn't possible. The user can continue working during the download.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
-/// Has a design show another version of a component, as one step of its history. Choosing the newest one
-/// makes it follow again.
+/// Makes a design show another version of a component, as one step of its history. After choosing the newest
+/// version, the link follows the newest version again.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
 
 }  // namespace Ks::EarlierVersions

@@ -11,11 +11,11 @@ public:
     static ExchangeMaterialManager* GetInstance();
 
     void EnableDownload(bool enable);
-    /// The material on its way waits again.
+    /// The material that is being downloaded is put back into the queue.
     void CancelDownloadMaterials();
 
     void offer(int materials);
-    /// "on: 3 downloaded, 2 waiting"
+    /// Returns for example "on: 3 downloaded, 2 waiting".
     HString state() const;
 
 private:
@@ -23,7 +23,7 @@ private:
 
     bool enabled_ = false;
     bool running_ = false;
-    /// Rises when the download that is under way no longer counts.
+    /// Incremented to ignore the result of the running download.
     int round_ = 0;
     int waiting_ = 0;
     int downloaded_ = 0;

@@ -22,7 +22,7 @@ constexpr auto monitor = &CloudBrowser::LocalCacheMonitorEventSource::get;
 
 constexpr const char* recordName = "item.json";
 
-/// Each text of the record with its name in the file.
+/// A text member of the record, and its name in the file.
 struct TextField {
     const char* name;
     HString CloudFile::*member;
@@ -78,7 +78,7 @@ CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
     return file;
 }
 
-/// A file name that every file system takes, and that never leads elsewhere.
+/// Returns a file name that is valid in every file system and can't lead to another folder.
 HString safeFileName(const IString& name, std::string_view extension) {
     HString safe;
     for (const char c : ToHString(name))
@@ -86,7 +86,7 @@ HString safeFileName(const IString& name, std::string_view extension) {
     constexpr std::size_t longest = 180;
     if (safe.size() > longest) {
         safe.resize(longest);
-        // Not in the middle of a character.
+        // Removes an incomplete UTF-8 character at the end.
         while (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0xc0) == 0x80)
             safe.pop_back();
         if (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0x80))
@@ -207,7 +207,7 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
     std::optional<CloudFile> record = byPath(file);
     if (!record)
         return;
-    // Other threads may be reading the tree, which all copies of a record share.
+    // The copies of a record share this JSON tree, which other threads may be reading.
     record->openArguments = record->openArguments.duplicate();
     change(*record);
     if (const Status status = write(*record, std::move(writing)); status.isError())

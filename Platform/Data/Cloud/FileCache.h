@@ -13,32 +13,32 @@
 
 namespace Ks::CloudService {
 
-/// The cached designs of one user: a folder for each item with its file, its picture and its record. An older
-/// version has a folder of its own, so that it never replaces the copy that people work on. Usable from any
-/// thread.
+/// The cached designs of one user. Each item has a folder with its file, its thumbnail and its record.
+/// Earlier versions have separate folders, so that they never replace the working copy. From any thread.
 class FileCache {
 public:
     using Path = std::filesystem::path;
 
-    /// Takes up a folder. Without one, there are no files.
+    /// Opens a cache folder. With an empty path the cache is closed and has no files.
     void open(const Path& folder);
     Path folder() const;
 
     std::optional<CloudFile> byPath(const Path& file) const;
-    /// By version, or by lineage: then the copy that people work on, else the newest one.
+    /// `urn` is a version or a lineage. For a lineage the working copy is returned, or the newest version if
+    /// there is none.
     std::optional<CloudFile> byId(std::string_view urn) const;
     std::vector<CloudFile> files() const;
     /// All cached versions of a design.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestVersion(const HString& lineageUrn) const;
-    /// Remembers the record of a file.
+    /// Stores the record of a file.
     Status save(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
-    /// Removes the file with its whole folder.
+    /// Removes the file together with its folder.
     Status remove(const Path& file);
 
-    /// Where a file belongs. `version` is 0 for the copy that people work on.
+    /// Returns the path for a file. `version` is 0 for the working copy.
     Path place(std::string_view lineageUrn, int version, const IString& name,
                std::string_view extension) const;
 
@@ -61,17 +61,17 @@ private:
     auto versionsOf(const HString& lineageUrn) const;
     Status write(const CloudFile& file, std::unique_lock<std::mutex> writing);
 
-    /// Held while the disk is changed. Whoever only looks something up doesn't wait for that.
+    /// Locked while files are written. Lookups don't need it, so they don't wait.
     std::mutex writing_;
     mutable std::mutex mutex_;
     Path folder_;
     Entries entries_;
 };
 
-/// Puts the same content at another place at once: shared where the file system allows it, else copied and
-/// flushed. `SharedFiles` has to separate the path that nobody else replaces.
+/// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. Then the
+/// caller has to pass one of the two paths to `SharedFiles::separate`: the one that nobody else replaces.
 Status shareFile(const std::filesystem::path& from, const std::filesystem::path& to);
-/// A real copy, for files that others may change.
+/// Creates a real copy, for files that other programs may change.
 Status copyFile(const std::filesystem::path& from, const std::filesystem::path& to);
 
 }  // namespace Ks::CloudService

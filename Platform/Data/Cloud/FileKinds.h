@@ -4,16 +4,16 @@
 
 #include <vector>
 
-/// What the files of a project are, by the type that the service gives them.
+/// Determines the kind of a project's file from the MIME type that the service has stored.
 namespace Ks::CloudFileUtility {
 
 /// A component or an assembly.
 bool isDesignFile(std::string_view mimeType);
-/// Anything that this application makes: designs, drawings, boards …
+/// A file that this application creates, such as a design, a drawing or a board.
 bool isNativeFile(std::string_view mimeType);
 bool isECADFile(std::string_view mimeType);
 bool isMechanicalDesignFile(std::string_view mimeType);
-/// A design of another CAD system, kept as it came.
+/// A design of another CAD system that is stored unchanged.
 bool isFilePlusItem(std::string_view mimeType);
 bool isImage(std::string_view mimeType);
 
@@ -21,7 +21,7 @@ bool isImage(std::string_view mimeType);
 
 namespace Ks::LoquoUtilities {
 
-/// The extension that files of this type have, without a dot; empty where the type leaves it open.
+/// Returns the extension for files of this type, without a dot; empty when the type doesn't determine it.
 HString mapMimeTypeToExtension(std::string_view mimeType);
 
 }  // namespace Ks::LoquoUtilities

@@ -63,7 +63,7 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
     arguments["options"] = request["moreOptions"].asHString();
     arguments["isArchive"] = type == ImportType::archive;
     arguments["isNewDesign"] = request.exists("NewDesignFromLocalWithCloud");
-    // An item keeps its kind, whatever its next version is made of.
+    // A new version has to have the same kind as the existing item.
     arguments["wantsDesign"] =
         existing ? CloudFileUtility::isNativeFile(existing->mimeType)
                  : request["CyclonAssetType"].asHString() != CloudFileUtility::nonCADAssetTypeIdentifier;
@@ -113,7 +113,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
         return false;
     }
-    // A dialog gives the extension as the type, and that can be one of a whole archive.
+    // Some dialogs pass the file's extension as the type. Only with this id the file belongs to an unpacked
+    // archive.
     const bool isOfArchive = type == ImportType::v3z && arguments.exists("v3zDocIdentifier");
     CloudFile file;
     if (existing) {
@@ -130,7 +131,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         file.assetType = arguments["CyclonAssetType"].asHString();
     }
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    // There may also be copies of earlier versions, which stay as they are.
+    // The cached file may be a copy of an earlier version, which must not be replaced.
     if (const auto cached = data_->cache.byId(file.lineageUrn);
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;
@@ -151,7 +152,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (refuses(data_->cache.save(file)) ||
         refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
                             info, version))) {
-        // It is no version of the item, and its source is still there.
+        // The upload was not queued, so the cached file gets the content of the item's version again. The
+        // source file still exists.
         if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())
             data_->cache.remove(file.localPath);
         return false;

@@ -6,20 +6,20 @@
 
 #include <filesystem>
 
-/// Files from outside on their way into a project. The "type" of a request to
-/// `CloudFileStore::importDocument` says how they get there; with any other than these, a copy of the file is
-/// queued as it is.
+/// Imports files into a project. The "type" of a request to `CloudFileStore::importDocument` determines how.
+/// For all types that are not listed here, a copy of the file is queued without changes.
 namespace Ks::CloudService::ImportType {
 
-// These are read where they lie when their turn comes, and are never changed. Each has a job.
-/// One file. It is translated into a design if that is possible, and kept as it is otherwise.
+// The files of these three types are read when their upload starts, and are never changed. Each import has a
+// job.
+/// One file. It is converted to a design if possible, otherwise stored unchanged.
 inline constexpr char part[] = "part";
-/// Paths with ";" between them: the top assembly of another program, then what it needs.
+/// Paths separated by ";": the top assembly of another program, then the files that it needs.
 inline constexpr char assembly[] = "assembly";
 /// A whole archive, which the service unpacks.
 inline constexpr char archive[] = "archive";
 
-/// One design of an archive that was unpacked here; "v3zVersion" describes it.
+/// One design of an archive that was unpacked on this computer. "v3zVersion" describes it.
 inline constexpr char v3z[] = "v3z";
 
 }  // namespace Ks::CloudService::ImportType
@@ -28,25 +28,25 @@ namespace Ks {
 
 namespace CloudService {
 
-/// Waits until the upload of an item has ended. The error says why it has not arrived.
+/// Waits until the upload of an item has ended. The error tells why it has failed.
 Status waitForImport(const HString& lineageUrn, int seconds);
-/// Removes an item that was only made to translate a file for a new design. Other items stay.
+/// Removes an item that was only created to convert a file for a new design. Other items are not removed.
 void discardTranslation(const HString& lineageUrn);
 
 }  // namespace CloudService
 
-/// Stores files of other programs as they are.
+/// Stores files of other programs unchanged.
 struct GenericFileUploader {
-    /// The file becomes the next version of the item that has its name. Long work.
+    /// Stores the file as the next version of the item with the same name. May take long.
     static Status uploadDocument(const std::filesystem::path& file, const std::shared_ptr<JSONNode>& request);
 };
 
 namespace LoquoUtilities {
-/// Whether a name is too long once it is encoded for an address.
+/// Whether a name is too long after encoding it for a URL.
 bool maxUploadFileNameLengthEncoded(const IString& name);
 }  // namespace LoquoUtilities
 
-/// The files of an assembly could not be put together.
+/// The files of an assembly could not be packed together.
 class FileImportZipWrapperFailedEvent : public Event {
 public:
     FileImportZipWrapperFailedEvent(IString file, IString reason)

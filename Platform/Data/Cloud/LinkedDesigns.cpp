@@ -20,7 +20,7 @@ namespace Ks::LinkedDesigns {
 
 namespace {
 
-/// The workflows, as the dialogs that explain a refusal number them.
+/// The workflows, as numbered by the dialogs that explain why a design can't be used.
 enum Workflow { insertDesign = 2, createDrawing = 3 };
 
 IString text(const char* key, const char* otherwise) {
@@ -31,7 +31,7 @@ CloudBrowser::AggregatorUIHelperInterface& user() {
     return *CloudBrowser::Aggregator::get()->getUIHelperInterface();
 }
 
-/// Loads the source, and draws it when views are wanted.
+/// Loads the source. If `views` isn't null, also draws its views.
 Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
     if (!CloudBrowser::Browser::get()->isOnline())
         return StatusCode::makeError(
@@ -55,7 +55,7 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 HString savedVersion(const Document& design) {
     const auto* const store = CloudService::CloudFileStore::get();
     const HString lineage = ToHString(design.lineageId());
-    // The window must not take the same request a second time meanwhile.
+    // This blocks the window, so that the user can't start the same command again meanwhile.
     LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
         waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
     });
@@ -119,9 +119,10 @@ std::map<HString, IString> overtakenSources(const Document& document) {
             return;
         for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
             const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
-            // What components have taken over is their own business.
+            // Derived geometry inside a component can only be updated in the component itself.
             const bool isOwn = link->keepsGeometry() && &holder == &document && !document.isReadOnly();
-            // Large assemblies are looked through after each change, and hardly anything in them is old.
+            // This runs after each change, so the state is only determined for components that are marked as
+            // outdated.
             if (isOwn || (component && !component->isCloudTipVersion())) {
                 const DesignState state = DesignStates::get()->of(*link);
                 if (state.has(DesignState::newerVersion))

@@ -5,34 +5,36 @@
 
 #include <map>
 
-/// Drawings, derived components and components made in place: what an open document has of other designs.
-/// A source is named by version, or by lineage for its newest one. On the user-interface thread; the window
-/// stays alive while a source is fetched.
+/// Drawings, derived components and components that are created in place, for open documents. A source is
+/// given by its version, or by its lineage for the newest version. On the user-interface thread. The window
+/// stays responsive while a source is downloaded.
 namespace Ks::LinkedDesigns {
 
-/// The version that an open design was last saved as. Waits a little for one that is on its way to its
-/// project; empty when it hasn't arrived.
+/// Returns the version as which an open design was last saved. Waits a few seconds if it is being uploaded;
+/// empty when it hasn't arrived then.
 HString savedVersion(const Document& design);
 
-/// What a drawing of one version consists of.
+/// The data for a drawing of one version.
 struct Drawing {
     std::shared_ptr<LinkInfo> link;
     std::vector<LinkedGeometry::View> views;
 };
 Status draw(const HString& sourceUrn, Drawing& drawing);
 
-/// Takes over the bodies of a design or of another program's file, as one step of the history.
+/// Inserts the bodies of a design, or of a file of another program, as one step of the history.
 Status derive(Document& design, const HString& sourceUrn);
 
-/// The links of drawing views and derived components whose sources have newer versions.
+/// Returns the links of drawing views and derived components whose sources have newer versions.
 std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document);
-/// What an open design shows in an older version than there is: the names by their newest versions. For a
-/// design that can be saved, these are also the sources of its drawing views and derived components.
+/// Returns the sources that an open design shows in an outdated version. The keys are their newest versions,
+/// the values their names. Sources of drawing views and derived components are included only if the design
+/// can be saved.
 std::map<HString, IString> overtakenSources(const Document& document);
-/// Brings the former up to date, all or none. Asks first when files of other programs are among them.
+/// Updates the outdated drawing views and derived components, all or none. If files of other programs are
+/// among the sources, the user is asked first.
 Status update(Document& document);
 
-/// A new component that becomes a design of its own in this folder when `design` is saved.
+/// Creates a component that becomes a separate design in this folder when `design` is saved.
 Document* createInPlace(Document& design, const IString& name, const IString& folderUrn);
 
 }  // namespace Ks::LinkedDesigns

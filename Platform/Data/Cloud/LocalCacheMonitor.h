@@ -11,12 +11,12 @@ public:
     HString lineageUrn;
 };
 
-/// Hears which files can be opened without a connection.
+/// Receives changes of the set of files that can be opened offline.
 class LocalCacheMonitorEventSite : public EventSite {
 public:
-    /// Also for a newer version of a cached file.
+    /// Also called for a newer version of a cached file.
     virtual void cacheFileAdded(LocalCacheMonitorEvent&) {}
-    /// No version of it is left.
+    /// The last cached version of the design was removed.
     virtual void cacheFileRemoved(LocalCacheMonitorEvent&) {}
     /// The user's cache has been read.
     virtual void cacheScanned(LocalCacheMonitorEvent&) {}

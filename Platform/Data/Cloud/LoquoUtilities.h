@@ -4,7 +4,7 @@
 
 namespace Ks::LoquoUtilities {
 
-/// Where the service for files in work begins, for the parts that speak to it by themselves.
+/// Returns an address of the service for files in work, for parts of the program that call it directly.
 inline IString baseWipServiceUri(const IString& path) {
     return ApplicationOptions::tryGet(L"wipServiceUrl") + path;
 }

@@ -26,7 +26,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// A single version can also have been deleted.
+/// Whether the service no longer has the cached version. A single deleted version of an existing item isn't
+/// lost.
 bool isLost(const CloudFile& cached) {
     if (!cached.isReady())
         return false;
@@ -40,7 +41,8 @@ bool isWorkingCopy(const CloudFile& cached) {
     return !cached.localPath.parent_path().has_extension();
 }
 
-/// The file holds a save that goes up next.
+/// For a cached file with a save that waits for its upload: stores in the record the version that the service
+/// has now.
 void followService(FileCache& cache, const CloudFile& waiting) {
     const auto version = service().version(knownVersion(waiting.versionUrn, waiting.localPath));
     cache.change(waiting.localPath, [&](CloudFile& file) {
@@ -50,7 +52,8 @@ void followService(FileCache& cache, const CloudFile& waiting) {
     });
 }
 
-/// It takes the design back to its item. Without one, and for an earlier version, it becomes a new design.
+/// Describes a recovery copy. When recovered, it becomes a new version of its item. If there is no item, or
+/// the file is an earlier version, it becomes a new design.
 AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
     AutoSavedFileInfo copy = recoveryOf(cached);
     copy.contextFolderName = context;
@@ -69,7 +72,8 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     return copy;
 }
 
-/// Links take no time, and no room on a full disk.
+/// Replaces the cached file by the newest version. The file is linked, since that is fast and works on a full
+/// disk.
 Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Item& item) {
     CloudFile file = describe(item);
     file.localPath = lost.localPath;
@@ -109,7 +113,7 @@ void tell(const std::set<IString>& names) {
     Application::get()->tasks()->add(
         [notice] {
             appLog(LogType::warning, notice.message);
-            // Scripts print errors, and show no notices.
+            // Scripts show no notices, but they print errors.
             if (CommandLineMgr::get()->actionInCommandLine("execute"))
                 CloudFileStore::fireErrorMessage(notice.message);
             else
@@ -118,7 +122,7 @@ void tell(const std::set<IString>& names) {
         "Lost versions");
 }
 
-/// The notice goes with the last of its copies, which can also have been opened.
+/// Removes the notice when there are no such recovery copies any more. They may also have been opened.
 void withdrawNotice() {
     if (std::ranges::none_of(AutoSaveController::get()->getAllRecoverFiles(),
                              &AutoSavedFileInfo::isLostVersion))
@@ -139,7 +143,8 @@ HString lineageOf(const AutoSavedFileInfo& copy) {
     return copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn) : copy.lineageID;
 }
 
-/// A version can be cached twice, and the program may have been killed before it left the cache.
+/// Whether there is already a recovery copy with this content. The cache may contain a version twice, and the
+/// program may have been killed before it removed the version from the cache.
 bool hasCopy(const CloudFile& cached) {
     HString content, other;
     return std::ranges::any_of(AutoSaveController::get()->getAllRecoverFiles(), [&](const auto& copy) {
@@ -148,8 +153,9 @@ bool hasCopy(const CloudFile& cached) {
     });
 }
 
-/// A newer backup can have taken the place of an older one. An assembly that a crash has left can also be the
-/// same as its stored version, but then it leads to the unsaved changes of its components.
+/// Deletes recovery copies whose version exists again, for example after restoring a newer backup. Copies
+/// that a crash has left are kept, even if they are equal to a stored version: a recovered assembly is needed
+/// to find the unsaved changes of its components.
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
     for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
@@ -159,7 +165,7 @@ void dropCopiesOfStored() {
         std::error_code ignored;
         const auto size = std::int64_t(fs::file_size(file, ignored));
         auto versions = service().versions(lineageOf(copy));
-        // Only what has the size of a version needs to be read.
+        // Only a file with the same size as a version has to be read.
         std::erase_if(versions, [size](const Store::Version& version) { return version.size != size; });
         HString content;
         if (!versions.empty() && Store::hashFile(file, content).isOk() &&
@@ -182,13 +188,13 @@ void keepLostVersions(FileCache& cache, const fs::path& uploads) {
     withdrawNotice();
     std::vector<CloudFile> lost = cache.files();
     std::erase_if(lost, std::not_fn(isLost));
-    // Without an answer, nothing is known to be lost.
+    // If the service doesn't answer, it isn't known whether versions are lost.
     if (lost.empty() || service().localUserId().empty())
         return;
     std::set<HString> waiting;
     for (const QueueItem& item : QueuedFiles::find(uploads))
         waiting.insert(item.lineageUrn);
-    // Recovered together, so that designs find their components.
+    // All copies get the same context, so that recovered designs find their components.
     const IString context = ToIString(Store::newId());
     std::set<IString> names;
     for (const CloudFile& cached : lost) {

@@ -2,17 +2,18 @@
 
 #include "Platform/Data/Service/Records.h"
 
-/// The service's data can have been put back from a backup that is older than what the cache holds.
+/// Handles service data that were restored from a backup which is older than the cached files.
 namespace Ks::CloudService {
 
 class FileCache;
 
-/// At sign-in, before anything is opened or uploaded: cached versions that their projects don't have any more
-/// become recovery copies, and the cache gets what the projects have. What waits in the folder `uploads`
-/// stays on its way.
+/// Called at sign-in, before anything is opened or uploaded. Cached versions that their projects no longer
+/// have become recovery copies, and the cache gets the projects' versions. Files that wait for their upload
+/// in the folder `uploads` stay in the queue.
 void keepLostVersions(FileCache& cache, const std::filesystem::path& uploads);
 
-/// The version that the work in a file builds on: the given one, unless the service has lost it.
+/// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
+/// that version.
 HString knownVersion(const HString& versionUrn, const std::filesystem::path& work);
 
 }  // namespace Ks::CloudService

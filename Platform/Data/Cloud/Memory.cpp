@@ -27,7 +27,7 @@ void Memory::renewWithContent(const HString& folderId) {
         return;
     if (const auto folder = held<Folder>(folderId)) {
         folder->renew(*record);
-        // Asked for while it lay in the trash, it was empty.
+        // If the content was loaded while the folder was in the trash, it was empty.
         folder->content_.forget();
     }
     for (const Store::Item& item : service.items(folderId)) {
@@ -60,7 +60,7 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
         case LocalServiceEvent::project: {
             const auto project = service.project(event.id);
             renew(held<Group>(event.id), project);
-            // The root folder has the project's name.
+            // The root folder has the same name as the project.
             if (project)
                 renew(held<Folder>(project->rootFolderId), service.folder(project->rootFolderId));
             const std::shared_lock lock(mutex_);
@@ -70,7 +70,7 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
         }
         case LocalServiceEvent::folder:
             renew(held<Folder>(event.id), service.folder(event.id));
-            // Moved, or out of the trash.
+            // The folder was moved or restored from the trash.
             if (event.action == LocalServiceEvent::added)
                 renewWithContent(event.id);
             return forgetContent(event.placeId);

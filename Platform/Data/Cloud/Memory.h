@@ -9,8 +9,8 @@
 
 namespace Ks::CloudBrowser {
 
-/// The objects that the program holds: one for each thing. It follows the service's changes at once, so that
-/// whoever has just changed something finds it changed.
+/// The objects for hubs, projects, folders, files and users, one for each of them. They are updated
+/// immediately when the service changes, so that a caller sees his own changes.
 class Memory : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     static Memory& get();
@@ -23,10 +23,11 @@ public:
         return found == objects.end() ? nullptr : found->second;
     }
 
-    /// The objects for the records that `read` answers: a collection for a list, else one object or null.
+    /// Returns the objects for the records that `read` returns: a collection for a list, otherwise one object
+    /// or null.
     template <class T, class Read>
     auto load(Read&& read) {
-        // Reading and holding are one step, lest an older record replace a newer one.
+        // Both steps are done under one lock, so that an older record can't replace a newer one.
         const std::lock_guard order(order_);
         auto records = read();
         if constexpr (requires { records.has_value(); }) {
@@ -49,9 +50,10 @@ public:
 private:
     Memory();
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
-    /// The next user may not have the right to see what the former one saw.
+    /// Removes all objects, since the next user may not have the right to see them.
     void onSignOut(CloudFileStoreEvent&) override;
-    /// What lies in a folder goes with it into another project, without events of its own.
+    /// Updates a folder and its content. When a folder is moved to another project, the service fires no
+    /// events for its content.
     void renewWithContent(const HString& folderId);
 
     template <class T, class Record>

@@ -26,7 +26,7 @@ IString text(const HString& key, const char* english, const char* rebranded = nu
                : StringTable::getLocalizedString("KsData", key, english);
 }
 
-/// `exists` says whether the version has to be a milestone already, or must not be one.
+/// `exists` tells whether the version must already be a milestone or must not be one.
 Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
     const HString plain = ToHString(Strings::trimmed(ToIString(name)));
     if (plain.empty())
@@ -75,7 +75,8 @@ private:
 }  // namespace
 
 HString milestoneCategory(const Store::Version& version) {
-    // Later versions may inherit the properties, so these name the one that was released.
+    // Later versions may inherit the properties. So "revision" contains the number of the version that was
+    // released.
     return JSONNode(version.properties)["revision"].asInt() == version.number ? "revision" : "standard";
 }
 

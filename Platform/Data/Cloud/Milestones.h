@@ -7,41 +7,41 @@
 
 #include <optional>
 
-/// A milestone is a version with a name. In the newer vocabulary it is called a version, and every save a
-/// change.
+/// A milestone is a version with a name. With the newer terms, a milestone is called a version, and each save
+/// is called a change.
 namespace Ks {
 
 namespace CloudBrowser::MilestoneCloudUtil {
 inline constexpr Switch enabled{"Milestones"};
 }
 
-/// "revision" for a milestone that was released as one, else "standard".
+/// Returns "revision" for a milestone that was released as a revision, otherwise "standard".
 HString milestoneCategory(const Store::Version& version);
 
-/// What is known of milestones. From any thread.
+/// Queries about milestones. From any thread.
 namespace MilestoneDataCache {
-/// Newest first.
+/// The newest milestone comes first.
 std::vector<Store::Version> getAllMilestoneVersions(const HString& lineageUrn);
 bool isMilestoneversionUrn(const HString& versionUrn);
 }  // namespace MilestoneDataCache
 
-/// Both wait for the service while the window stays alive.
+/// Both functions wait for the service, while the window stays responsive.
 namespace MilestoneService {
-/// Refuses a version that is a milestone already, whose name would be lost.
+/// Fails if the version is already a milestone, since its name would be lost.
 Status createMilestone(const HString& name, const HString& description, const HString& versionUrn);
 Status updateMilestoneByPIM(const HString& name, const HString& description, const HString& versionUrn);
 }  // namespace MilestoneService
 
 namespace VersionPluginsService {
-/// `Store.Answers 503 0 PIMGQLXS` takes it away.
+/// For tests, `Store.Answers 503 0 PIMGQLXS` makes the service unavailable.
 bool isServiceAvailable();
-/// Makes the newest state of a design a milestone. A notice tells how it went.
+/// Makes the newest version of a design a milestone. A notice shows the result.
 void createVersionAsync(const HString& lineageUrn, const HString& name);
-/// Shows that notice. From any thread.
+/// Shows the notice with the result. From any thread.
 void reportCreation(const HString& lineageUrn, const HString& name, const Status& outcome);
 }  // namespace VersionPluginsService
 
-/// A milestone of a design was made or changed, by whomever.
+/// A milestone of a design was created or changed, by this user or another one.
 class MilestoneEvent : public Event {
 public:
     explicit MilestoneEvent(HString lineageUri) : Event(after), lineageUri_(std::move(lineageUri)) {}

@@ -15,7 +15,7 @@ struct Item;
 }
 
 namespace LinkMgmtType {
-/// Why a referenced design can't be had. Flags, though mostly one is set.
+/// Why a referenced design is missing. These are flags, but usually only one is set.
 enum EMissingLinkReason {
     unknown = 1,
     unresolvedReferences = 2,
@@ -38,29 +38,30 @@ namespace MissingXRefUtil {
 struct MissingLinkData {
     LinkMgmtType::EMissingLinkReason getReason() const { return reason; }
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
-    /// Whether the user has the right to bring it back.
+    /// Whether the user has the right to restore the design.
     bool mayRestore = true;
 };
 
-/// Configurations that were taken out of their table can't be restored by themselves: whoever shows one goes
-/// on doing so.
+/// Whether the item is in the trash. Deleted configurations don't count, since they can't be restored
+/// separately. Designs that show one continue to do so.
 bool isInTrash(const Store::Item& item);
-/// Why the user can't have a design, by its version or lineage; nothing when they can. From any thread.
+/// Returns the reason why a design, given by its version or lineage, isn't available for the user; nothing
+/// when it is available. From any thread.
 std::optional<MissingLinkData> whyMissing(const HString& urn);
 
-/// Lets designs look missing, in all their versions, to try out what happens then. From any thread.
+/// Simulates missing designs, in all their versions. From any thread.
 namespace MissingXRefMockHelper {
 void registerMissingXRefMock(const HString& urn, const MissingLinkData& data);
 std::optional<MissingLinkData> find(const HString& urn);
 void clear();
 }  // namespace MissingXRefMockHelper
 
-/// The links to designs that this one needs, and doesn't have; also those of its components, if wanted.
+/// Returns the links to missing designs; with `withComponents` also those of the components.
 std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents = false);
 
-/// What happened, and what to do now.
+/// Explains what has happened and what the user can do.
 IString missingReasonAndActionUIString(const MissingLinkData& link);
-/// Whether references of the design, or of one that it shows, still lead nowhere.
+/// Whether the design or one of its components has unresolved references.
 bool buComputeNeeded(const Document* document);
 
 }  // namespace MissingXRefUtil

@@ -12,8 +12,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// What the service says, unless it would keep the caller waiting: then what is known. Offline no answer will
-/// follow, and nothing can be saved or inserted without the lists.
+/// Returns the service's data if they are available immediately, otherwise the cached data. Offline the data
+/// are always loaded, since no answer would follow later and saving and inserting need the lists.
 template <class T, class Load>
 T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
     const bool atOnce = !Browser::get()->isOnline() || service().answersAtOnce(operation);
@@ -207,7 +207,7 @@ Folder::Content Folder::load() {
 }
 
 Folder::Content Folder::contentNow() {
-    // What is known outlives a change of the user's role.
+    // The cached content remains after the user has lost his access, so the permission is checked here.
     if (!permission(Actions::READ_ACTION))
         return {};
     return answerNow(content_, "content", [this] { return load(); });

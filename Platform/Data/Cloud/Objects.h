@@ -10,11 +10,12 @@
 #include <mutex>
 #include <optional>
 
-/// Hubs, projects, folders and files as the program sees them: held in memory, one object for each thing,
-/// kept up to date while others change it. Usable from any thread.
+/// Hubs, projects, folders and files. There is one object in memory for each of them, and it is updated when
+/// something changes. From any thread.
 ///
-/// A request answers at once with what is held. Given a completion it also asks the service, and calls the
-/// completion later on the user-interface thread, never inside the request. Completions may be empty.
+/// A request returns the cached data immediately. If a completion is given, the service is asked, too, and
+/// the completion is called later on the user-interface thread, never during the request. Completions may be
+/// empty.
 namespace Ks::CloudBrowser {
 
 class Tenant;
@@ -23,7 +24,7 @@ class Folder;
 class File;
 class User;
 
-/// A list that never changes: copies are cheap, and iterating needs no lock.
+/// An immutable list. Copying is cheap, and iterating needs no lock.
 template <class T>
 class Collection {
 public:
@@ -35,7 +36,7 @@ public:
 
     std::size_t count() const { return entries_->size(); }
     bool empty() const { return entries_->empty(); }
-    /// The entry at an index; null past the end.
+    /// Returns the entry at an index, or null if the index is too large.
     Pointer operator[](std::size_t index) const { return index < count() ? (*entries_)[index] : nullptr; }
     Pointer find(std::string_view id) const {
         for (const Pointer& entry : *entries_)
@@ -45,7 +46,7 @@ public:
     }
     auto begin() const { return entries_->begin(); }
     auto end() const { return entries_->end(); }
-    /// Whether both are the same list, not only equal ones.
+    /// Compares identity: equal lists with different storage are not the same.
     friend bool operator==(const Collection&, const Collection&) = default;
 
 private:
@@ -55,11 +56,11 @@ private:
 template <class T>
 using Completion = std::function<void(const Status&, std::shared_ptr<T>)>;
 using GroupsCompletion = std::function<void(const Status&, const Collection<Group>&)>;
-/// Status, files, folders, and whether the list is complete.
+/// The parameters are the status, the files, the folders, and whether the list is complete.
 using ContentCompletion =
     std::function<void(const Status&, const Collection<File>&, const Collection<Folder>&, bool)>;
 
-/// What can be allowed at a place.
+/// The actions that a role may allow.
 namespace Actions {
 inline const HString READ_ACTION = "READ";
 inline const HString VIEW_ACTION = "VIEW";
@@ -71,7 +72,7 @@ inline const HString PROJECT_ADMIN_ACTION = "PROJECT_ADMIN";
 /// Whether a role allows an action.
 bool allows(Store::Role role, std::string_view action);
 
-/// The record behind an object. The browser replaces it when the service reports a change.
+/// An object with a record of the service, which is replaced when the service reports a change.
 template <class Record>
 class Held {
 public:
@@ -87,7 +88,7 @@ private:
     std::atomic<std::shared_ptr<const Record>> record_;
 };
 
-/// An answer that is kept until something changes.
+/// A cached value that is valid until something changes.
 template <class T>
 class Kept {
 public:
@@ -100,7 +101,8 @@ public:
         ++changes_;
         value_.reset();
     }
-    /// What is kept, or what `load` answers. A change during the loading makes the next call load again.
+    /// Returns the cached value, or loads it. If something changes during the loading, the result isn't
+    /// cached.
     template <class Load>
     T valueOr(Load&& load) {
         int before;
@@ -131,7 +133,7 @@ public:
     HString firstName() const { return record()->firstName; }
     HString lastName() const { return record()->lastName; }
     HString email() const { return record()->email; }
-    /// Up to two letters that stand for a person without a picture.
+    /// Returns up to two letters that are shown for a user without a picture.
     static IString calc_initials(const IString& name);
 };
 
@@ -154,17 +156,17 @@ public:
     int type() const { return record()->isPersonal() ? personal : team; }
     bool isReadOnly() const { return record()->status == "READ_ONLY"; }
     bool isMigrated() const { return record()->migrated; }
-    /// The signed-in user's part in it: "ADMIN", "EDITOR", "VIEWER", "READER" or empty.
+    /// The role of the signed-in user in this hub: "ADMIN", "EDITOR", "VIEWER", "READER" or empty.
     HString role() const;
     bool isAdmin() const;
     /// Whether the user may create projects here.
     bool canCreateProjects() const;
 
-    /// Projects that take part in lists, archived ones left out.
+    /// Returns the projects for lists, without archived ones.
     Collection<Group> groups(const GroupsCompletion& completion = {});
-    /// Asks for permissions and projects again.
+    /// Loads the permissions and projects again.
     Status update();
-    /// Answers true when the request is under way.
+    /// Returns true when the request was started.
     bool createGroup(const HString& name, const Completion<Group>& completion);
 
 private:
@@ -183,11 +185,12 @@ public:
     HString hubId() const { return record()->hubId; }
     HString type() const { return record()->kind; }
     bool isSample() const { return record()->isSample(); }
-    /// For trying things out.
+    /// Whether this is a project for trying out the program.
     bool isDemo() const { return record()->kind == "demo"; }
     bool isArchived() const { return record()->archived; }
     bool isLegacy() const { return record()->kind == "legacy"; }
-    /// Samples, libraries and archived projects are not offered as a place to save.
+    /// Whether the project isn't offered for saving. This applies to samples, libraries and archived
+    /// projects.
     bool isExcluded() const { return record()->archived || isSample() || record()->kind == "library"; }
 
     std::shared_ptr<Tenant> tenant() const;
@@ -197,11 +200,11 @@ public:
     bool permission(std::string_view action) const;
     std::vector<Store::Member> members() const;
 
-    /// Asks again, then tells.
+    /// Loads the project again and then calls the completion.
     void update(const Completion<Group>& completion);
     /// Ends the user's membership.
     void leave(const std::function<void(const Status&)>& completion);
-    /// Moves the project into another hub: a job that `Browser::getJobStatus` follows.
+    /// Moves the project to another hub. This is a job whose state `Browser::getJobStatus` returns.
     void move(const std::shared_ptr<Tenant>& hub,
               const std::function<void(const Status&, const HString& jobId)>& completion);
 };
@@ -211,26 +214,26 @@ public:
     using Held::Held;
 
     HString urn() const { return id(); }
-    /// A project's root folder has the project's name.
+    /// The root folder has the same name as its project.
     HString name() const;
     HString displayName() const { return name(); }
     Store::Time lastModified() const { return record()->modified; }
     bool isRoot() const { return record()->parentId.empty(); }
-    /// Whether lists of samples and libraries show it.
+    /// Whether the folder is shown in lists of samples and libraries.
     enum Kind { hidden = 0, listed = 1 };
     int kind() const { return record()->trashed ? hidden : listed; }
     std::shared_ptr<Folder> parent(Status* status = nullptr) const;
     std::shared_ptr<Group> group() const;
     HString projectId() const { return record()->projectId; }
-    /// Where its content is; empty when the folder is no longer a valid place.
+    /// The address of the folder's content; empty when the folder no longer exists or can't be used.
     HString contentLink() const;
     bool permission(std::string_view action) const;
 
     Collection<File> files();
     Collection<Folder> folders();
-    /// Designs that were saved here and are not in `files` before their upload.
+    /// New designs that were saved into this folder. They are in `files` only after their upload.
     Collection<File> waitingFiles() const;
-    /// Starts fetching the content. What is held already is in `files` and `folders`.
+    /// Starts loading the content. `files` and `folders` return the data that are already cached.
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// {"id", "name", "loquoServer", "rootFolder": {"fd", "parentVd", "name", "contentLink"}}
@@ -292,11 +295,11 @@ public:
     bool isSample() const;
     bool isReadOnly() const { return !permission(Actions::WRITE_ACTION); }
     bool permission(std::string_view action) const;
-    /// The address of its page on the hub.
+    /// The address of the file's web page in the hub.
     HString webUrl() const;
 
     int status() const { return status_; }
-    /// Newest first.
+    /// The newest version comes first.
     Collection<FileVersion> versions(Status* status = nullptr) const;
     std::shared_ptr<FileVersion> latestVersion() const;
     std::vector<Store::Reference> relationships(const HString& versionUrn = {}) const;

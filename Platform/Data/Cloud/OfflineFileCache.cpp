@@ -10,7 +10,7 @@ namespace Ks {
 
 namespace {
 
-/// What is remembered for the signed-in user.
+/// Options that are stored for each user.
 class OfflineOptions : public OptionGroup {
 public:
     static OfflineOptions* get() {
@@ -19,7 +19,7 @@ public:
     }
     Option<bool> hasAPersonalSite{"HasPersonalSite", false, this};
     Option<bool> hasTeamHub{"HasTeamHub", false, this};
-    /// Seconds since 1970; 0 before the first time.
+    /// The last time online, in seconds since 1970; 0 when it is unknown.
     Option<double> lastOnline{"LastOnline", 0, this};
 
 private:
@@ -36,7 +36,7 @@ double daysAllowed() {
     return GeneralOptionGroup::get()->offlineExpiredPeriod();
 }
 
-/// The day of offline work on which the user was last reminded.
+/// The number of days offline at the last reminder.
 int remindedOn = 0;
 
 const TextCommandFunction offlineDays(
@@ -126,7 +126,8 @@ void OfflineFileCache::reinitOfflineCache() {
 }
 
 void OfflineFileCache::checkOfflineTime() {
-    // Else a long session online would count as offline work at the next start.
+    // Updates the time while online. Otherwise a long online session would count as offline work at the next
+    // start.
     if (isOnline()) {
         OfflineOptions::get()->lastOnline(secondsSinceEpoch());
         remindedOn = 0;

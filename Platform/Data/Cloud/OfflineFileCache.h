@@ -9,21 +9,21 @@ namespace Ks {
 
 class IOfflineFileStatus {
 public:
-    /// Undecided from the start of the program to its first switch.
+    /// `undecided` from the start of the program until the mode is set for the first time.
     enum EOfflineStatus { undecided = 0, offline = 1, online = 2 };
     virtual ~IOfflineFileStatus() = default;
     virtual EOfflineStatus offlineStatus() const = 0;
 };
 
-/// Owns the application's online or offline mode. Everybody else only asks: controller, cloud browser, file
-/// store.
+/// Stores whether the application works online or offline. The controller, the cloud browser and the file
+/// store ask this class.
 class OfflineFileCache : public IOfflineFileStatus {
 public:
-    /// Always there.
+    /// Never null.
     static OfflineFileCache* get();
 
     EOfflineStatus offlineStatus() const override;
-    /// Sets the mode without asking, and announces the change.
+    /// Sets the mode without conditions, and fires an event.
     void offlineStatus(int status, const OnlineStatusController::ReasonInfo& reason = {});
     bool isOffline() const { return offlineStatus() == offline; }
     bool isOnline() const { return offlineStatus() == online; }
@@ -33,18 +33,18 @@ public:
                    const OnlineStatusController::ResultInfo& cause = {});
     bool goOnline(const OnlineStatusController::ReasonInfo& reason);
 
-    // What the last check of the user's hubs found, for starts without the service.
+    // The result of the last query for the user's hubs, used when the program starts without the service.
     bool hasAPersonalSite() const;
     void hasAPersonalSite(bool value);
     bool hasTeamHub() const;
     void hasTeamHub(bool value);
 
-    /// Takes up what was kept for the signed-in user.
+    /// Loads the stored options of the signed-in user.
     void reinitOfflineCache();
     void saveCurrentOfflineCache();
-    /// Fires the offline event that is due, if any; the reminder once a day.
+    /// Fires the offline event that is due, if any. The reminder is fired at most once a day.
     void checkOfflineTime();
-    /// Days since the last work with a connection.
+    /// The number of days since the user was last online.
     double daysOffline() const;
 
     std::filesystem::path cacheDirectory() const;
@@ -55,7 +55,7 @@ private:
     Data* const data_;
 };
 
-/// Working without a connection has lasted long, or can't go on.
+/// The user has worked offline for a long time, or can't continue to do so.
 class OfflineEvent : public Event {
 public:
     OfflineEvent(double workInOfflineDays, int timing = plain, bool cachedTimeInfoMissing = false,

@@ -14,8 +14,8 @@ namespace {
 
 using CloudService::CloudFileStore;
 
-/// Keeps files, folders and projects on this computer for work without a connection. It has a thread of its
-/// own, so that lists go on loading meanwhile.
+/// Keeps files, folders and projects on this computer for offline work. It runs on its own thread, so that
+/// lists can be loaded meanwhile.
 class CacheItems : public Workflow {
 public:
     using Workflow::Workflow;
@@ -61,7 +61,7 @@ private:
         for (const JSONRef& each : itemsIn(args()))
             status += collect(idIn(each));
         for (const Store::Item& item : items_) {
-            // The files belong in the cache of the user who asked for them.
+            // If another user has signed in, his cache must not get the files.
             if (status.isError() || CloudFileStore::get()->cacheDirectory() != cache_)
                 break;
             status += cache(item);

@@ -67,7 +67,8 @@ Status convertToConfiguredDesign(const Store::Item& item) {
 
 IString converterOf(const QueueItem& save) {
     const auto known = service().item(save.lineageUrn);
-    // The user's own conversion can come too late as well.
+    // If the item is unknown, the save was to convert another design. Somebody else may have converted that
+    // design first.
     const auto item = known ? known : service().item(save.arguments["converts"].asHString());
     if (!item || !Store::isConfigurationFolder(item->folderId) ||
         Store::isConfigurationFolder(save.parentFolderUrn))
@@ -78,14 +79,14 @@ IString converterOf(const QueueItem& save) {
 }
 
 QueueItem asSeparateCopy(QueueItem save) {
-    // A conversion is a design of its own already.
+    // The save creates a new item, so it needs no other identity.
     if (!service().item(save.lineageUrn))
         return save;
     const QUuid id = QUuid::createUuidV5(QUuid(), toQString(save.lineageUrn + service().currentUserId()));
     save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
                             id.toString(QUuid::WithoutBraces).toStdString());
     save.target = QueueItem::Target::newItem;
-    // The cached file, and the design that is open, remain the configuration's.
+    // The cached file and the open design still belong to the configuration, so the copy must not use them.
     save.localPath = save.uploadPath;
     save.arguments = save.arguments.duplicate();
     save.arguments["isSeparateCopy"] = true;

@@ -4,21 +4,24 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
-/// What others may have done to a design while a save of it waited for its upload.
+/// Handles changes that other users have made to a design while a save of it waited for its upload.
 namespace Ks::CloudService {
 
-/// The number of the latest version, if somebody else has saved it since this file was fetched; else 0.
+/// Returns the number of the newest version if another user has saved it since this file was downloaded,
+/// otherwise 0.
 int newerVersionOfOthers(const CloudFile& base);
 
-/// Makes a configured design of a stored standard one, which becomes its first configuration.
+/// Converts a stored standard design to a configured design. The standard design becomes its first
+/// configuration.
 Status convertToConfiguredDesign(const Store::Item& item);
-/// Who has done that to the design of this save; empty when nobody has.
+/// Returns the user who has converted the design of this save to a configuration; empty when it wasn't
+/// converted.
 IString converterOf(const QueueItem& save);
-/// A configuration takes no saves, so they go to a new design in the folder where the old one was. All of a
-/// user's saves of one design get the same one, also after a restart.
+/// Changes a save so that it creates a new design in the folder where the old one was, since a configuration
+/// can't be saved. All saves of the same design and user get the same new design, even after a restart.
 QueueItem asSeparateCopy(QueueItem save);
-/// Gives the copy an identity and a part number of its own, in `file`. If that fails, the version keeps its
-/// content as it is: the changes matter more.
+/// Gives the copy its own identity and part number, and writes it to `file`. If that fails, the version keeps
+/// its content unchanged, so that the user's changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const std::filesystem::path& file);
 
 }  // namespace Ks::CloudService

@@ -69,7 +69,8 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsData", key, english);
 }
 
-/// It may be the only copy, so the user gets it where the answer says. Empty when there is none.
+/// Moves the content of a queue entry to a folder for the user, since it may be the only copy. Returns its
+/// new path; empty when there is no content.
 fs::path rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
@@ -98,7 +99,7 @@ void tellOfDamagedRecord(const fs::path& kept) {
                                      "Rescued upload");
 }
 
-/// Ids sort by the time of queueing.
+/// Returns an id that begins with the time, so that the ids are sorted by the time of queueing.
 HString newId(std::int64_t time) {
     static std::atomic<unsigned> counter{0};
     return QString::asprintf("%014lld-%04u-%s", static_cast<long long>(time), ++counter % 10000,
@@ -106,7 +107,7 @@ HString newId(std::int64_t time) {
         .toStdString();
 }
 
-/// Takes the content, and makes sure that it survives a power cut.
+/// Stores the content of the saved file in the queue and flushes it, so that it survives a power failure.
 Status keepSaved(QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path();
     Status status = shareFile(item.localPath, item.uploadPath);
@@ -121,7 +122,8 @@ Status keepSaved(QueueItem& item) {
     return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
 }
 
-/// Not flushed: a thousand of them come at once, and a power cut leaves the user's files as they are.
+/// Stores an import without flushing, since there may be a thousand at once. After a power failure the user
+/// still has the source files.
 Status keepImport(const QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path();
     std::error_code error;
@@ -133,14 +135,15 @@ Status keepImport(const QueueItem& item) {
 }  // namespace
 
 Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
-    // Later than the last one also when the clock was set back: else the older save would arrive last.
+    // The time must be later than that of the last entry, even if the clock was set back. Otherwise the older
+    // save would be uploaded last.
     item.queuedTime = std::max(Store::now(), item.queuedTime + 1);
     item.id = newId(item.queuedTime);
     const fs::path fresh = queue / (item.id + ".new"), folder = queue / item.id;
     const HString extension = item.extension.empty() ? "" : "." + item.extension;
     item.uploadPath = fresh / ("content" + extension);
     const bool imports = isImport(item);
-    // Nothing may take the user's file for a cached design.
+    // An import must never be confused with a cached design that has the path of the user's file.
     if (imports)
         item.localPath = folder / item.uploadPath.filename();
     Status status = imports ? keepImport(item) : keepSaved(item);
@@ -152,7 +155,8 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
     }
     if (status.isOk() && !imports)
         status = FileUtil::flush(queue);
-    // Left behind, it would arrive after the next sign-in and cover what was saved since.
+    // Removes the incomplete entry. Otherwise it would be uploaded after the next sign-in and replace newer
+    // saves.
     if (status.isError()) {
         fs::remove_all(fresh, error);
         fs::remove_all(folder, error);
@@ -177,7 +181,7 @@ std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
     return found;
 }
 
-/// Entries of earlier program versions don't say what they had.
+/// Whether the file can be read and has this hash. Entries of earlier program versions have no hash.
 static bool holds(const fs::path& file, const HString& content) {
     HString name;
     return Store::nameOf(file, name).isOk() && (content.empty() || name == content);
@@ -192,7 +196,7 @@ Status QueuedFiles::mend(const QueueItem& item) {
         return {};
     if (holds(item.localPath, item.content))
         return copyFile(item.localPath, item.uploadPath);
-    // While the data folder is away, nothing can be read.
+    // If the data folder isn't available, its files can't be checked.
     if (Status status = LocalService::get()->checkFolder(); status.isError())
         return status;
     IString message = text("SaveDamaged",
@@ -201,14 +205,15 @@ Status QueuedFiles::mend(const QueueItem& item) {
     const fs::path kept = rescue(item.uploadPath.parent_path());
     if (!kept.empty())
         message += L" " + text("SaveDamagedKept", "What is left of them:") + L" " + ToIString(kept);
-    // What has no other place stays in the queue.
+    // If the file could not be moved, the entry stays in the queue.
     return StatusCode::makeError(message, kept == item.uploadPath ? "FILE" : "LOST_CONTENT");
 }
 
 void QueuedFiles::remove(const QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path(), gone = fs::path(folder) += ".new";
     std::error_code error;
-    // At once: after a kill in the middle, what is left would pass for a save whose record is damaged.
+    // Renamed first, so that the entry disappears in one step. If the program were killed while deleting, the
+    // rest would look like a save with a damaged record.
     fs::rename(folder, gone, error);
     fs::remove_all(error ? folder : gone, error);
 }

@@ -3,22 +3,22 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 
-/// How the upload queue keeps its entries on disk: each has a folder with its record, and with the content
-/// unless that is an import.
+/// Stores the entries of the upload queue. Each entry has a folder with its record and, unless it is an
+/// import, with the saved content.
 namespace Ks::CloudService::QueuedFiles {
 
-/// Gives the item its id and its folder in `queue`. Without an error it outlives a power cut. `queuedTime`
-/// comes as that of the last item in the queue.
+/// Sets the id of the item and creates its folder in `queue`. After success the entry survives a power
+/// failure. `queuedTime` must contain the time of the last item in the queue.
 Status keep(QueueItem& item, const std::filesystem::path& queue);
 
-/// What an earlier session left, in the order of queueing. Files without a usable record are put where the
-/// user finds them.
+/// Returns the entries of earlier sessions in the order of queueing. Files without a valid record are moved
+/// to a folder where the user can find them.
 std::vector<QueueItem> find(const std::filesystem::path& queue);
 
-/// Whether the content is still what was saved.
+/// Whether the content is still the one that was saved.
 bool isIntact(const QueueItem& item);
-/// Makes it so again while the cache has the same. Else the user finds what is left of it where the status
-/// says, which has the code "LOST_CONTENT".
+/// Repairs damaged content if the cache still has the same file. Otherwise the remaining content is moved to
+/// a folder for the user. The returned error names that folder and has the code "LOST_CONTENT".
 Status mend(const QueueItem& item);
 
 void remove(const QueueItem& item);

@@ -45,7 +45,7 @@ Status checkSources(const JSONRef& sources) {
 
 Status QueuedImport::prepare() {
     existing_ = LocalService::get()->item(item_.lineageUrn);
-    // The program ended after the service had taken it.
+    // The item exists already: the service had stored it before the program ended.
     if (existing_ && item_.target == QueueItem::Target::newItem)
         return {};
     const JSONRef sources = item_.arguments["sources"];
@@ -56,7 +56,7 @@ Status QueuedImport::prepare() {
         (item_.arguments["wantsDesign"].asBool() && !type.empty() && DocumentMgr::get()->documentType(type)))
         return prepareDesigns(sourceOf(item_));
 
-    // The files that an assembly needs come first, and it refers to them.
+    // Files that an assembly needs are stored first, so that the assembly can refer to them.
     Status status;
     std::vector<Store::Reference> parts;
     for (std::size_t i = 1; i < sources.size() && status.isOk(); ++i) {
@@ -103,7 +103,7 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
         return status;
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));
-    // Others know an item by its part number.
+    // A new version keeps the part number of the item, since other systems may use it.
     const auto former =
         isTop && existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
     PartNumbers::set(
@@ -122,7 +122,7 @@ Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> m
         if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)))
             return refusal("ImportOtherKind", "The file can't be made into the kind of this item: ",
                            ToIString(existing_->name + "." + existing_->extension));
-        // Designs that refer to its configurations would lose them.
+        // Otherwise designs would lose their references to its configurations.
         if (!version.subType.empty() || !existing_->subType.empty())
             return refusal("ImportConfigured",
                            "A configured design can't be replaced by a file, nor replace another design.");
@@ -160,7 +160,7 @@ Status QueuedImport::store(Store::Version& created) {
         status = service.atomically(
             [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
     for (const StrongRef<Document>& design : translated_) {
-        // Scenes belong to the main thread.
+        // Scenes can only be used on the main thread.
         const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;
         if (item)
             Application::get()->tasks()->add(

@@ -7,30 +7,30 @@
 
 namespace Ks::CloudService {
 
-/// An entry of the upload queue that names files of the user, and holds no content of its own.
+/// Whether the queue entry is an import. It contains only the paths of the user's files, not their content.
 inline bool isImport(const QueueItem& item) {
     return item.arguments.exists("sources");
 }
-/// The file that the entry is made of: the first one of an import.
+/// Returns the file that the entry was created from. For an import it is the first source file.
 inline std::filesystem::path sourceOf(const QueueItem& item) {
     return isImport(item) ? std::filesystem::path(item.arguments["sources"][0].asHString()) : item.uploadPath;
 }
-/// Without the dot.
+/// Returns the extension without the dot.
 inline HString extensionOf(const std::filesystem::path& file) {
     return file.extension().string().erase(0, 1);
 }
 
-/// What the service makes of an import: designs where it can read the files, else the files as they are.
+/// Creates the items for an import: designs if the files can be converted, otherwise the unchanged files.
 class QueuedImport {
 public:
     explicit QueuedImport(const QueueItem& item) : item_(item) {}
 
-    /// Reads, translates and unpacks. It takes time, reports progress and can be cancelled. A warning says
-    /// what was lost on the way.
+    /// Reads, converts and unpacks the files. May take long, reports its progress and can be cancelled. A
+    /// warning tells which data were lost.
     Status prepare();
-    /// Stores all of it or nothing. `created` is the version of the top design.
+    /// Stores all items or none. `created` receives the version of the top item.
     Status store(Store::Version& created);
-    /// Whether a design of another program is kept as it came.
+    /// Whether a design of another program was stored without converting it.
     bool isUntranslated() const { return isUntranslated_; }
 
 private:

@@ -11,14 +11,14 @@ namespace Ks {
 
 class Document;
 
-/// How it went to bring a design onto this computer.
+/// The result of downloading a design.
 enum class eDownloadStatus {
     ready = 0,
     latestNotYetAvailable = 1,
     noContent = 2,
-    /// The user has been told already.
+    /// The user has already been told why.
     refused = 3,
-    /// The service is busy; a cached copy serves.
+    /// The service has too many requests, so the cached copy is used.
     rateLimited = 4,
     badVersionUrn = 5,
     referenceNotFound = 6,
@@ -29,21 +29,22 @@ enum class eDownloadStatus {
 
 HString downloadStatusToString(eDownloadStatus status);
 
-/// Which versions of references are fetched: those that the design was saved with, or the newest ones.
+/// Which versions of references are downloaded: those with which the design was saved, or the newest ones.
 enum class eComposition { asSaved = 0, latest = 1 };
 
 struct RelationshipGraphParams {
     eComposition composition = eComposition::asSaved;
     HString workflowId;
     HString regionId;
-    /// Shows what it refers to as it was at this moment ("2026-03-01T12:00:00.000Z"); empty for now.
+    /// The time whose versions of the references are shown ("2026-03-01T12:00:00.000Z"); empty for the
+    /// present ones.
     HString timeStamp;
     bool download = true;
     bool isNewDesign = false;
     bool pullDerive = false;
     bool deepDeriveUpdate = false;
     bool openAsLatest = false;
-    /// The version before the newest one.
+    /// Whether to open the version before the newest one.
     bool previousVersion = false;
 };
 
@@ -55,11 +56,11 @@ public:
     Relationship(Store::Reference reference, HString toUrn, bool missing)
         : reference_(std::move(reference)), toUrn_(std::move(toUrn)), missing_(missing) {}
 
-    /// The referenced version; its lineage while there is no version.
+    /// The referenced version, or the lineage if there is no version yet.
     const HString& getToUrn() const { return toUrn_; }
     const Store::Reference& reference() const { return reference_; }
     bool isMissingXRef() const { return missing_; }
-    /// "toDocDisplayName", "type" or the name below.
+    /// `name` is "toDocDisplayName", "type" or the attribute below.
     HString attributeValue(std::string_view name) const;
     static constexpr const char* unresolvedLinkReasonAndDetailsAttribute() { return "unresolvedLinkReason"; }
 
@@ -76,7 +77,7 @@ class DocumentNode {
 public:
     const std::filesystem::path& filePath() const { return path; }
     const HString& uniqueId() const { return versionUrn; }
-    /// The extension: "v3d".
+    /// The extension, such as "v3d".
     const IString& fileType() const { return type; }
     const std::vector<VDX::Relationship>& relationships() const { return links; }
     eDownloadStatus getDownloadError() const { return status; }
@@ -88,17 +89,17 @@ public:
     eDownloadStatus status = eDownloadStatus::ready;
 };
 
-/// A design with everything it refers to, directly or not, and where all of it lies on this computer.
+/// A design and all its direct and indirect references, with their paths on this computer.
 class RelationshipGraph {
 public:
     std::shared_ptr<DocumentNode> getRootNode() const { return nodes.empty() ? nullptr : nodes.front(); }
-    /// By version or lineage.
+    /// `urn` is a version or a lineage.
     std::shared_ptr<DocumentNode> node(std::string_view urn) const;
 
     std::vector<std::shared_ptr<DocumentNode>> nodes;
 };
 
-/// While it lives, designs that are opened find what they refer to in this graph.
+/// While an object of this class exists, opened designs find their references in its graph.
 class ContextRGNodeForDocumentOpen {
 public:
     explicit ContextRGNodeForDocumentOpen(std::shared_ptr<RelationshipGraph> graph)
@@ -113,7 +114,8 @@ private:
     const std::shared_ptr<RelationshipGraph> former_;
 };
 
-/// The version that was the newest one at a moment; the lineage when there was none yet. From any thread.
+/// Returns the version that was the newest one at this time, or the lineage if there was no version yet. From
+/// any thread.
 HString versionAt(const HString& lineageUrn, Store::Time time);
 
 struct OperationResponseInfo {
@@ -128,8 +130,8 @@ class RelationshipGraphMgr {
 public:
     static RelationshipGraphMgr* get();
 
-    /// Fetches a design and its references, given its lineage or version. Keeps the window alive meanwhile.
-    /// There is no graph when the design itself can't be had.
+    /// Downloads a design, given by its lineage or version, and its references. The window stays responsive
+    /// meanwhile. The graph is null when the design itself isn't available.
     std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(
         const HString& urn, const RelationshipGraphParams& params);
 };

@@ -120,7 +120,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["extension"] = item.extension;
     row["mimeType"] = item.mimeType;
     row["subType"] = item.subType;
-    // No list shows the configurations of a design, but where that is.
+    // Configurations are not listed themselves, so the location is that of their configured design.
     const HString designId = Store::configuredDesignOf(item.folderId);
     const auto design = designId.empty() ? std::nullopt : LocalService::get()->item(designId);
     const HString& place = design ? design->folderId : item.folderId;
@@ -162,7 +162,8 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
             row["inUseBy"].push_back(user.userName);
     }
-    // Most files of a large folder have a single version, and need no question.
+    // A file with a single version and without a milestone needs no query. Most files of a large folder are
+    // like this.
     if (item.tipVersion < 2 && item.milestone.empty())
         return;
     if (const auto milestones = LocalService::get()->milestones(item.id); !milestones.empty()) {

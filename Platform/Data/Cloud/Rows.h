@@ -11,8 +11,8 @@ namespace Ks::CloudBrowser {
 
 class File;
 
-/// Writes what pages show of projects, folders and files. People, places and kinds are looked up once a list.
-/// To keep long lists short, a file's flags are only written when they are true.
+/// Writes the data of projects, folders and files for pages. Names of people, places and kinds are looked up
+/// only once for each list. A file's flags are written only when they are true, to keep long lists short.
 class Rows {
 public:
     Rows();
@@ -37,13 +37,14 @@ private:
     std::set<HString> locked_;
 };
 
-/// The files that these uploads bring, the newest first, each as the item that it will be. One that is not in
-/// its project yet has no version.
+/// Returns the files that these uploads will create, with the newest first. A file that isn't in its project
+/// yet has no version.
 std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads);
-/// The uploads that are going to add a file to the folder. A refused design only stays in the queue.
+/// Returns the uploads that will add a file to the folder. A refused design is not included, although it
+/// stays in the queue.
 std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId);
 
-/// Makes `place` a list with a row for each record.
+/// Makes `place` a list with one row for each record.
 template <class Records, class Write>
 void list(const JSONRef& place, const Records& records, Write&& write) {
     place.makeEmptyArray();
@@ -53,7 +54,7 @@ void list(const JSONRef& place, const Records& records, Write&& write) {
     }
 }
 
-/// How the user belongs to a project, in the words of pages.
+/// The user's membership in a project, with the values that pages use.
 struct Membership {
     explicit Membership(const Store::Project& project);
 
@@ -61,15 +62,16 @@ struct Membership {
     HString projectType;
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;
-    /// Why he has access: "MEMBERS", "ALL_USERS" of the hub, or as one of its "CORP_ADMINS".
+    /// Why the user has access: as one of the "MEMBERS", because the project is open to "ALL_USERS" of the
+    /// hub, or as one of its "CORP_ADMINS".
     HString permissionType;
 };
 
-/// A new design that still waits for its upload; null for all others.
+/// Returns a new design that waits for its first upload; null for other designs.
 std::shared_ptr<File> waitingFile(const HString& lineageUrn);
-/// An extension as menus name it: "V3D", "STEP", "CATPart".
+/// Returns the name of a file type for menus: "V3D", "STEP", "CATPart".
 HString fileTypeOf(const HString& extension);
-/// The newest milestone of a file: {"name", "category", "description", "property", "versionUrn"}.
+/// Returns the newest milestone of a file: {"name", "category", "description", "property", "versionUrn"}.
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn);
 
 }  // namespace Ks::CloudBrowser

@@ -22,7 +22,7 @@ namespace Ks::CloudService {
 
 namespace {
 
-/// What the new version says about the designs that it shows.
+/// Adds the design's references to the data of the new version.
 void describeReferences(const Document& document, const JSONRef& references) {
     const bool drawing = document.findAsset(drawingAssetType) != nullptr;
     for (const auto& [name, link] : LinkUsers::linksToStore(document)) {
@@ -41,7 +41,8 @@ void describeReferences(const Document& document, const JSONRef& references) {
     }
 }
 
-/// A configured design gets its members when it arrives, and may take over a standard design as the first.
+/// Adds the data of a configured design. The service creates its configurations after the upload. If it was
+/// converted from a standard design, that one becomes the first configuration.
 void describeConfigurations(const Document& document, const JSONRef& version) {
     auto* const store = CloudFileStore::get();
     const auto file = document.isConfiguredDesign() ? store->fileByPath(toPath(document.path())) : nullptr;
@@ -53,7 +54,8 @@ void describeConfigurations(const Document& document, const JSONRef& version) {
         store->change(file->localPath, [](CloudFile& record) { record.isConfiguredDesign = true; });
 }
 
-/// The wish to hear of the new milestone waits in the design's record, and holds for one save.
+/// Adds the name of the new milestone. If the user wants a notice about the milestone, the design's record
+/// says so. That wish applies to one save only.
 void describeMilestone(const Document& document, const JSONRef& version) {
     if (document.milestone().empty())
         return;
@@ -68,8 +70,8 @@ void describeMilestone(const Document& document, const JSONRef& version) {
                   [](CloudFile& record) { record.openArguments["createVersionAction"] = ""; });
 }
 
-/// Sends each saved design of a project on its way, and tells open designs their version when they have
-/// arrived.
+/// Puts each saved design of a project into the upload queue. After the upload, sets the new version in the
+/// open document.
 class SavedDesigns : public DocumentEventSite, public CloudFileStoreEventSite {
 public:
     SavedDesigns() {
@@ -78,13 +80,15 @@ public:
     }
 
 private:
-    /// A cached file is what its record says, also when it is only opened as a component of another design.
+    /// Sets the document's data from the record of the cached file. This also happens for components of other
+    /// designs.
     void documentHalfOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
         if (!file)
             return;
-        // Those that nobody opens any more are the first to leave the cache.
+        // The time of the folder is that of the last use. Designs that were not used for a long time are
+        // removed from the cache first.
         std::error_code ignored;
         fs::last_write_time(file->localPath.parent_path(), fs::file_time_type::clock::now(), ignored);
         document->lineageId(ToIString(file->lineageUrn));
@@ -96,15 +100,15 @@ private:
         if (!document->isNoUI())
             return;
         document->isCloud(true);
-        // It may have been renamed since its last save.
+        // The design may have been renamed since it was last saved.
         if (!file->name.empty())
             document->setDocumentNameSilently(file->name);
         document->url(ToIString(file->versionUrn));
         document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }
 
-    /// A save whose upload was cancelled or never began passes for the version before, though nobody else has
-    /// it: it still has to be saved. Until then it stays in the cache.
+    /// Marks a design as changed if its last save was never uploaded, because the upload was cancelled or not
+    /// queued. The record names the version before that save, so the changes still have to be saved.
     void documentFullyOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
@@ -114,7 +118,7 @@ private:
             document->markDirty(false);
     }
 
-    /// Each design of a project has a part number from its first version on.
+    /// Gives each design of a project a part number with its first version.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
         if (!document.newRootPartNumber().empty())
@@ -142,20 +146,20 @@ private:
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
             unsentSaves()[file] = Unsent::notQueued;
-            // Nobody but this computer has the changes: they still have to be saved.
+            // The changes are only on this computer, so the document still has to be saved.
             document->markDirty(false);
             return event.addStatus(queued);
         }
         unsentSaves().erase(file);
         std::error_code ignored;
         fs::remove(unsentMark(file), ignored);
-        // They belong to this version.
+        // The description and the milestone belong only to the saved version.
         document->description({});
         document->milestone({});
     }
 
-    /// The design that the saved one was converted from is no longer on its way out: it is a configuration
-    /// now, or stays what it is.
+    /// After a conversion to a configured design, the original design is no longer marked as being converted.
+    /// It is a configuration now, or unchanged if the upload was cancelled.
     static void endConversion(const CloudFileStoreEvent& event) {
         if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
             CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
@@ -172,7 +176,8 @@ private:
         document->isCloudTipVersion(true);
     }
 
-    /// A new design that never arrived is reached only through the row of its upload, which goes after a day.
+    /// Finds saves of earlier sessions that were never uploaded. A new design that never arrived can only be
+    /// opened from its row in the job list, which is removed after a day. Then it becomes a recovery copy.
     void userAuthenticated(CloudFileStoreEvent&) override {
         std::set<HString> listed;
         for (const auto& job : JobManager::Manager::get()->jobs()) {
@@ -196,8 +201,9 @@ private:
         unsentSaves().try_emplace(toPath(event.filePath), Unsent::cancelled);
     }
 
-    /// Before those that show the design open its file again. Job Status still leads to a cancelled save, but
-    /// what could not be queued is given up with the other changes.
+    /// Called before other documents that show the design open its file again. A cancelled save stays, since
+    /// it can still be opened from the job list. A save that could not be queued is discarded together with
+    /// the other changes.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent != unsentSaves().end() && unsent->second == Unsent::notQueued &&

@@ -19,7 +19,8 @@ IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
 }
 
-/// The item and the version that a URN means; nothing, with the reason, when it can't be had.
+/// Returns the item and the version for a URN. If it isn't available, returns nothing and adds the reason to
+/// `status`.
 std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& status) {
     const bool exact = Store::isVersionId(urn);
     const auto item = LocalService::get()->item(exact ? Store::lineageOfVersion(urn) : urn);
@@ -34,7 +35,7 @@ std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& 
 }
 
 StrongRef<Document> translate(const Store::Item& item, const HString& version, Status& status) {
-    // Translators go by the ending, which stored contents don't have.
+    // Translators are chosen by the file's extension, which stored contents don't have.
     const TemporaryFile file(item.extension);
     const IString path = ToIString(file.path());
     const Translator* const translator = TranslatorFileRecognizer().translator(path);
@@ -61,7 +62,7 @@ Status StoredDesign::load(const HString& urn) {
         documents_[version_] = translate(found->first, version_, status);
     else if (const Document* const design =
                  loadComponent(version_, EarlierVersions::momentOf(version_), status))
-        // Designs that are small by themselves may multiply each other.
+        // Components that are small themselves can be too large together, if they are used many times.
         status += DesignLimits::check(*design->activeAsset(), name_);
     return status;
 }

@@ -5,30 +5,31 @@
 
 namespace Ks {
 
-/// One version of a design as its project holds it. As in the window, the newest version shows the newest
-/// components, unless the user chose others, and an earlier one shows those that it was saved with. None of
-/// them is opened, so it may be read on any thread, whatever version the user works on. A file of another
-/// program is translated.
+/// One stored version of a design with its components. The newest version has the newest components, except
+/// where the user has chosen others. An earlier version has the components with which it was saved. No
+/// documents are opened for this, so it can be used on any thread, independently of open versions. A file of
+/// another program is converted.
 class StoredDesign {
 public:
-    /// By version, or by lineage for the newest one. Errors with the code "INCOMPLETE" are about a component,
-    /// those with "UNKNOWN_FORMAT" about a file that can't be translated.
+    /// `urn` is a version, or a lineage for the newest version. An error has the code "INCOMPLETE" if a
+    /// component is missing, and "UNKNOWN_FORMAT" if the file can't be converted.
     Status load(const HString& urn);
 
     const Document& document() const { return *documents_.at(version_); }
     const IString& name() const { return name_; }
     bool isForeign() const { return isForeign_; }
-    /// A new link to this very version.
+    /// Creates a link to exactly this version.
     std::shared_ptr<LinkInfo> link(int linkType) const;
 
 private:
-    /// The moment belongs to the earlier version above it, if there is one.
+    /// `moment` is the time for which the components below are shown, as in `EarlierVersions::shownVersion`;
+    /// 0 for the present ones.
     Document* loadComponent(const HString& urn, Store::Time moment, Status& status);
 
     HString lineage_, version_;
     IString name_;
     bool isForeign_ = false;
-    /// By version: the user may have chosen several of one design.
+    /// The key is the version, since the user may have chosen several versions of one design.
     std::map<HString, StrongRef<Document>> documents_;
 };
 

@@ -34,7 +34,7 @@ std::vector<Store::Project> projects(bool samples) {
     return projects;
 }
 
-/// Replaces the stored form of files that wait for their upload, and puts those first.
+/// Adds files that wait for their upload to the beginning of a list. They replace their stored versions.
 template <class Item>
 std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::vector<Item> stored) {
     std::set<HString> ids;
@@ -48,7 +48,8 @@ std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::
     return waiting;
 }
 
-/// What the user has opened is known here also without a connection, unlike what became of it since.
+/// Returns the files that the user has opened. Offline this list is complete, but the data of each file are
+/// the last known ones.
 std::vector<Store::Recent> recents() {
     auto opened = [] {
         const LastKnownData everything(false);
@@ -71,7 +72,7 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     std::erase_if(uploads, [](const auto& upload) { return !upload.arguments["recent"].asBool(); });
     auto files = withWaiting(arrivingItems(uploads), recents());
     std::erase_if(files, [&](const Store::Item& item) { return !inThisHub.contains(item.projectId); });
-    // Not before: those of other teams may be newer.
+    // The list is shortened only now, since the newest files may have belonged to other teams.
     constexpr std::size_t most = 1000;
     files.resize(std::min(files.size(), most));
     Rows rows;
@@ -82,7 +83,8 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     return {};
 }
 
-/// Returns whether any were left out. Names are ordered as pages do it: "Part 2" before "Part 10".
+/// Keeps only the first `count` files by name. Returns whether any were removed. Names are sorted as in the
+/// pages: "Part 2" before "Part 10".
 bool keepFirstByName(std::vector<Store::Recent>& files, int count) {
     if (count <= 0 || std::ssize(files) <= count)
         return false;
@@ -102,7 +104,8 @@ bool keepFirstByName(std::vector<Store::Recent>& files, int count) {
     return true;
 }
 
-/// With "first", a long folder gives only so many files, for a page to show while it waits for all.
+/// Answers with the content of a folder. "first" limits the number of files, so that a page can show them
+/// while it waits for the complete list.
 Status folderContent(const JSONRef& args, const JSONRef& answer) {
     HString id = idIn(args);
     if (const auto project = service().project(id))
@@ -125,7 +128,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// With "archived", those that the user can open again are there too.
+/// Answers with the projects. With "archived", the list includes archived projects that the user can restore.
 Status projectList(const JSONRef& args, const JSONRef& answer) {
     auto found = projects(false);
     if (args["archived"].asBool())
@@ -225,7 +228,8 @@ Status rename(const JSONRef& args, const JSONRef&) {
     return status;
 }
 
-/// {"emails": […], "role"}. Each address is "invited" into the current hub, or "failed" with a "message".
+/// The arguments are {"emails": […], "role"}. Each address is "invited" into the current hub, or "failed"
+/// with a "message".
 Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
     Store::Invitation invitation;
     invitation.hubId = args["hubId"].asHString();
@@ -253,8 +257,8 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
-/// How many designs are open among these files and in these folders: "here" in this program, and "elsewhere"
-/// by each colleague. Empty when none is.
+/// Counts the open designs among these files and folders: "here" in this program, and "elsewhere" by other
+/// users. Empty when none is open.
 JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);
@@ -264,7 +268,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
             found = std::ranges::count(ids, folder->id) > 0;
         return found;
     };
-    // A component that was taken out again stays in memory, for Undo and Redo.
+    // Only components that are still used count. A removed component stays in memory for Undo and Redo.
     std::set<const Document*> shown;
     for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
         Document* const document = DocumentMgr::get()->document(i);
@@ -277,7 +281,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
     const auto here = std::ranges::count_if(
         shown, [&](const Document* document) { return isAmong(ToHString(document->lineageUrl())); });
 
-    // Who has reserved a design usually has it open, too.
+    // Users who have reserved a design are added, since they usually have it open.
     std::set<std::pair<HString, HString>> elsewhere;
     const auto add = [&](const auto& use) {
         if (use.userId != service().currentUserId() && isAmong(use.itemId))
@@ -294,7 +298,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
     return open;
 }
 
-/// What the question names. Pages need not know more than the ids.
+/// Returns the names that the question to the user shows. So pages need to send only the ids.
 HString describe(const AggregatorUIHelperInterface::Files& files,
                  const AggregatorUIHelperInterface::Folders& folders) {
     const JSONNode items("[]");
@@ -311,8 +315,8 @@ HString describe(const AggregatorUIHelperInterface::Files& files,
     return items.stringify();
 }
 
-/// Asks, unless the items are "confirmed", then moves them to the trash. With "unlessInUse" it only answers
-/// who or what is "using" them, if there is anybody.
+/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", items in
+/// use are not deleted, and the answer tells who or what is "using" them.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
@@ -328,14 +332,14 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         }
         ids.push_back(id);
     }
-    // Such as a design that still waits for its first upload.
+    // One of the ids is unknown, for example because a design waits for its first upload.
     if (files.size() + folders.size() < ids.size())
         return StatusCode::makeError(
             StringTable::getLocalizedString("LocalService", "NotDeleted",
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    // The version on its way would bring the design back.
+    // The uploaded version would restore the design.
     const auto isUploading = [](const HString& id) {
         return CloudService::CloudFileStore::get()->isLineageUploading(id);
     };
@@ -349,7 +353,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             uses["referenced"] = referenced;
         if (uses.objectSize() > 0) {
             answer["using"] = uses;
-            // Nobody reads that during a replay, which must not pass for done.
+            // A replayed transcript doesn't show the answer, so this must be an error.
             return args["confirmed"].asBool()
                        ? StatusCode::makeError(
                              StringTable::getLocalizedString("LocalService", "NotDeletedInUse",
@@ -365,7 +369,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         return Status();
     };
     auto& questions = *Aggregator::get()->getUIHelperInterface();
-    // While the service takes its time nobody can tell what uses a design.
+    // If the service answers slowly, it isn't known whether the items are referenced.
     const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
     const bool agreed =
         args["confirmed"].asBool() ||
@@ -375,7 +379,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         return cancel();
     deletion.begin();
     Status status;
-    // All or nothing, as the message about a refusal can't tell which ones are gone.
+    // Either all items are deleted or none, since an error message doesn't tell which ones were deleted.
     const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
     LongWork::run(title, [&](const Progress& progress) {
         status = service().atomically([&] {
@@ -398,8 +402,8 @@ AggregatorUIHelperInterface& application() {
     return *Aggregator::get()->getUIHelperInterface();
 }
 
-/// {"name"} answers the "value" that a page keeps with the user's preferences; with a "value" it is set
-/// first.
+/// Answers with the "value" of a page's option "name", which is stored with the user's preferences. If the
+/// request has a "value", it is stored first.
 Status pageOption(const JSONRef& args, const JSONRef& answer) {
     const HString name = "Page" + args["name"].asHString();
     if (args["value"].isString())

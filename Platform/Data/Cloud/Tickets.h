@@ -4,25 +4,25 @@
 
 namespace Ks::CloudBrowser {
 
-/// The requests that the local service answers.
+/// Adds the tickets for projects, folders, files and invitations.
 void registerStoreTickets(Aggregator& aggregator);
-/// "cacheItems": makes files, folders and projects available offline.
+/// Adds the workflow "cacheItems", which makes files, folders and projects available offline.
 void registerOfflineItems(Aggregator& aggregator);
 
-/// The hub's own samples, unless the options name the top folder of other ones.
+/// Returns the sample projects of the hub, or those in another top folder if the options name one.
 std::vector<Store::Project> samples();
 
-/// The id that a request names, under one of the names that pages use.
+/// Returns the id in a request. Pages use several names for it.
 HString idIn(const JSONRef& args);
-/// The objects in {"items": […]}, in a list, or the request itself.
+/// Returns the objects in {"items": […]} or in a list, or else the request itself.
 std::vector<JSONRef> itemsIn(const JSONRef& args);
 
-/// An error while the user works offline.
+/// Returns an error while the user works offline.
 Status requireOnline();
-/// For tickets that change something. Those that only read also answer offline.
+/// Makes a ticket fail offline. For tickets that change something; those that only read also work offline.
 Aggregator::Ticket onlineOnly(Aggregator::Ticket ticket);
 
-/// Has pages show a file anew, after a change that only this computer knows of.
+/// Makes pages update a file after a change that only this computer knows, for example a queued upload.
 void announceFile(const HString& id, const HString& folderUrn);
 
 }  // namespace Ks::CloudBrowser

@@ -17,7 +17,7 @@ namespace {
 constexpr std::string_view prefix = "CBNP:1:";
 constexpr std::string_view letters = "GFLV";
 
-/// Slashes and question marks of a name are no part of the path.
+/// Escapes characters that separate the parts of a path.
 HString escaped(const HString& name) {
     HString text;
     for (const char c : name) {
@@ -43,7 +43,7 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
-/// A file whose name others in its folder have too is told by its ending as well.
+/// Returns the file's name, with its extension if another file in the folder has the same name.
 HString nameOf(const File& file, Folder& folder) {
     const auto files = folder.files();
     const bool isShared = std::ranges::any_of(
@@ -70,7 +70,7 @@ std::vector<HString> namesOf(std::string_view path) {
     return names;
 }
 
-/// What the names lead to; empty when one of them is unknown.
+/// Returns the id of the object with this path of names; empty when a name is unknown.
 HString find(const std::vector<HString>& names, Object::Type type, int number) {
     const auto hub = Browser::get()->currentTenant();
     const auto project = hub ? named(hub->groups(), names.front()) : nullptr;

@@ -5,8 +5,9 @@
 
 namespace Ks::CloudBrowser::Transcript {
 
-/// Projects, folders and designs as recordings name them, since ids differ wherever a recording is replayed:
-/// "CBNP:1:L=Project/Folder/Design". A version has its number at the end: "CBNP:1:V=Project/Design?2".
+/// Converts ids of projects, folders and designs to paths for recordings, since the ids differ on the
+/// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". A version has its
+/// number at the end: "CBNP:1:V=Project/Design?2".
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 
@@ -16,15 +17,15 @@ struct Object {
     static bool isUri(std::wstring_view text) { return text.starts_with(L"urn:"); }
     static bool isPath(std::string_view text);
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
-    /// Empty for what isn't known.
+    /// Returns an empty text for an unknown id.
     static IString toPath(const HString& id, Type type);
-    /// The same for a text that may be the id of a folder, a design or a version.
+    /// The same for a text that may contain the id of a folder, a design or a version.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
     /// Replaces all ids in a JSON value by paths, and all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value);
-    /// Replaces a path by the id of what it names. Other texts stay as they are.
+    /// Replaces a path by the id of its object. Other texts are returned unchanged.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
 };
 

@@ -17,8 +17,9 @@ namespace Ks::CloudService {
 
 namespace {
 
-/// The saves of a design that has become a configuration go into another one, unless they were cancelled.
-/// Whoever has converted it himself went on with what he had saved.
+/// Whether the saves of this design are stored in another one, because it has become a configuration. They
+/// are not if they were cancelled. If the user has converted the design himself, the configured design
+/// contains his saves.
 bool livesOnElsewhere(const Store::Item& item) {
     if (!Store::isConfigurationFolder(item.folderId))
         return false;
@@ -49,17 +50,17 @@ void giveUpUnsentSave(const fs::path& file) {
     fs::path before = record->isReady() ? LocalService::get()->content(record->versionUrn) : fs::path();
     if (const auto waiting = store->queuedFiles(file); !waiting.empty())
         before = waiting.back().uploadPath;
-    // A new design has nothing to go back to.
+    // There is no earlier content for a new design.
     if (before.empty() && !record->isReady())
         return;
     std::error_code ignored;
     fs::remove(unsentMark(file), ignored);
-    // The service has a picture too.
+    // The thumbnail belongs to the discarded save. The service has the one of the stored version.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
-    // A link needs no room on a full disk, which may have been the reason.
+    // The file is linked, since that works on a full disk. The save may have failed because of that.
     if (shareFile(before, file).isOk())
         return SharedFiles::get()->separate(before);
-    // Without the file, the next opening fetches the design.
+    // If there is no file, the design is downloaded when it is opened again.
     fs::remove(file, ignored);
     store->removeFromCache(record->lineageUrn);
 }
@@ -96,8 +97,8 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 void recoverNewDesign(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     const auto file = store.fileById(lineageUrn);
-    // One that was made here by itself, as by a conversion, has its source. Another may have arrived just
-    // when its user signed out.
+    // Designs that a conversion has created are skipped, since their source still exists. Others may have
+    // been uploaded immediately before their user signed out.
     if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
         LocalService::get()->item(lineageUrn) ||
         keepForRecovery(

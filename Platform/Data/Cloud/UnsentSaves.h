@@ -4,30 +4,30 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Documents/AutoSave.h"
 
-/// A save whose upload was cancelled, or never got into the queue, is only in the cache.
+/// Handles saves that are only in the cache, because their upload was cancelled or never queued.
 namespace Ks::CloudService {
 
-/// A save is interrupted when the program is killed before the queue has it.
+/// `interrupted` means that the program was killed before the save was queued.
 enum class Unsent { notQueued, interrupted, cancelled };
-/// The last saves of this session, by the files of their designs. On the user-interface thread.
+/// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
-/// Stands beside a cached file from before a save until the queue has it, and so also after a kill in
-/// between.
+/// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
+/// queued. If the program is killed meanwhile, the mark remains.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
-/// When it lives on in another design, or the user has given it up, this makes the cached file again what was
-/// saved before. On the user-interface thread.
+/// Restores the content from before such a save. Called when the save was stored in another design, or when
+/// the user has discarded it. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
 
-/// Whether the cached file holds what no version of its design does. From any thread, like what follows.
+/// Whether the cached file differs from all stored versions of its design. From any thread, like the
+/// following functions.
 bool neverArrived(const CloudFile& cached);
-/// A recovery copy of a cached design, which takes it back to its item.
+/// Describes a recovery copy of a cached design, which is recovered as a version of its item.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
-/// Before such a save goes from the cache, it becomes a recovery copy of the design, and the user hears
-/// `why`.
+/// Makes a recovery copy of such a save before it is removed from the cache. The user is told `why`.
 Status keepUnsent(const CloudFile& cached, const IString& why);
-/// That a newer version takes its place.
+/// The reason that a newer version replaces the save.
 IString replacedByNewer();
-/// A design that never arrived, and to which nothing leads any more, becomes a recovery copy, too.
+/// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);
 
 }  // namespace Ks::CloudService

@@ -17,7 +17,7 @@ IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
 }
 
-/// Notices of one kind replace each other.
+/// A notice replaces the earlier one of the same type.
 void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
     const IString name = isImport(item) ? ToIString(sourceOf(item).filename()) : item.name;
     NotificationStore::get()->createNotification({.type = type,
@@ -76,9 +76,9 @@ void UploadNews::isStuck(const QueueItem& item, const Status& status) {
     const IString message =
         Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
         text("UploadStuck", "The file is kept on this computer, and the upload is tried again.");
-    // Where notices come and go.
+    // Notices can only be shown on the user-interface thread.
     Application::get()->tasks()->add([message] {
-        // One notice stands for all files, since they wait for the same service.
+        // One notice is enough for all files, since they wait for the same service.
         auto* const center = OldNotificationCenter::get();
         std::vector<Notification*> shown;
         center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);

@@ -38,7 +38,7 @@ namespace {
 
 constexpr int attemptsUntilStuck = 3;
 
-/// Whether it makes sense to try the same upload again.
+/// Whether trying the same upload again may succeed.
 bool isPassing(const Status& status) {
     static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND",        "INVALID_NAME",
                                               "DAMAGED",       "DATABASE_DAMAGED", "LIMIT"};
@@ -46,12 +46,13 @@ bool isPassing(const Status& status) {
                         [&](const char* code) { return status.matchingError(code); });
 }
 
-/// Another project or folder would take the design.
+/// Whether the design could still be uploaded to another project or folder.
 bool isRefusedByPlace(const Status& status) {
     return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
 }
 
-/// The user still has the file, so an import ends where a save has to wait. That ends only when it is lost.
+/// Whether the error ends the upload. An import ends with most errors, since the user still has the file. A
+/// save waits, and ends only if its content is lost.
 bool endsUpload(const QueueItem& item, const Status& status) {
     if (!isImport(item))
         return status.matchingError("LOST_CONTENT");
@@ -59,7 +60,7 @@ bool endsUpload(const QueueItem& item, const Status& status) {
            status.matchingError("FILE");
 }
 
-/// Notes on a job how its upload goes, unless the user was quicker and has cancelled it.
+/// Updates the job of an upload, unless the user has cancelled it meanwhile.
 void note(UploadJob& job, const std::function<void(const JSONRef&)>& news) {
     job.update([&](const JSONRef& description) {
         if (description["status"].asHString() != "cancelled")
@@ -67,20 +68,20 @@ void note(UploadJob& job, const std::function<void(const JSONRef&)>& news) {
     });
 }
 
-/// Others are files that were imported, converted or unpacked.
+/// Returns false for files that were imported, converted or unpacked.
 bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
 }
 
-/// Its project doesn't have it: an open design still has to be saved.
+/// Marks the open design as changed, since its project doesn't have this save.
 void markUnsaved(const QueueItem& item) {
     if (Document* const document = DocumentMgr::get()->document(item.localPath))
         document->markDirty(false);
 }
 
-/// Tells the user of the refusal. True when the design was saved elsewhere.
+/// Tells the user that the upload was refused. Returns true when he has saved the design elsewhere.
 bool offerSaveAs(const QueueItem& item) {
-    // The root folder still has the project's name when the project is deleted.
+    // The name comes from the root folder, which still exists when the project was deleted.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
     while (folder && !folder->parentId.empty())
         folder = LocalService::get()->folder(folder->parentId);
@@ -89,7 +90,8 @@ bool offerSaveAs(const QueueItem& item) {
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
 }
 
-/// Their rows say that changes are only on this computer, which a later save has made untrue.
+/// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
+/// later save contains them.
 void forgetCancelledSaves(const QueueItem& arrived) {
     auto& manager = *JobManager::Manager::get();
     for (const auto& job : manager.jobsOfType(JobManager::Job::cloudSave)) {
@@ -119,7 +121,7 @@ void describeImport(const QueueItem& item, const JSONRef& job) {
         job["fileList"] = files.stringify();
 }
 
-/// How the job list knows an upload that waits for a reservation to end.
+/// Values with which the job list shows an upload that waits for the end of a reservation.
 enum ReservedState { reservedByOther = 1, notReserved = 4 };
 
 void describeConversion(const IString& name, const IString& person, const JSONRef& job) {
@@ -128,7 +130,7 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["converted"]["by"] = person;
 }
 
-/// Whether the version before this one is a colleague's that the saved design doesn't build on.
+/// Whether the previous version was saved by another user, and the new version isn't based on it.
 bool passesColleague(const Store::Version& created, int baseVersion) {
     const auto before = LocalService::get()->version(Store::versionId(created.itemId, created.number - 1));
     return before && baseVersion > 0 && before->number > baseVersion &&
@@ -152,14 +154,15 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
 void UploadQueue::open(const Path& folder, const HString& userId) {
     std::vector<Found> found;
     {
-        // An upload of the session before may end right now: its files are here as a whole or not at all.
+        // An upload of the former session may be ending now. The lock ensures that its files are found
+        // completely or not at all.
         std::lock_guard lock(mutex_);
         for (QueueItem& item : folder.empty() ? std::vector<QueueItem>() : QueuedFiles::find(folder))
             found.push_back(entryOf(std::move(item)));
         folder_ = folder;
         userId_ = userId;
         paused_ = false;
-        // Its news may have been dropped with the session before.
+        // The announcement for the former session may have been dropped.
         tellsProgress_ = false;
         reviewed_.clear();
         entries_.clear();
@@ -232,10 +235,11 @@ Status UploadQueue::add(QueueItem item) {
     bool hasToWait = false, isStalled = false;
     {
         std::lock_guard lock(mutex_);
-        // Its user has signed out meanwhile, and finds it in the queue at the next sign-in.
+        // The user has signed out meanwhile. The file is uploaded after he signs in again.
         if (folder_ != folder)
             return {};
-        // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
+        // A new save also restarts refused uploads of the same design, since its versions must be uploaded in
+        // their order.
         for (const Found& earlier : all<ByLineage>(entry->item.lineageUrn)) {
             hasToWait |= earlier->state() == State::heldBack || earlier->item.attempts > 0;
             isStalled |= earlier->item.attempts >= attemptsUntilStuck;
@@ -266,7 +270,7 @@ void UploadQueue::announceProgress(int arrived) {
     {
         std::lock_guard lock(mutex_);
         arrived_ += arrived;
-        // A thousand files may come at once.
+        // Announced only once for many files, since a thousand may arrive at once.
         if (std::exchange(tellsProgress_, true))
             return;
     }
@@ -371,7 +375,7 @@ UploadQueue::Found UploadQueue::find(const HString& id) const {
     return found == entries_.end() ? nullptr : *found;
 }
 
-/// The state is part of an index.
+/// The state is the key of an index, so it must be changed with `modify`.
 void UploadQueue::enter(const Found& entry, State state) {
     entries_.modify(entries_.find(entry->id()), [state](const Found& each) { each->item.state = state; });
 }
@@ -413,7 +417,7 @@ bool UploadQueue::cancelRefused(const Path& file) {
     return true;
 }
 
-/// A translation is cut off, and begins again when the queue goes on.
+/// Cancels running imports. They start again after `resume`.
 void UploadQueue::pause(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     paused_ = true;
@@ -463,7 +467,7 @@ UploadQueue::Found UploadQueue::next(bool imports) const {
     if (!canMove())
         return nullptr;
     const auto waiting = all<ByState>(State::waiting, imports);
-    // The versions of a design arrive in the order in which they were saved.
+    // The versions of a design must be uploaded in the order in which they were saved.
     const auto found = std::ranges::find_if(waiting, [&](const Found& entry) {
         return entry->due <= std::chrono::steady_clock::now() && isFirst(*entry);
     });
@@ -526,7 +530,8 @@ void UploadQueue::run(bool imports) {
     }
 }
 
-/// Looks at all waiting saves before the first of them goes up, so that the user hears of them in one notice.
+/// Before the first upload, checks all saves from offline work for changes by other users, so that the user
+/// gets only one notice.
 void UploadQueue::review() {
     std::vector<Entry> fresh;
     {
@@ -549,7 +554,8 @@ void UploadQueue::review() {
             });
         }
     }
-    // Looking takes time, and what comes late would get a notice of its own.
+    // The jobs are updated together at the end. During the slow checks, each update would cause a separate
+    // notice.
     for (const auto& [job, describe] : news)
         job->update(describe);
 }
@@ -571,7 +577,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
         if (progress && paused_)
             progress->cancel();
     };
-    // A thread's progress stays cancelled, so each import gets a thread of its own.
+    // After a cancellation a thread's progress stays cancelled, so each import runs on its own thread.
     auto prepared = std::async(std::launch::async, [&] {
         const LocalServiceActor actor(userId);
         watch(&Progress::current());
@@ -623,7 +629,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     Store::NewVersion version;
     version.itemId = item.lineageUrn;
     version.folderId = item.parentFolderUrn;
-    // Only a new design gets its name from here: somebody may have renamed one that is there already.
+    // Only a new design gets its name from the queue. An existing one may have been renamed.
     const auto known = service->item(item.lineageUrn);
     if (!known)
         version.name = ToHString(item.name);
@@ -664,10 +670,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     versionUrn = created.id;
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
-    // A save with a connection asks the user first.
+    // When saving online, the user has already been asked about this.
     if (known && known->trashed && arguments["savedOffline"].asBool())
         UploadNews::broughtBack(item);
-    // The user has been told of some before the upload.
+    // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();
     if (const auto base = cache_.byPath(item.localPath);
         base && passesColleague(created, std::max(base->versionNumber, told)))
@@ -756,7 +762,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         entry = find(item.id);
         if (!entry)
             return;
-        // It may have been released since the refusal.
+        // The design may have been released since the service has refused the upload.
         enter(entry, releases == releases_ ? State::heldBack : State::waiting);
     }
     bool isNews = false;
@@ -773,7 +779,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    // Only a saved design can be opened, and saved elsewhere.
+    // The user is asked only for saved designs, since he can open these and save them elsewhere.
     const bool again = isPassing(status), asks = isSavedDesign(item) && isRefusedByPlace(status);
     Found entry;
     int attempts = 0;
@@ -799,7 +805,7 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         return;
     Application::get()->tasks()->add(LambdaTask::make(
         [this, entry, asks] {
-            // After what the user is reading, which may be why the project is gone.
+            // Waits until no modal dialog is open. That dialog may explain why the project is gone.
             if (asks && QGuiApplication::modalWindow())
                 return false;
             settle(entry, asks);
@@ -811,14 +817,16 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     UploadNews::isRefused(item, status);
 }
 
-/// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
+/// Informs the user about a refused upload. The file stays in the queue until it is saved elsewhere, since it
+/// may be the only copy.
 void UploadQueue::settle(const Found& entry, bool asks) {
     QueueItem item;
-    // The user's last save counts: it has tried the earlier ones again.
+    // Taken from the last save, since that one has restarted the earlier uploads.
     bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);
-        // Cancelled, or tried again since, as after a new sign-in: then that attempt has its own outcome.
+        // The upload was cancelled, or was started again, for example after signing in. Then the new attempt
+        // reports its own result.
         if (find(entry->id()) != entry || entry->state() != (asks ? State::asking : State::failed))
             return;
         enter(entry, State::failed);
@@ -830,7 +838,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     markUnsaved(item);
     if (!asks)
         return;
-    // That notice speaks of permissions, which nobody can give for a folder that is gone.
+    // This dialog is about missing permissions. It would be wrong if the folder doesn't exist any more.
     if (item.target == QueueItem::Target::newItem && savedOffline &&
         LocalService::get()->folder(item.parentFolderUrn)) {
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
@@ -838,7 +846,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // It may have been opened only now.
+    // The design may have been opened during the dialog.
     markUnsaved(item);
 }
 

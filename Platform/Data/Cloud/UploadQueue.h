@@ -21,36 +21,36 @@ namespace CloudService {
 
 class FileCache;
 
-/// Saved files on their way to their projects. Each has a folder on disk from the moment it is reported as
-/// queued, so that nothing gets lost, and goes on by itself: after a restart, a crash, a time without
-/// connection. One thread uploads them in the order of saving. Another one takes the imports, so that no save
-/// waits for those.
+/// The queue of saved files that are uploaded to their projects. Each file has a folder on disk before it is
+/// reported as queued, so nothing is lost. Uploads continue automatically after a restart, a crash or offline
+/// work. One thread uploads saves in their order. Another thread handles imports, so that saves don't wait
+/// for them.
 class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
 public:
     using Path = std::filesystem::path;
 
     explicit UploadQueue(FileCache& cache);
 
-    /// Takes up what waits for a user. Without a user the queue rests.
+    /// Loads the waiting uploads of a user. With an empty folder the queue is closed.
     void open(const Path& folder, const HString& userId);
 
-    /// Takes the content of `item.localPath` as it is now. Of an import it only notes the sources.
+    /// Stores the present content of `item.localPath`. For an import only the paths of the source files are
+    /// stored.
     Status add(QueueItem item);
-    /// In the order of queueing: all, those of one design or cached file, and those on their way into a
-    /// folder.
+    /// In the order of queueing: all entries, those of one design or cached file, and those for one folder.
     std::vector<QueueItem> items() const;
     std::vector<QueueItem> items(const Path& fileOrLineage) const;
     std::vector<QueueItem> itemsInto(const HString& folderUrn) const;
-    /// Without the imports.
+    /// Returns the entries without imports.
     std::vector<QueueItem> saves() const;
     bool has(const Path& fileOrLineage) const;
     int size() const;
-    /// Whether what was saved of a design here waits. Imports come from elsewhere.
+    /// Whether a save of the design is waiting. Imports don't count.
     bool hasSave(const HString& lineageUrn) const;
-    /// Whether anything is on its way, or will be as soon as its turn comes.
+    /// Whether an upload is running, or will start without a change from outside.
     bool isMoving() const;
     bool cancel(const HString& id);
-    /// All saves of the file, if any of them was refused.
+    /// Cancels all saves of the file, if one of them was refused.
     bool cancelRefused(const Path& file);
 
     void pause(std::chrono::milliseconds patience);
@@ -63,9 +63,9 @@ private:
         QueueItem item;
         const bool isImport;
         std::shared_ptr<UploadJob> job;
-        /// After a failure, its next turn.
+        /// The time of the next attempt after a failure.
         std::chrono::steady_clock::time_point due;
-        /// Of an import, while it is being translated or unpacked.
+        /// The progress of an import while it is being converted or unpacked, otherwise null.
         Progress* progress = nullptr;
 
         const HString& id() const { return item.id; }
@@ -83,7 +83,8 @@ private:
     template <class Name, auto... Keys>
     using Index = boost::multi_index::ordered_unique<boost::multi_index::tag<Name>,
                                                      boost::multi_index::key<Keys..., &Entry::id>>;
-    /// Ids sort by the time of queueing, so each index has its entries in that order.
+    /// The ids are sorted by the time of queueing. They are the last key of each index, so all indexes have
+    /// this order.
     using Entries = boost::multi_index_container<
         Found, boost::multi_index::indexed_by<Index<ById>, Index<ByLineage, &Entry::lineage>,
                                               Index<ByFile, &Entry::file>, Index<ByFolder, &Entry::folder>,
@@ -95,12 +96,12 @@ private:
     bool canMove() const;
     template <class Index, class... Keys>
     auto all(const Keys&... keys) const;
-    /// Null when it has been cancelled, or its user has signed out.
+    /// Returns null when the upload was cancelled, or when its user has signed out.
     Found find(const HString& id) const;
     void enter(const Found& entry, State state);
-    /// Among those of its design. No other one leaves the state of waiting.
+    /// Whether the entry is the first one of its design. Only that one is uploaded.
     bool isFirst(const Entry& entry) const;
-    /// How many are held back or refused, with the later versions of their designs.
+    /// The number of entries that are held back or refused, including later versions of their designs.
     int stopped() const;
     void start(bool imports);
     void run(bool imports);
@@ -111,10 +112,11 @@ private:
     void giveUp(const QueueItem& item, const Status& status);
     Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
     void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
-    /// `releases` is how many there had been when the upload began.
+    /// `releases` is the value of `releases_` when the upload began.
     void holdBack(const QueueItem& item, const Status& status, int releases);
     void refused(const QueueItem& item, const Status& status);
-    /// What becomes of a refused design. The user decides when a missing permission is the reason.
+    /// Informs the user about a refused design. With `asks` the reason is a missing permission or place, and
+    /// the user decides what to do.
     void settle(const Found& entry, bool asks);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);
@@ -126,13 +128,13 @@ private:
     Path folder_;
     HString userId_;
     bool paused_ = false;
-    /// How many threads have an entry in hand.
+    /// The number of threads that are processing an entry.
     int busy_ = 0;
-    /// How often what held something back may have ended.
+    /// Incremented whenever a reason for holding uploads back may have ended.
     int releases_ = 0;
-    /// The last one that was compared with what others did to its design meanwhile.
+    /// The id of the last entry that was checked for changes by other users.
     HString reviewed_;
-    /// Since the queue was last empty.
+    /// The number of finished uploads since the queue was last empty.
     int arrived_ = 0;
     bool tellsProgress_ = false;
     Entries entries_;

@@ -6,17 +6,17 @@
 
 namespace Ks {
 
-/// What the current team allows its members.
+/// The permissions that the current team gives its members.
 class VeltraTeamManager {
 public:
     static VeltraTeamManager* get();
 
-    /// Where the gateway before the service answers, with a slash at the end. Without one, the service itself
-    /// does.
+    /// Returns the address of the gateway in front of the service, with a slash at the end. If no gateway is
+    /// set, this is the address of the service itself.
     static HString gatewayAddress();
 
-    /// Whether designs may be shared by public links. Asks the service, which takes its time; without an
-    /// answer the last one counts.
+    /// Whether designs may be shared by public links. Asks the service, which may take long. If it doesn't
+    /// answer, the last known value is returned.
     bool getPublicShareStatus();
     bool getPublicShareStatusCached() const { return publicShare_; }
 

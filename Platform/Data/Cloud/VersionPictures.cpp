@@ -18,7 +18,7 @@ namespace {
 
 using CloudBrowser::Browser;
 
-/// A configured design shows one of its rows. Empty for other designs.
+/// Returns the version of the configuration that a configured design shows; empty for other designs.
 HString shownMember(const CloudFile& file) {
     const Document* const design = DocumentMgr::get()->document(ToIString(file.localPath));
     const ConfigurationTable* const table = ConfigurationTable::of(design);
@@ -38,8 +38,9 @@ void showInLists(const HString& versionUrn) {
     CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
 }
 
-/// A design's picture is drawn after its file was queued, so the upload carries the picture of the version
-/// before. The right one follows as soon as both the version and its picture are there.
+/// Uploads thumbnails separately. A design's thumbnail is drawn after its file was queued, so the upload
+/// contains the thumbnail of the previous version. The new one is stored as soon as both the version and the
+/// thumbnail exist.
 class VersionPictures : private CloudFileStoreEventSite {
 public:
     VersionPictures() { CloudFileStoreEventSource::get()->subscribe(this); }

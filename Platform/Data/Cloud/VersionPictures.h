@@ -4,7 +4,7 @@
 
 namespace Ks::CloudService {
 
-/// Gives a stored version that nobody has opened yet the picture that lists show.
+/// Draws and stores the thumbnail of a new version that was never opened.
 void drawVersion(const Document& design, const HString& versionUrn);
 
 }  // namespace Ks::CloudService

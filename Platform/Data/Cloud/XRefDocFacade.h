@@ -5,15 +5,15 @@
 
 namespace Ks::Comp {
 
-/// A design of a project as one that refers to it sees it: its versions, and which of them is used.
+/// The versions of a referenced design, and the version that the referring design uses.
 class XRefDocFacade {
 public:
-    /// A version, or the milestone that marks one.
+    /// A version or a milestone.
     struct xRefDocVersionData {
         enum MilestoneKind { none = 0, milestone = 1, revision = 2 };
         int versionNumber = 0;
         HString versionUrn;
-        /// Of the milestone.
+        /// The name and description of the milestone.
         IString name;
         IString description;
         IString authorName;
@@ -24,22 +24,23 @@ public:
     struct Page {
         std::vector<xRefDocVersionData> records;
         bool hasNext = false;
-        /// Where the next page begins.
+        /// The offset of the next page.
         int offset = 0;
     };
 
-    /// For an inserted or derived design of a project; null for other objects.
+    /// Returns null if the object isn't an inserted or derived design of a project.
     static std::shared_ptr<XRefDocFacade> of(const Entity* object);
     XRefDocFacade(Document* holder, const LinkInfo& link);
 
     const HString& getLineageUri() const { return lineage_; }
-    /// -1 when it is not known.
+    /// Returns -1 when the version is unknown.
     int getxRefDocCurrentVersion() const;
-    /// A file of another program is translated anew whichever version is chosen, also the present one.
+    /// Whether changing the version always updates the design, even if the present version is chosen. This
+    /// applies to files of other programs, which are converted again.
     bool isUpdatedAnyway() const;
 
-    /// `pageSize` versions, the newest first, each behind its milestone; or as many milestones. From any
-    /// thread.
+    /// Returns `pageSize` versions, beginning with the newest, each after its milestone; with
+    /// `milestonesOnly` that many milestones. From any thread.
     Status getxRefDocVersionsData(bool milestonesOnly, int pageSize, int offset, Page& page) const;
     void changeToVersion(int versionNumber, Status& status) const;
 

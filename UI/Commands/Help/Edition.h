@@ -5,7 +5,7 @@
 
 namespace Smeltar {
 
-/// The edition as tools outside the program know it.
+/// Information about the edition for tools outside the program.
 class SmeltarApplicationEditionService : public Ks::Services::ApplicationEditionService {
 public:
     static SmeltarApplicationEditionService* get() {
@@ -14,7 +14,7 @@ public:
     }
 
     Ks::HString productLineCode() const { return "VELTHLP"; }
-    /// Identifies the product line; written in braces.
+    /// The GUID of the product line, in braces.
     Ks::HString masterGUID() const { return Ks::ToHString(Ks::ApplicationOptions::tryGet(L"masterGUID")); }
 };
 

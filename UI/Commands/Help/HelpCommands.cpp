@@ -31,7 +31,7 @@ bool isInManual(const Ks::IString& address) {
     return QUrl(Ks::toQString(address)).host() == Manual::host;
 }
 
-/// The manual is on this computer. Other sites need the connection.
+/// Whether a page can be opened. The manual is on this computer, but other sites need a connection.
 bool isReachable(const Ks::IString& address) {
     return isNotOffline() || isInManual(address);
 }
@@ -50,27 +50,27 @@ CommandDefinition* command(std::wstring_view id) {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(id);
 }
 
-/// An entry of the help menu that opens a page. Without an address it is hidden.
+/// An entry of the help menu that opens a page. It is hidden if it has no address.
 struct Link {
     enum Trait {
-        /// Off while its page can't be reached.
+        /// Disabled while its page can't be reached.
         online = 1,
-        /// Opens nothing then, even when a script runs it.
+        /// Like `online`, and a script can't open the page in that case either.
         strictlyOnline = 2 | online,
         needsShell = 4,
-        /// The argument "Address" takes precedence.
+        /// If the command has the argument "Address", it is used instead.
         takesAddress = 8,
     };
 
-    /// "Blog" in "BlogCommand" and "BlogCmdDef".
+    /// The name without its suffix, such as "Blog" for "BlogCommand" and "BlogCmdDef".
     const char* name;
     const char* text;
     Ks::IString (*address)();
     int traits = 0;
-    /// The help of the text command, for those that have one.
+    /// The help text of the text command. Null if there is no text command.
     const char* usage = nullptr;
     bool (*condition)() = nullptr;
-    /// Where it fails, the entry is hidden: it belongs to another kind of installation.
+    /// The entry is hidden if this returns false, because it belongs to another kind of installation.
     bool (*offered)() = nullptr;
     Ks::ImageSetResource* (*icon)() = nullptr;
 
@@ -82,8 +82,8 @@ Ks::IString ofEdition() {
     return (Edition::get()->*address)();
 }
 
-/// For pages that only the product's own web site has. Where the manual stands in for that site there is
-/// none.
+/// For pages that only exist on the product's web site. Returns an empty address if the manual is used
+/// instead of that site.
 Ks::IString onWebSite(const Ks::IString& address) {
     return isInManual(address) ? Ks::IString() : address;
 }
@@ -152,7 +152,7 @@ void follow(const Link& link, const CommandContext& context) {
     open(given.empty() ? link.address() : given);
 }
 
-/// Help never ends the command that the user wants help with.
+/// Running a help command doesn't end the active command, with which the user may need help.
 CommandDeclaration helpCommand(const Ks::HString& name, const char* text) {
     return {.id = name + "Command", .name = localizedString(name + "Command", text), .undisturbing = true};
 }
@@ -221,7 +221,7 @@ bool isThere(const std::filesystem::path& file) {
     return std::filesystem::exists(file, unreachable);
 }
 
-/// The scripts folder may hold a documentation of its own.
+/// Returns the start page of the documentation. The scripts folder may contain its own.
 const std::filesystem::path& helpHtmlPath() {
     static const std::filesystem::path page = [] {
         constexpr char start[] = "Documentation/html/index.html";
@@ -244,7 +244,7 @@ void showScriptingDocumentation() {
 
 }  // namespace
 
-/// Heads the help menu. As long as there is one, the manual's addresses open its window.
+/// The head of the help menu. While it exists, addresses of the manual are opened in the manual's window.
 class HelpGroupCmdDef : public SimpleCommand {
 public:
     HelpGroupCmdDef()
@@ -269,7 +269,7 @@ struct LearningAndTutorialsCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(LearningAndTutorialsCmdDef);
 
-/// The idea forum is closed. Scripts may still name its command.
+/// The idea forum is closed, but existing scripts may still use its command.
 struct MuseboxCmdDef : SimpleCommand {
     MuseboxCmdDef()
         : SimpleCommand({.id = "MuseboxCommand",
@@ -303,8 +303,8 @@ struct ScriptingDocumentationCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(ScriptingDocumentationCmdDef);
 
-/// Opens the help page of the command under the pointer. Toolbars name that command when they ask whether
-/// there is one.
+/// Opens the help page of the command under the pointer. Toolbars pass that command when they ask whether
+/// this one is enabled.
 class MoreHelpCmdDef : public SimpleCommand {
 public:
     MoreHelpCmdDef()
@@ -321,7 +321,7 @@ private:
     void readCommandList() {
         for (const Ks::JSONRef& entry :
              Ks::JSONNode(Resources::HelpCommandList()->asHString())["commands"].children()) {
-            // Asking about itself would never end.
+            // This command itself is excluded, since it would ask itself endlessly whether it is enabled.
             if (const Ks::IString listed = entry.asIString(); !listed.empty() && listed != id())
                 m_listOfCommands.insert(listed);
         }
@@ -381,7 +381,7 @@ private:
         }
         return true;
     }
-    /// By id: the box may outlive the definition.
+    /// The definition is passed by its id, since it may be deleted before the search box.
     static void onSearchPhraseChanged(const Ks::IString& commandId, const Ks::IString& phrase) {
         CommandContext context = CommandContext::activeContext(CommandContext::click);
         context.addArgument("searchPhrase", phrase);

@@ -16,8 +16,8 @@ namespace {
 using Ks::Store::Database;
 using Topic = Manual::Topic;
 
-/// A file may begin with a comment: its aliases, and after "words:" what else people call the thing. The
-/// heading follows.
+/// Reads a topic. The file may begin with a comment that contains the aliases and, after "words:", other
+/// names for the subject. The heading follows.
 Topic readTopic(const std::filesystem::path& file) {
     Topic topic{.id = Ks::toQString(file.stem().string()),
                 .text = Ks::toQString(Ks::FileUtil::readTextFile(file).value_or("")),
@@ -72,8 +72,9 @@ QString queryValue(const QUrl& address, const char* name) {
     return QUrlQuery(address).queryItemValue(name, QUrl::FullyDecoded);
 }
 
-/// Finds each word in all its forms. A row of `pages` is a topic, by its place in the list; `lines` tell
-/// which of its lines to quote. The manual's paragraphs are single lines.
+/// Creates the search index, which finds words in all their forms. The row id in `pages` is the position of
+/// the topic in the list. `lines` contains the lines that a search result can quote. Each paragraph of the
+/// manual is a single line.
 std::unique_ptr<Database> makeIndex(const std::vector<Topic>& topics) {
     auto index = std::make_unique<Database>(":memory:", false);
     index->script(
@@ -99,7 +100,7 @@ std::unique_ptr<Database> makeIndex(const std::vector<Topic>& topics) {
     return index;
 }
 
-/// Asks the index for any of the words that tell what a phrase is about. Empty when there is none.
+/// Returns the query for the important words of a phrase; empty if there are none.
 Ks::HString queryFor(const QString& phrase) {
     static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)",
                                             QRegularExpression::UseUnicodePropertiesOption);
@@ -177,11 +178,12 @@ const Topic* Manual::topicAt(const QUrl& address) const {
         return nullptr;
     if (QString id = queryValue(address, "guid") + queryValue(address, "contextId"); !id.isEmpty())
         return find(id.remove("LP-STEPS-"));
-    // The product's help begins with its name and a language; translated pages end in one.
+    // Addresses of the product's help begin with its name and a language. Those of translated pages end with
+    // a language code.
     static const QRegularExpression language("^/view/\\w+/[\\w-]+|_[A-Z]{3}$");
     const QStringList steps = address.path().remove(language).split('/', Qt::SkipEmptyParts);
     for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
-        // The store's start page is an "Index" too.
+        // The start page of the store is also called "Index".
         if (const Topic* topic = find(*step); topic && (topic->id != "index" || steps.size() == 1))
             return topic;
     }
@@ -203,7 +205,7 @@ QString Manual::page(const QUrl& address) const {
 
 std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limit) const {
     std::vector<const Topic*> found;
-    // A word in the title says more than one that the text happens to use.
+    // Words in the title count more than words in the text.
     if (const Ks::HString query = queryFor(phrase); !query.empty()) {
         for (const std::size_t page :
              index_->values<std::size_t>("SELECT rowid FROM pages WHERE pages MATCH ? "
@@ -230,7 +232,7 @@ QString Manual::results(const QString& phrase, std::size_t limit) const {
 
 QString Manual::literal(const QString& text) {
     static const QRegularExpression punctuation("([!-/:-@\\[-`{-~])");
-    // Dots stay, so that the names of text commands can be found.
+    // Dots aren't escaped, so that the names of text commands can be found.
     return QString(text).replace(punctuation, "\\\\1").replace("\\.", ".");
 }
 

@@ -13,21 +13,22 @@ class Database;
 
 namespace Ku::Commands {
 
-/// The help pages that come with the program: a Markdown file for each topic in Resources/Manual, and the
-/// reference of text commands and Python modules, which is made from their own help texts. Pages for
-/// developers lie in the folder Developers.
+/// The help pages that come with the program. Each topic is a Markdown file in Resources/Manual. The
+/// reference of text commands and Python modules is created from their help texts. Pages for developers are
+/// in the folder Developers.
 class Manual {
 public:
-    /// Addresses of this host are pages of the manual.
+    /// Addresses with this host are pages of the manual.
     static constexpr char host[] = "help.veltra.local";
 
     struct Topic {
         QString id, title;
-        /// Markdown.
+        /// The text in Markdown.
         QString text;
-        /// Further names by which addresses ask for it: help ids, command ids, paths of web sites.
+        /// Other names with which an address can request the topic: help ids, command ids, or paths of web
+        /// sites.
         QStringList aliases;
-        /// What people call the thing, where the text uses other words.
+        /// Other words for the subject, which the text doesn't contain but users may search for.
         QString words;
         bool isForDevelopers = false;
     };
@@ -35,26 +36,27 @@ public:
     Manual();
     ~Manual();
 
-    /// Where the pages and their pictures lie.
+    /// The folder with the pages and their pictures.
     static std::filesystem::path folder();
 
     static QUrl addressOf(const QString& topic);
     static QUrl searchAddress(const QString& phrase);
 
-    /// The start page, and the topics that it links to.
+    /// Returns the start page and the topics that it links to.
     std::vector<const Topic*> contents() const;
-    /// Null when there is none with this id or alias.
+    /// Returns null if there is no topic with this id or alias.
     const Topic* find(const QString& name) const;
-    /// The topic that an address names; null for a search, and for one that the manual lacks.
+    /// Returns the topic for an address; null for a search, and for a topic that the manual doesn't contain.
     const Topic* topicAt(const QUrl& address) const;
-    /// What to show for an address, in Markdown.
+    /// Returns the text for an address in Markdown.
     QString page(const QUrl& address) const;
-    /// The topics that mention the words of a phrase, whatever their form, best first.
+    /// Returns the topics that contain words of the phrase in any form, the best match first.
     std::vector<const Topic*> search(const QString& phrase, std::size_t limit) const;
-    /// The same as a Markdown list, with the line of each that says most. Empty when no topic fits.
+    /// Returns the same topics as a Markdown list, each with its best matching line. Empty when no topic
+    /// matches.
     QString results(const QString& phrase, std::size_t limit) const;
 
-    /// A text that shows in Markdown as it is.
+    /// Escapes a text, so that Markdown shows it unchanged.
     static QString literal(const QString& text);
 
 private:

@@ -22,7 +22,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Markdown knows nothing of spacing and of the theme's colours.
+/// Sets the spacing and the theme's colours, which Markdown doesn't define.
 void dress(const QTextBlock& block) {
     const Theme& theme = *Theme::get();
     QTextCursor cursor(block);
@@ -77,9 +77,10 @@ void ManualText::resizeEvent(QResizeEvent* event) {
     fitPictures();
 }
 
-/// Pictures shrink where they are wider than the text.
+/// Reduces pictures that are wider than the text.
 void ManualText::fitPictures() {
-    // With room for the scroll bar, which may come and go with the height of the pictures.
+    // The width of the scroll bar is always subtracted, since it may appear or disappear when the pictures
+    // change their height.
     const double room =
         width() - verticalScrollBar()->sizeHint().width() - 2 * (frameWidth() + document()->documentMargin());
     for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
@@ -99,8 +100,9 @@ void ManualText::fitPictures() {
 
 void ManualWindow::showPage(const QUrl& address) {
     static QPointer<ManualWindow> window;
-    // While a dialog is modal, only its own windows can be used. One that stands in front of the manual would
-    // end with it.
+    // While a modal dialog is open, the user can only use its child windows, so the manual becomes one. If
+    // the dialog itself belongs to the manual's window, that window can't be deleted and a second one is
+    // opened.
     QWidget* const modal = DialogScript::get()->current();
     if (window && window->findChildren<QWidget*>().contains(modal))
         window = nullptr;
@@ -173,7 +175,7 @@ ManualWindow::ManualWindow(QWidget* parent)
     row->addWidget(page_, 1);
 }
 
-/// On the start page people search, and all others they read.
+/// Focuses the search field on the start page, and the text on other pages.
 void ManualWindow::takeFocus() {
     const Manual::Topic* const topic = manual_.topicAt(history_.back());
     topic && topic->id == "index" ? search_->setFocus() : page_->setFocus();

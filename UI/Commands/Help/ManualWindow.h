@@ -11,8 +11,8 @@ class QToolButton;
 
 namespace Ku::Commands {
 
-/// Shows Markdown in the look of the theme. Links are reported as addresses, relative ones as those of the
-/// manual, and not followed.
+/// Shows Markdown with the colours of the theme. Links are not opened but reported as addresses. A relative
+/// link is reported as an address of the manual.
 class ManualText : public QTextBrowser {
 public:
     ManualText(std::function<void(const QUrl&)> follow, QWidget* parent);
@@ -25,10 +25,10 @@ private:
     QString text_;
 };
 
-/// The manual: its contents, a search field and one page.
+/// The window of the manual with its contents, a search field and a page.
 class ManualWindow : public QDialog {
 public:
-    /// Shows a page, in the window that is open already if there is one.
+    /// Shows a page. If the window is already open, it is used again.
     static void showPage(const QUrl& address);
 
 private:

@@ -11,7 +11,7 @@
 
 namespace Ku::Commands {
 
-/// A search field for a toolbar or a menu. Return hands the phrase to the listener and empties the field.
+/// A search field for a toolbar or a menu. Return passes the phrase to the listener and clears the field.
 class QTSearchPanel : public QWidget {
 public:
     using Listener = std::function<void(const Ks::IString& phrase)>;
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    /// Typing can begin as soon as the menu is open.
+    /// Focuses the field when the menu is opened, so that the user can type immediately.
     void showEvent(QShowEvent*) override {
         if (qobject_cast<QMenu*>(parentWidget()))
             field_->setFocus();
@@ -43,7 +43,7 @@ private:
         if (key != Qt::Key_Return && key != Qt::Key_Enter)
             return false;
         auto* const menu = qobject_cast<QMenu*>(parentWidget());
-        // With nothing typed, Return is for the entry that the arrow keys have chosen.
+        // If the field is empty, Return runs the entry that the user has selected with the arrow keys.
         if (menu && field_->text().isEmpty() && menu->activeAction() &&
             !menu->activeAction()->text().isEmpty())
             return false;

@@ -17,7 +17,8 @@ namespace Ku {
 
 namespace {
 
-/// Names come from text commands too, and must not lead out of the folder.
+/// Reads a file of the configuration. Names may come from text commands, so they must not lead to another
+/// folder.
 std::optional<Ks::HString> readConfig(const char* folder, const Ks::IString& name, const char* rest) {
     if (name.empty() || name.find_first_of(L"/.") != Ks::IString::npos)
         return std::nullopt;
@@ -46,12 +47,12 @@ QRect onScreen(const QWidget* widget) {
     return {widget->mapToGlobal(QPoint()), widget->size()};
 }
 
-/// A bubble below its target, or above it where there is no room, and inside the window.
+/// Places a bubble below its target, or above it if there isn't enough room, and always inside the window.
 CoachMarkStep stepAt(const QWidget* widget, const QRect& window) {
     constexpr QSize size(340, 190);
     constexpr int edge = 16, panelHeight = 120;
     CoachMarkStep step{.target = onScreen(widget), .size = size};
-    // Panels are marked near their top.
+    // For a high panel, the bubble points at its upper part.
     step.target.setHeight(std::min(step.target.height(), panelHeight));
     if (step.target.bottom() + size.height() > window.bottom()) {
         step.direction = CoachMarkStep::bottom;
@@ -213,18 +214,18 @@ private:
                WalkthroughMgr::get()->canBeManuallyStartedInEnv(activeEnvironmentId());
     }
     void environmentActivated(EnvironmentEvent& event) override {
-        // The workspace's controls have their places only after the next layout.
+        // Delayed, since the controls of the workspace get their positions only with the next layout.
         if (event.timing() != Ks::Event::before && WalkthroughMgr::isFeatureEnabled(false))
             Ks::Application::get()->idleTasks()->add(
                 [] { WalkthroughMgr::get()->startForEnvironment({}, false, userLanguage()); }, "Walkthrough");
     }
-    // Its hints would point at controls that are gone.
+    // The hints point at controls that no longer exist.
     void environmentDeactivated(EnvironmentEvent&) override { WalkthroughMgr::get()->stop(); }
     void shellDeactivated(ShellEvent&) override { WalkthroughMgr::get()->stop(); }
 };
 KU_ADDIN_MEMBER(WalkthroughCmdDef);
 
-/// Points at what is new in this version.
+/// Shows what is new in this version.
 struct ProductTourGuideCmdDef : SimpleCommand {
     ProductTourGuideCmdDef()
         : SimpleCommand(

@@ -17,7 +17,7 @@ class IKorvaneWebWalkthroughViewIntegration {
 public:
     virtual ~IKorvaneWebWalkthroughViewIntegration() = default;
     virtual WebBrowser* webBrowser() const = 0;
-    /// Whether the page's panel is shown.
+    /// Whether the panel with the page is visible.
     virtual bool isAvailable() const = 0;
 };
 
@@ -28,9 +28,9 @@ public:
     virtual void send(const Ks::HString& event, const Ks::HString& payload) = 0;
 };
 
-/// A web page that takes part in walkthroughs, as long as this object lives: steps can point at it by its
-/// name, it can start one with the message "startWalkthrough", and it gets the events "walkthroughStarted"
-/// and "walkthroughEnded".
+/// Registers a web page for walkthroughs while this object exists. Steps can point at the page by its name.
+/// The page can start a walkthrough with the message "startWalkthrough", and receives the events
+/// "walkthroughStarted" and "walkthroughEnded".
 class KorvaneWebWalkthroughClient {
 public:
     KorvaneWebWalkthroughClient(Ks::HString name, IKorvaneWebWalkthroughViewIntegration& view,
@@ -39,7 +39,7 @@ public:
     KorvaneWebWalkthroughClient(const KorvaneWebWalkthroughClient&) = delete;
     KorvaneWebWalkthroughClient& operator=(const KorvaneWebWalkthroughClient&) = delete;
 
-    /// Returns whether the page's message was for the walkthrough.
+    /// Handles a message of the page. Returns false if it isn't about walkthroughs.
     bool handle(const Ks::HString& message) const;
 
 private:
@@ -49,29 +49,30 @@ private:
     IKorvaneWebWalkthroughJSIntegration& script_;
 };
 
-/// Leads through the window with hints that point at its controls. A walkthrough is a file in
-/// Resources/Walkthrough/Configs, named after its workspace:
+/// Guides the user through the window with hints that point at controls. Each walkthrough is a file in
+/// Resources/Walkthrough/Configs, and has the name of its workspace:
 ///     {"steps": [{"text": "Save", "widget": "CyclonSaveCommand"}, {"text": "Guide", "page": "VeltraGuide"}]}
-/// "widget" is an object name, which for a toolbar button is the id of its command. "text" is a key of
-/// Strings/<language>/resources.json. Steps whose control is not on the screen are left out.
+/// "widget" is the object name of a control. For a toolbar button this is the id of its command. "text" is a
+/// key in Strings/<language>/resources.json. Steps whose control isn't visible are skipped.
 class WalkthroughMgr {
 public:
     static WalkthroughMgr* get();
 
-    /// Whether the user can start walkthroughs; without `manual`, whether they start by themselves.
+    /// Whether the user can start walkthroughs; with `manual` false, whether they start automatically.
     static bool isFeatureEnabled(bool manual);
     static bool hasLanguage(const Ks::IString& language);
-    /// Nothing when there is no walkthrough of this name.
+    /// Returns nothing when there is no walkthrough with this name.
     static std::optional<Ks::HString> configuration(const Ks::IString& name);
 
     bool canBeManuallyStartedInEnv(const Ks::IString& environment);
-    /// An empty id stands for the active workspace. Unless `manual`, each walkthrough is shown only once.
+    /// With an empty id, the active workspace is used. Unless `manual` is true, each walkthrough is shown
+    /// only once.
     void startForEnvironment(const Ks::IString& environment, bool manual, const Ks::IString& language);
     void prepare(const Ks::HString& configuration, const Ks::IString& language);
-    /// Shows what was prepared. Returns false when no step has anything to point at.
+    /// Shows the prepared walkthrough. Returns false if no step has a visible control.
     bool start();
     void stop();
-    /// Forgets which workspaces have a walkthrough, and what was prepared.
+    /// Clears the cached list of workspaces with walkthroughs, and the prepared walkthrough.
     void clearCache();
     void clearShownWalkthroughs();
 

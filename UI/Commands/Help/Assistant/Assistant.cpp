@@ -35,7 +35,7 @@ using Commands::Manual;
 
 namespace {
 
-/// Links of this scheme in the conversation run a tool.
+/// A link with this scheme in the conversation runs a tool.
 constexpr char toolScheme[] = "tool";
 
 class AssistantWindow : public QDockWidget {
@@ -46,7 +46,8 @@ public:
           question_(new QLineEdit(this)) {
         setObjectName("assistantWindow");
         setAllowedAreas(Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea);
-        // The window's own menu of panels would hide it without telling its toolbar button.
+        // Removed from the main window's menu of panels, since hiding the window there wouldn't update the
+        // toolbar button.
         toggleViewAction()->setVisible(false);
         setTitleBarWidget(makeTitle());
         conversation_->setObjectName("assistantConversation");
@@ -115,7 +116,8 @@ private:
             Ks::OS::platformShellOpen(link.toString(QUrl::FullyEncoded).toStdWString());
             return;
         }
-        // Tools open dialogs, during which the link and this window may go.
+        // Tools open dialogs. While one is open, the user may close this window or replace the text with the
+        // link. So the tool runs later, with copies of the data.
         Ks::Application::get()->tasks()->add([window = QPointer(this), tool = link.path()] {
             const QString trouble = runTool(tool);
             if (window && !trouble.isEmpty())
@@ -123,7 +125,7 @@ private:
         });
     }
 
-    /// Returns what kept the tool from running.
+    /// Runs a tool. Returns an error message, or an empty text after success.
     static QString runTool(const QString& tool) {
         const AssetSession* const session = SessionMgr::get()->activeAssetSession();
         const auto canvases = GraphicsCanvas::allCanvases();
@@ -136,7 +138,8 @@ private:
             !FileDialog::getFilenameForOpen(
                 localizedString("AssistantImages", "Images (*.png *.jpg *.jpeg);;All Files (*)"), chosen))
             return {};
-        // The preview deletes a temporary source, so it never gets the user's own file.
+        // The preview command deletes its file if it is temporary. So it gets a copy and not the user's own
+        // file.
         const std::filesystem::path folder = Ks::TemporaryFile::generate("picture", {});
         const QString name = chosen.empty() ? "Picture.png" : QFileInfo(Ks::toQString(chosen)).fileName();
         const QString source = Ks::toQString(Ks::FileUtil::makePrivateFolder(folder).string()) + '/' + name;
@@ -216,7 +219,8 @@ void VAChatHandler::closeVarnholtAssistant() {
 }
 
 void VAChatHandler::showInsight(InsightEvent& event) {
-    // An open guide shows the tip itself. The first tip is for everybody, and no news.
+    // If the guide is open, it shows the tip itself. The first tip is the same for everybody, so it isn't
+    // announced.
     if (event.expire || UIBaseOptionGroup::get()->guidePanelVisible() ||
         LocalRulesEngine::get()->getVocabularyCount() <= 1)
         return;

@@ -12,21 +12,21 @@ namespace Ku {
 class IVAChatListener {
 public:
     virtual ~IVAChatListener() = default;
-    /// The assistant has something new for the user.
+    /// There is a new tip for the user.
     virtual void onChatNotification() = 0;
     virtual void onVAHostWindowEvent(bool windowOpen) = 0;
 };
 
-/// The assistant's window. It has no language model: it looks questions up in the manual, passes on the
-/// guide's tips, and runs tool commands. The window is made when it is first shown.
+/// The window of the assistant. It has no language model: it searches the manual, shows the guide's tips, and
+/// runs tool commands. The window is created when it is shown for the first time.
 class VAChatHandler : InsightsEventSite {
 public:
     static VAChatHandler* get();
 
-    /// Null takes the listener away.
+    /// Null removes the listener.
     void registerListener(IVAChatListener* listener) { listener_ = listener; }
     bool isVAWindowReallyVisible() const;
-    /// With `hasNews` it tells of the latest tip.
+    /// With `hasNews` the window shows the latest tip.
     void showDockableVarnholtAssistant(bool hasNews);
     void closeVarnholtAssistant();
     bool hasNewInsight() const { return hasNewInsight_; }
@@ -44,8 +44,8 @@ private:
 };
 
 namespace ChatController {
-/// Nobody answers a chat here, so this is a form whose request is saved to a file. `entryPoint` says how the
-/// user came to it.
+/// Shows the form for a support request, which is saved to a file, since there is no support chat in this
+/// program. `entryPoint` tells from where the user has opened the form.
 void showSupportForm(const Ks::IString& entryPoint);
 }  // namespace ChatController
 

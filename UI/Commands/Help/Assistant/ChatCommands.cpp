@@ -29,7 +29,8 @@ bool isAppStreamChatAvailable() {
     return Ks::Utility::isAppStreamMachine() && QLocale().territory() != QLocale::Japan;
 }
 
-/// On a streaming host the user's country decides, elsewhere the flags and the connection.
+/// Whether the chat is available. On a streaming host this depends on the user's country, otherwise on the
+/// flags and the connection.
 bool isOffered(bool byFlags) {
     return Ks::Utility::isAppStreamMachine() ? isAppStreamChatAvailable()
                                              : byFlags && Ks::OnlineStatusController::get()->isOnline();
@@ -121,7 +122,7 @@ private:
 };
 KU_ADDIN_MEMBER(VANewChatCommandDef);
 
-/// The help menu's entry: the support chat where there is one, else the assistant.
+/// The entry of the help menu. It opens the support chat if there is one, otherwise the assistant.
 struct VAChatCommandDef : SimpleCommand {
     VAChatCommandDef()
         : SimpleCommand(
@@ -132,7 +133,8 @@ struct VAChatCommandDef : SimpleCommand {
                .undisturbing = true,
                .applies =
                    [this] {
-                       // The menu asks before it shows the name.
+                       // The name is updated here, since the menu calls this function before it shows the
+                       // name.
                        info()->name(helpMenuOpensSupport()
                                         ? localizedString("SupportRequestEntry", "Write a Support Request...")
                                         : localizedString("Chat", "Varnholt Assistant"));

@@ -49,7 +49,8 @@ Ks::JSONNode reason(const char* text) {
     return metadata;
 }
 
-/// By its real place: neither a link nor a folder that happens to be called "tmp" makes a file temporary.
+/// Whether the file is in the folder for temporary files. Links are resolved, and another folder with the
+/// name "tmp" doesn't count.
 bool isTemporary(const fs::path& file) {
     const QFileInfo info(Ks::toQString(file.string()));
     return info.isFile() && info.canonicalFilePath().startsWith(QDir::temp().canonicalPath() + '/');
@@ -60,7 +61,7 @@ bool isSameFile(const fs::path& a, const fs::path& b) {
     return fs::equivalent(a, b, missing);
 }
 
-/// The file that was there stays until the copy is whole.
+/// Copies a file. An existing target is replaced only after the copy is complete.
 Ks::Status copyFile(const fs::path& source, const fs::path& target) {
     return Ks::FileUtil::writeFile(target, [&](const fs::path& beside) {
         std::error_code error;
@@ -69,7 +70,7 @@ Ks::Status copyFile(const fs::path& source, const fs::path& target) {
     });
 }
 
-/// Shows an image as large as fits, in its middle.
+/// Shows an image in its centre, as large as possible.
 class ImagePreviewWidget : public QWidget {
 public:
     ImagePreviewWidget() {
@@ -92,7 +93,8 @@ private:
     QPixmap pixmap_;
 };
 
-/// The assistant's tool that shows an image and offers to save it; with "AutoDownload" it only saves.
+/// A tool command of the assistant. It shows an image and lets the user save it. With "AutoDownload" it only
+/// saves the image.
 class PreviewImageCmd : public InteractiveCommandBase,
                         CommandInputEventSite,
                         IWidgetCommandInputQtWidgetFactory {
@@ -103,7 +105,7 @@ public:
           imageSource(Ks::toPath(context.argumentAsString("ImageSource"))),
           title(context.hasArgument("Title") ? context.argumentAsString("Title") : L"Image Preview") {
         operationTimer.start();
-        // Its source may be gone after this run.
+        // The command can't be repeated, since its source may be deleted at the end.
         repeatable(false);
         mcpLogMessage(LogType::information,
                       "PreviewImageCmd: image source (local file): " + imageSource.string());
@@ -160,7 +162,7 @@ private:
         return widget;
     }
 
-    /// The dialog first tells the width, then what is left of the height.
+    /// The dialog sends two events: the first has the width, and the second the remaining height.
     void onCommandInputEvent(CommandInputEvent& event) override {
         const auto* const about = dynamic_cast<WidgetCommandInputEvent*>(&event);
         if (!about || about->qtWidget != widget)
@@ -191,7 +193,8 @@ private:
         record["hasImage"] = !imageSource.empty();
         addSizes(record);
         trackToolOperation(mode(), true, operationTimer, record);
-        // Coming back after a pause must not ask or complain again.
+        // The command is also activated again after a pause. Then it must not repeat its questions and
+        // errors.
         if (std::exchange(started, true))
             return;
         if (autoDownload)
@@ -231,7 +234,8 @@ private:
         }
     }
 
-    /// The bytes are copied as they are, so the dialog begins with the source's own type.
+    /// Makes the file type of the source the first one in the dialog, since the image is copied without
+    /// conversion.
     void proposeOwnType(SaveQuestion& question) const {
         QStringList types = Commands::localizedQString("SaveGeneratedImageFormat",
                                                        "PNG (*.png);;JPEG (*.jpg *.jpeg);;All Files (*)")
@@ -246,7 +250,7 @@ private:
         question.filters = types.join(";;").toStdWString();
     }
 
-    /// Empty when the user cancels.
+    /// Asks for the target file. Returns an empty path when the user cancels.
     fs::path askForTarget() const {
         const bool isArchive = autoDownload && imageSource.extension() == ".zip";
         CommandContext context = CommandContext::activeContext(CommandContext::programCode);
@@ -269,12 +273,13 @@ private:
             MessageBox::warning(localizedString("PreviewImageNoImage", "No image to download"));
             return trackToolOperation("download_failed", false, operationTimer, reason("no_image"));
         }
-        // The run ends with the download and may take the source with it, so another place can be chosen now.
+        // After an error the user can choose another place. He can't do this later, since the source may be
+        // deleted at the end of the command.
         while (!saveCopy() && QFileInfo(Ks::toQString(imageSource.string())).isFile()) {
         }
     }
 
-    /// Returns false when the file could not be written.
+    /// Returns false when the file couldn't be written, and true when it was saved or the user has cancelled.
     bool saveCopy() {
         QElapsedTimer timer;
         timer.start();
@@ -309,7 +314,7 @@ private:
     std::int64_t fileSize = 0;
     bool autoDownload = false;
     bool started = false;
-    /// The user has saved the image where it is.
+    /// Whether the user has chosen the source itself as the target, so that it must not be deleted.
     bool keepsSource = false;
     QPointer<ImagePreviewWidget> widget;
     QElapsedTimer operationTimer;

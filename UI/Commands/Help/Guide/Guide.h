@@ -2,7 +2,8 @@
 
 namespace Ku::Commands::Guide {
 
-/// A session has begun: from now on commands are counted, and the guide's panel can be filled.
+/// To be called when a session begins. From then on commands are counted and the guide's panel can show its
+/// page.
 void sessionStarted();
 
 }  // namespace Ku::Commands::Guide

@@ -6,18 +6,18 @@
 
 namespace Ku::Commands {
 
-/// Asks whether the guide's service answers, and asks again until it does.
+/// Checks whether the guide's service is available, and repeats the check until it is.
 class GuideAccess : public QObject {
 public:
     explicit GuideAccess(std::function<void(bool answers)> tell);
 
     void start();
-    /// The next question comes after a while.
+    /// Repeats the check after some time.
     void startLater() { timer_.start(); }
     void stop() { timer_.stop(); }
     bool isActive() const { return timer_.isActive(); }
 
-    /// Notes in the analytics that the guide shows an error.
+    /// Reports an error of the guide to the analytics.
     static void reportError(const Ks::IString& message);
 
 private:

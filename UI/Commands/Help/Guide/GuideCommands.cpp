@@ -119,7 +119,7 @@ KU_ADDIN_MEMBER(VeltraGuideCloseCmdDef);
 
 namespace {
 
-/// Another module may define this command; without it the line fails as for any unknown one.
+/// The command is defined by another module. Without that module, the text command fails like an unknown one.
 const KuCommandsTextCommand switchGuide{"VeltraGuideSwitchCmdDef", "Dashboard mode switch.",
                                         L"VeltraGuideSwitchCommand"};
 
@@ -210,7 +210,7 @@ Result resetUI(const Parameters&) {
 
 using Entries = std::vector<std::pair<const char*, IString>>;
 
-/// Changes a file that exists and holds a JSON object; any other stays as it is.
+/// Changes entries of a JSON file. A file that is missing or contains no JSON object isn't changed.
 bool setInFile(const std::filesystem::path& file, const Entries& entries) {
     const Ks::JSONNode configuration(Ks::FileUtil::readTextFile(file).value_or(""));
     if (!configuration.isObject())
@@ -220,7 +220,7 @@ bool setInFile(const std::filesystem::path& file, const Entries& entries) {
     return Ks::FileUtil::writeFile(file, configuration.stringify(true)).isOk();
 }
 
-/// The option holds a host name with a placeholder for the environment.
+/// Returns the address of a service. The option contains a host name with a placeholder for the environment.
 IString serviceAddress(const wchar_t* hostOption, bool production, const wchar_t* path) {
     return L"https://" +
            withArguments(Ks::ApplicationOptions::tryGet(hostOption), {production ? L"" : L"-stg"}) + path;

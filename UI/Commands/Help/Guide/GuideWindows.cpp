@@ -28,7 +28,7 @@ namespace {
 constexpr int arrowSize = 10;
 }
 
-// A child of the window, not a window of its own: it needs no translucency and takes no focus.
+// This is a child widget and not a separate window, so it needs no translucency and doesn't take the focus.
 GuideFirstCloseNotification::GuideFirstCloseNotification(QWidget* parent) : QWidget(parent) {
     setObjectName("GuideFirstCloseNotification");
     setStyleSheet(QTStyleSheetMgr::compile(Resources::guideFirstCloseNotificationStyle()->asHString(),
@@ -92,7 +92,7 @@ void GuideFirstCloseNotification::paintEvent(QPaintEvent*) {
 }
 
 bool GuideFirstCloseNotification::eventFilter(QObject*, QEvent* event) {
-    // The button moves with the next layout.
+    // Delayed, since the button gets its new position only with the next layout.
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
         QTimer::singleShot(0, this, &GuideFirstCloseNotification::place);
     return false;

@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-/// A bubble below the Help button that tells where the guide has gone. It shows itself.
+/// A bubble below the Help button that tells the user how to open the guide again. The constructor shows it.
 class GuideFirstCloseNotification : public QWidget {
 public:
     explicit GuideFirstCloseNotification(QWidget* parent);
@@ -17,24 +17,24 @@ public:
 private:
     void place();
     void paintEvent(QPaintEvent*) override;
-    /// Follows the window.
+    /// Moves the bubble when the window changes.
     bool eventFilter(QObject*, QEvent* event) override;
 
     int arrowX_ = 0;
 };
 
-/// The dialog in which the user says why a tip was of no use. Closing it first lets its page send what was
-/// entered.
+/// The dialog in which the user explains why a tip wasn't useful. Before it is closed, its page can send the
+/// user's input.
 class FeedbackSurvey : public QObject, IWebBrowserObserver, IJavaScriptHandler {
 public:
     static FeedbackSurvey* get();
 
-    /// Makes the dialog on first use, and loads the address unless it is empty.
+    /// Creates the dialog when it is called for the first time. Loads the address unless it is empty.
     void showSurvey(const Ks::IString& title, const Ks::IString& address);
     void showDialog();
     void closeSurvey();
     void destroyDialog();
-    /// A value that is not positive leaves that side as it is.
+    /// Values that aren't positive leave the width or height unchanged.
     void setSize(int width, int height);
 
     const Ks::IString& surveyUrl() const { return m_url; }
@@ -55,16 +55,16 @@ private:
     Ks::IString m_url;
     QSize m_size = m_defaultSize;
     bool m_allowClose = true;
-    /// Closes the dialog when its page doesn't.
+    /// Closes the dialog if its page doesn't close it in time.
     QTimer m_patience;
 };
 
-/// Finds the error code in the HTML of a page that failed to load.
+/// Finds the error code in the HTML of a page that couldn't be loaded.
 class WebBrowserErrorCollector : public IWebBrowserDataCollector {
 public:
     static WebBrowserErrorCollector* get();
 
-    /// It gets an empty text when the page names no code.
+    /// The callback receives an empty text when the page contains no error code.
     void setCallback(std::function<void(const Ks::IString&)> callback) { callback_ = std::move(callback); }
     void onGetHtmlContent(const Ks::HString& key, const Ks::IString& html) override;
 

@@ -29,7 +29,7 @@ std::int64_t now() {
 }  // namespace
 
 void Insight::recordStatus(InsightStatus status, const Ks::HString& comment) const {
-    // The user may think better of it.
+    // A user who changes his rating has only the new one.
     if (status == InsightStatus::like || status == InsightStatus::unlike)
         record_.remove(nameOf(status == InsightStatus::like ? InsightStatus::unlike : InsightStatus::like));
     record_[nameOf(status)] = now();
@@ -224,7 +224,7 @@ void LocalRulesEngine::clear() {
 }
 
 void LocalRulesEngine::commandBegin(CommandEvent& event) {
-    // The user was asked whether the program may note which commands are used.
+    // Commands are counted only if the user has agreed to that.
     if (!Ks::ProductUsageDataGroup::get()->dapEnabled() || !InsightsManager::get()->featureEnabled())
         return;
     const Ks::JSONRef count = counts()[Ks::ToHString(event.commandDefinition()->id())];

@@ -13,8 +13,8 @@ namespace Ku {
 
 inline constexpr char guideFeatureFlag[] = "common-veltra-insights";
 
-/// `matched`: it fits what the user does. `submitted`: the user has closed it. `disabled`: the user has
-/// found out what it tells.
+/// `matched` means that the tip fits the user's work, `submitted` that the user has closed it, and `disabled`
+/// that the user no longer needs it.
 enum class InsightStatus {
     none = 0,
     like = 1,
@@ -25,19 +25,19 @@ enum class InsightStatus {
     submitted = 6
 };
 
-/// What became of one tip. A view of its record in the user's profile.
+/// The state of a tip. The object refers to the record in the user's profile.
 class Insight {
 public:
     Insight(Ks::HString id, const Ks::JSONRef& record) : id_(std::move(id)), record_(record) {}
 
     const Ks::HString& getId() const { return id_; }
-    /// The service's name for the delivery of this tip to this user.
+    /// The id with which the service identifies that it has sent this tip to this user.
     void setUserInsightId(const Ks::HString& id) const { record_["userInsightId"] = id; }
     void recordStatus(InsightStatus status, const Ks::HString& comment = {}) const;
     bool hasStatus(InsightStatus status) const { return getTimeStamp(status) != 0; }
-    /// Milliseconds since 1970; 0 without this status.
+    /// Returns the time of the status in milliseconds since 1970; 0 when the tip doesn't have this status.
     std::int64_t getTimeStamp(InsightStatus status) const;
-    /// Takes it off the list for a week.
+    /// Hides the tip for a week.
     void snooze() const;
     bool isSnoozed() const;
 
@@ -51,7 +51,7 @@ public:
     InsightEvent(Ks::HString id, Ks::HString title, bool expire)
         : id(std::move(id)), title(std::move(title)), expire(expire) {}
     Ks::HString id, title;
-    /// The tip is no longer of use.
+    /// Whether the tip is no longer useful.
     bool expire;
 };
 
@@ -68,8 +68,8 @@ public:
     void fireUserLoggedOut(Ks::Event& event) { fire(&InsightsEventSite::userLoggedOut, event); }
 };
 
-/// The tips of Resources/Guide/insights.json, and the signed-in user's profile: which commands they have
-/// used, and what became of each tip.
+/// The tips of Resources/Guide/insights.json, and the profile of the signed-in user. The profile contains the
+/// number of runs of each command and the state of each tip.
 class InsightsManager : Ks::PulsaroEventSite, ApplicationEventSite {
 public:
     static InsightsManager* get();
@@ -81,25 +81,25 @@ public:
     bool firstLaunch() const;
     void analyticsFFStateEvent(bool isFirstLaunch) const;
 
-    /// The tips as the page draws them, those from the service last. With `samples`, our own are marked to be
-    /// shown.
+    /// Returns the tips in the form that the page needs; those of the service come last. `samples` marks the
+    /// built-in tips as samples, so that the page shows all of them.
     Ks::JSONNode getInsights(bool samples);
-    /// A tip that the service has sent fits the user until they close it.
+    /// Adds a tip from the service. It counts as fitting until the user closes it.
     void addInsight(const Ks::JSONRef& tip);
-    /// Takes such a tip back.
+    /// Removes a tip from the service.
     void removeInsight(const Ks::HString& id);
-    /// Nothing for an id that is neither a tip's nor a custom insight's.
+    /// Returns nothing if neither a built-in tip nor one from the service has this id.
     std::optional<Insight> getInsightById(const Ks::HString& id);
-    /// The record of a tip that the service has sent.
+    /// Returns the record of a tip from the service.
     Insight getOrCreateCustomInsight(const Ks::HString& id, const Ks::HString& userInsightId);
-    /// Oldest first, without those that are disabled.
+    /// Returns the tips with this status, the oldest first and without disabled ones.
     std::vector<Insight> getInsightsByStatus(InsightStatus status) const;
 
-    /// Writes the profile in a few seconds, so that a run of commands costs one write.
+    /// Saves the profile after a few seconds, so that several commands cause only one write.
     void saveCacheAsync();
-    /// Writes it now, if it has changed.
+    /// Saves the profile immediately if it has changed.
     void saveCache();
-    /// Takes the profile of whoever is signed in.
+    /// Loads the profile of the signed-in user.
     void loadCache();
 
 private:
@@ -112,24 +112,24 @@ private:
 
     std::optional<Ks::JSONNode> tips_;
     Ks::JSONNode profile_;
-    /// Empty while nobody is signed in.
+    /// Empty when no user is signed in.
     std::filesystem::path file_;
     QTimer saving_;
 };
 
-/// Counts the commands that the user runs, and picks the tips that fit. A tip fits when the commands under
-/// its "after" have run "times" times together, and none under its "unless" ever has.
+/// Counts the commands that the user runs, and selects matching tips. A tip matches when the commands in its
+/// "after" have run "times" times in total, and none of those in its "unless" has ever run.
 class LocalRulesEngine : CommandEventSite {
 public:
     static LocalRulesEngine* get();
 
-    /// How often each command has run.
+    /// Returns the number of runs of each command.
     std::map<Ks::HString, int> getEvents() const;
-    /// How many runs there have been in all.
+    /// Returns the total number of runs.
     int getVocabularyCount() const;
-    /// Forgets the counts.
+    /// Deletes the counts.
     void clear();
-    /// Announces the tips that fit now and didn't before, and those that are of no use any more.
+    /// Fires events for tips that have begun to match, and for those that are no longer useful.
     void evaluate();
 
 private:

@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-/// Records as the service would send them for this session. Empty when their file is missing.
+/// Returns records like those that the service would send in this session. Empty when their file is missing.
 inline Ks::HString mockInsights(bool many) {
     const auto file =
         Resources::folder() / "Guide" / "TestData" / (many ? "ipm-payload-many.json" : "ipm-payload.json");

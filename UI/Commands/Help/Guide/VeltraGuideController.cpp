@@ -29,7 +29,7 @@ UIBaseOptionGroup& options() {
     return *UIBaseOptionGroup::get();
 }
 
-/// Two panels beside the canvas need a wide window.
+/// Closes the data panel in a narrow window, where there isn't enough room for two panels.
 void makeRoom() {
     constexpr int wideEnough = 1500;
     const QWidget* const window = Utility::UI::topLevelWidget();
@@ -72,7 +72,7 @@ VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjec
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
     Ks::FlagsManagerEventSource::get()->subscribe(this);
-    // New tips are counted also while the panel is closed.
+    // Registered here, so that new tips are also received while the panel is closed.
     Ks::VDPWrapper::get()->registerInsightCallback(
         [](const char* records) { return isEnabled() ? insightCallbackFuntion(records) : -1; });
     if (!InsightsManager::get()->firstLaunch())
@@ -92,17 +92,17 @@ bool VeltraGuideController::canCreateWebControl(Area*, const Ks::UniqueString* n
 WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
     if (m_closing || !isEnabled() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return nullptr;
-    // A layout that is reset takes the control's widget with it.
+    // Resetting the layout deletes the widget of the control.
     if (webControl && !webControl->getQWidget())
         dropWebControl();
     if (!webControl) {
         const WebBrowserSettings settings = guideBrowserSettings();
         webControl = WebControl::make(this, &settings, parent, false);
         webControl->getQWidget()->installEventFilter(this);
-        // Room for one tip, also below another panel.
+        // Enough for one tip, even if there is another panel above.
         webControl->getQWidget()->setMinimumHeight(180);
     }
-    // The layout is still being built.
+    // Delayed, since the layout is still being created.
     QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
     return webControl;
 }
@@ -199,7 +199,8 @@ void VeltraGuideController::loadFinished(bool ok) {
     if (ok)
         return processJsEvents();
     reportLoadFailure();
-    // The error page stays until the next check: a page that fails at once would be loaded without end.
+    // The error page stays until the next check. Otherwise a page that always fails would be loaded in an
+    // endless loop.
     m_availability = Availability::unavailable;
     m_access.startLater();
     load(errorPageUrl());
@@ -212,7 +213,7 @@ Ks::IString VeltraGuideController::sanitizeUrlToAnalytics(const Ks::IString& add
 }
 
 void VeltraGuideController::reportLoadFailure() {
-    // The key of a signed address is a secret.
+    // Removes the key of a signed address, which is secret.
     QUrl address(Ks::toQString(getWebBrowser()->currentUrl()));
     QUrlQuery query(address);
     query.removeQueryItem("key");
@@ -267,7 +268,7 @@ Area* VeltraGuideController::palette() {
 }
 
 Ks::IString VeltraGuideController::currentWorkspace() {
-    // By its id, since the name of a workspace is translated.
+    // Uses the id, since the name of a workspace is translated.
     const AssetSession* const session = SessionMgr::get()->activeAssetSession();
     const EnvironmentDefinition* const environment = session ? session->activeEnvironment() : nullptr;
     const bool isDesign = environment && (environment->id() == L"VeltraSolidEnvironment" ||
@@ -297,7 +298,7 @@ void VeltraGuideController::showGuide(bool show) {
     options().guidePanelVisible(show);
     panel->setVisible(show);
     panel->update();
-    // One that has no room itself needs none from others.
+    // A folded panel needs no additional room.
     if (opens && !panel->collapsed())
         makeRoom();
 }
@@ -316,7 +317,7 @@ void VeltraGuideController::close() {
 void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
-    // The layout has hidden the panel already, which is still to be reported.
+    // The layout has already hidden the panel. This ensures that the change is still reported.
     m_sinceSignIn.guideShowReported = false;
     close();
     if (options().showGuideFirstCloseNotification())
@@ -337,7 +338,7 @@ bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
     }
     const bool belongsHere = isEnabled() && isDesignWorkspace();
     const bool show = belongsHere && options().showGuidePanel();
-    // The layout may be as another user left it.
+    // The layout may still have the state of another user.
     if (show || palette()->visible())
         visible(show);
     if (!belongsHere)
@@ -375,7 +376,7 @@ void VeltraGuideController::environmentActivated(EnvironmentEvent& event) {
 }
 
 void VeltraGuideController::followWorkspace() {
-    // The design's layout is shown only after its workspace has been activated.
+    // Delayed, since the layout of the design is shown only after its workspace was activated.
     QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
 }
 
@@ -383,7 +384,7 @@ void VeltraGuideController::userLoggedOut(Ks::Event&) {
     m_availability = Availability::undetermined;
     m_sinceSignIn = {};
     m_newInsightNotificationShown = false;
-    // The next user must not get this one's tips.
+    // These events contain the tips of the former user.
     m_pendingJsEvents.clear();
 }
 
@@ -396,7 +397,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 }
 
 void VeltraGuideController::checkPlacement() {
-    // The service may have come back while the home tab was in front.
+    // The service may have become available while the home tab was active.
     watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())

@@ -17,12 +17,12 @@ namespace Ku::Commands {
 
 inline constexpr char guidePalette[] = "VeltraGuidePanelPalette";
 
-/// The script object of the guide's page and of the feedback survey.
+/// The name of the script object that the guide's page and the feedback survey use.
 const Ks::UniqueString* guideJsObjectId();
 WebBrowserSettings guideBrowserSettings();
 
-/// The panel with tips beside the canvas: when it is shown, which page it shows, and what that page is told.
-/// It makes no browser and asks no service before the panel is shown.
+/// Controls the panel with tips beside the canvas: its visibility, its page, and the events for the page. The
+/// browser is created, and the service is called, only when the panel is shown for the first time.
 class VeltraGuideController : public QObject,
                               public WebControlFactory,
                               public IJavaScriptHandler,
@@ -53,13 +53,13 @@ public:
     void adjustPanelsToUserIntent();
     static Ks::IString currentWorkspace();
     static bool isDesignWorkspace() { return currentWorkspace() == L"Design"; }
-    /// The guide's panel in the layout that is shown; null in one without it.
+    /// Returns the guide's panel in the active layout; null if the layout has none.
     static Area* palette();
     void showFirstCloseNotification();
     void hideFirstCloseNotification();
     bool firstCloseNotificationVisible() const;
 
-    // Its addresses.
+    // Addresses of the page.
     Ks::IString guideUrl() const;
     Ks::IString onlineUrlParams() const;
     static Ks::IString configuredGuideUrl();
@@ -72,18 +72,18 @@ public:
     void showDevTools();
     Availability m_availability = Availability::undetermined;
 
-    // Its page.
+    // The page.
     WebBrowser* webBrowser() const override { return getWebBrowser(); }
     bool isAvailable() const override { return visible(); }
     bool isReady() const override { return m_pageReady; }
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* page) override;
-    /// The event waits until the guide's own page is ready for it.
+    /// Stores an event until the guide's page is ready to receive it.
     void saveJsEvent(const Ks::HString& name, const Ks::HString& payload);
 
     // Insights.
-    /// Takes the records that the service has sent. Returns 0 when there were tips among them, 1 when there
-    /// were only ids, -1 when they can't be read.
+    /// Receives records from the service. Returns 0 if they contained tips, 1 if they contained only ids, and
+    /// -1 if they can't be read.
     static int insightCallbackFuntion(const char* text);
     void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
     void resetInsights();
@@ -123,7 +123,7 @@ private:
     void send(const Ks::HString& event, const Ks::HString& payload) override { saveJsEvent(event, payload); }
     void processJsEvents();
     void showNewInsightsNotification(int count);
-    /// Whether the user can see the guide, and whether the application has the keyboard.
+    /// Returns whether the guide is visible for the user, and whether the application has the keyboard focus.
     std::pair<bool, bool> isGuideVisibleForUser() const;
 
     void onSignOut(Ks::CloudFileStoreEvent&) override;
@@ -149,7 +149,7 @@ private:
         m_availability = answers ? Availability::available : Availability::unavailable;
         load(guideUrl());
     }};
-    /// What was asked for while another page was loading.
+    /// The address that was requested while another page was loading.
     Ks::IString m_pendingUrl;
     bool m_loadIdle = true;
     bool m_pageReady = false;
@@ -158,7 +158,7 @@ private:
     bool m_closing = false;
     struct SinceSignIn {
         bool flagsDownloaded = false;
-        /// A new user gets the guide unasked, once.
+        /// Whether the guide was already offered automatically. This happens once for a new user.
         bool guideOffered = false;
         bool guideShowReported = false;
     } m_sinceSignIn;

@@ -39,7 +39,8 @@ std::filesystem::path guideStateFilePath() {
     return Ks::PathInfo::userDataDirectoryLocal() / "VeltraGuideState.json";
 }
 
-/// The page gets the text back as it stands in the file, in quotes and with its escapes.
+/// Stores the state of the page. The file contains the text in quotes and with escape characters, and the
+/// page receives it in this form.
 void storeGuideState(const HString& state) {
     const Ks::Status status = Ks::FileUtil::writeFile(
         guideStateFilePath(), (std::ostringstream() << std::quoted(state, '"', '&')).str());
@@ -84,7 +85,7 @@ HString insightStatus(const JSONNode& arguments) {
     return answer.stringify();
 }
 
-/// {"componentName": …, "stringAttributes": {…}, "numberAttributes": {…}}
+/// Reports an event of the page: {"componentName": …, "stringAttributes": {…}, "numberAttributes": {…}}
 void report(const JSONNode& event) {
     Ks::Analytics::Report report(event["componentName"].asIString());
     if (report.name.empty())
@@ -104,7 +105,7 @@ void report(const JSONNode& event) {
 
 bool VeltraGuideController::handle(const HString& message, const HString& arguments, HString& answer,
                                    JavaScriptObject* page) {
-    // The survey's page shares the script object, and says this too.
+    // The page of the survey uses the same script object and also sends this message.
     if (message == "initialized") {
         if (getWebBrowser() && page == getWebBrowser()->jsObject())
             pageInitialized();
@@ -142,7 +143,7 @@ void VeltraGuideController::addMessages() {
         const auto data = m_surveyDataById.extract(arguments["insightId"].asHString());
         return data ? data.mapped() : HString();
     });
-    // News mark its strip.
+    // A folded panel shows a mark when there are new tips.
     on("foldGuide", [] {
         if (Area* const panel = palette())
             panel->collapsed(true);
@@ -176,7 +177,8 @@ void VeltraGuideController::addMessages() {
 
 void VeltraGuideController::pageInitialized() {
     LocalRulesEngine::get()->evaluate();
-    // The list below says it all, and a tip may have been closed since its event.
+    // Waiting events about tips are dropped, since the page receives the complete list below. Some of their
+    // tips may also have been closed since.
     std::erase_if(m_pendingJsEvents, [](const auto& event) { return event.first == "insight"; });
     m_pageReady = true;
     JSONNode current;
@@ -252,7 +254,7 @@ void VeltraGuideController::optionValueChanged(Ks::OptionEvent& event) {
 }
 
 void VeltraGuideController::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
-    // The token never waits in the queue: the panel may show another page by then.
+    // The token is sent immediately or not at all. If it waited in the queue, another page could receive it.
     const bool showsGuide =
         m_pageReady && m_loadIdle && getWebBrowser()->currentUrl().starts_with(configuredGuideUrl());
     if (HString token; event.messageType() == Ks::PulsaroEvent::newToken && showsGuide &&

@@ -34,7 +34,7 @@ void switchFlags(bool insights, bool panel) {
     Ks::FlagsManager::get()->set("common-veltra-guide", panel);
 }
 
-/// Switches the guide on, and at its end puts back whatever a test may have changed.
+/// Switches the guide on. The destructor restores all settings that a test may have changed.
 class SavedState {
 public:
     SavedState() {
@@ -143,7 +143,7 @@ void feedbackSurvey(GuideTest& test) {
     test.Assert(survey.surveyContainer()->isVisible(), "survey.surveyContainer()->isVisible()==true");
     survey.closeSurvey();
     test.Assert(!survey.surveyContainer()->isVisible(), "survey.surveyContainer()->isVisible()==false");
-    // The user's next survey must not have this title.
+    // Otherwise the next survey would have this title.
     survey.destroyDialog();
 }
 

@@ -1,4 +1,4 @@
-// Three plain pages for the validators: the parts list, the properties and the extension manager.
+// Three simple pages that the validators need: the parts list, the properties and the extension manager.
 
 #include "UI/Commands/Testing/Components/ComponentPages.h"
 
@@ -35,11 +35,11 @@ using Ks::Status;
 using Ks::Comp::Component;
 namespace ProductData = Ks::ProductData;
 
-/// A table with buttons below it: all that `Pages/common/sheet.js` draws.
+/// A table with buttons below it, which `Pages/common/sheet.js` draws.
 struct Sheet {
     struct Row {
         std::vector<IString> cells;
-        /// What is selected in the design along with the row.
+        /// The objects in the design that are selected together with the row.
         std::vector<Ks::ObjectPath> places;
     };
     struct Button {
@@ -52,7 +52,7 @@ struct Sheet {
     std::vector<IString> columns;
     std::vector<Row> rows;
     std::vector<Button> buttons;
-    /// Stands in place of a table without rows.
+    /// The text that is shown instead of a table without rows.
     IString whenEmpty;
 };
 
@@ -71,7 +71,7 @@ struct Part {
     std::vector<Ks::ObjectPath> places;
 };
 
-/// The components of all levels, each once, with the places where it is used.
+/// Collects the components of all levels. Each is listed once, with all places where it is used.
 class PartsCollector {
 public:
     explicit PartsCollector(const Component& root) { visit(root, {}); }
@@ -79,7 +79,7 @@ public:
 
 private:
     void visit(const Component& component, const Ks::ObjectPath& path) {
-        // Designs may refer to each other in a circle.
+        // Designs may contain each other, which would cause an endless recursion.
         if (!open_.insert(&component).second)
             return;
         for (Ks::Comp::ComponentInstance* instance : component.instances()) {
@@ -96,7 +96,7 @@ private:
         open_.erase(&component);
     }
     std::map<const Ks::Entity*, std::size_t> indexes_;
-    /// Those on the way to the one that is visited.
+    /// The components between the root and the one that is being visited.
     std::set<const Component*> open_;
 };
 
@@ -104,7 +104,7 @@ HString csvLine(const std::vector<IString>& cells) {
     QStringList fields;
     for (const IString& cell : cells) {
         QString text = Ks::toQString(cell).replace(u'"', "\"\"");
-        // A spreadsheet would run such a name as a formula.
+        // The quotation mark prevents a spreadsheet from running the text as a formula.
         if (!text.isEmpty() && QStringView(u"=+-@").contains(text.front()))
             text.prepend(u'\'');
         fields.push_back('"' + text + '"');
@@ -152,12 +152,13 @@ Sheet partsList() {
 
 // ---- the properties
 
-/// In the data folder: other users of the machine could write to the common temporary one.
+/// Returns the file with the last item number. It isn't in the common temporary folder, where other users of
+/// the machine could write to it.
 fs::path itemNumberFile(const HString& action) {
     return Ks::PathInfo::userDataDirectoryLocal() / "temp" / (action + ".xml");
 }
 
-/// A button that changes the design, and notes the item number for the validator.
+/// Creates a button that changes the design and stores the new item number for the validator.
 Sheet::Button numbering(const HString& action, const IString& title, void (*change)(Component&),
                         bool isEnabled) {
     const auto press = [=] {
@@ -227,7 +228,7 @@ Sheet extensions() {
                             localizedString("SheetDescription", "Description")},
                 .whenEmpty = localizedString("ExtensionsEmpty", "No module is installed.")};
     for (const HString& name : modules) {
-        // A module without a configuration is known by its file.
+        // If a module has no configuration, the name of its file is shown.
         Ks::XMLDocument configuration;
         Status unread;
         const bool isDescribed = configuration.load(configurations[name], unread);
@@ -265,7 +266,8 @@ Page pages[] = {
      Commands::Resources::ScriptsMgr, extensions},
 };
 
-/// Keeps no sheet: each question is answered from the design as it is then.
+/// Controls one of the pages. It stores no data: each request is answered from the present state of the
+/// design.
 class SheetController : public PageWindowController,
                         Ks::AssetEventSite,
                         Ks::DocumentEventSite,

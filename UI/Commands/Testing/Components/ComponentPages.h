@@ -4,7 +4,8 @@
 
 namespace Ku::ComponentPages {
 
-/// The number that "assignItemNumber" or "quickRelease" in the properties has last given out; empty if none.
+/// Returns the last item number that "assignItemNumber" or "quickRelease" has assigned in the properties;
+/// empty if there is none.
 Ks::HString lastItemNumber(const Ks::HString& action);
 
 }  // namespace Ku::ComponentPages

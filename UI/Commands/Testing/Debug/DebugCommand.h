@@ -4,7 +4,8 @@
 
 namespace Ku::Commands {
 
-/// A command for the application's developers: no recording holds it, and no list of commands offers it.
+/// A command for the developers of the application. It isn't recorded and doesn't appear in lists of
+/// commands.
 class DebugCommand : public SimpleCommand {
 public:
     explicit DebugCommand(CommandDeclaration declaration) : SimpleCommand(std::move(declaration)) {
@@ -13,7 +14,7 @@ public:
     }
 };
 
-/// Does nothing for an unknown id.
+/// Runs a command. Does nothing if the id is unknown.
 inline void executeCommandById(std::wstring_view id) {
     CommandDefinitionMgr::get()->executeCommand(id,
                                                 CommandContext::activeContext(CommandContext::programCode));

@@ -56,7 +56,7 @@ public:
         setObjectName("QTDebugDialog");
         setWindowTitle("Debug Dialog");
         setAttribute(Qt::WA_QuitOnClose, false);
-        // It comes back with each shell, where the user is about to type.
+        // The dialog is shown again with each shell. It must not take the focus from the user's work.
         setAttribute(Qt::WA_ShowWithoutActivating);
         auto* notice = new QLabel(
             "The debug dialog is obsolete. <strong>Please use <a href=\"#ktest\">KTest</a> "
@@ -84,8 +84,8 @@ private:
     void closeEvent(QCloseEvent*) override { executeCommandById(L"HideDebugDialogCommand"); }
 };
 
-/// Keeps the dialog's window. While the dialog is wanted, it goes with each shell and comes back with the
-/// next, also in the next run of the program.
+/// Owns the window of the dialog. If the user has switched the dialog on, it is closed with each shell and
+/// opened with the next one, even after a restart.
 class DebugDialog : private ShellEventSite, private ApplicationEventSite {
 public:
     static DebugDialog* get() {
@@ -122,7 +122,7 @@ private:
                                                  std::to_wstring(place.y()));
     }
     void clear() {
-        // Its own close event may have brought us here.
+        // This may be called from the window's own close event, so the window can't be deleted immediately.
         if (QWidget* const widget = std::exchange(widget_, nullptr)) {
             widget->hide();
             widget->deleteLater();
@@ -183,7 +183,7 @@ struct HideDebugDialogCmdDef : DebugCommand {
 };
 KU_ADDIN_MEMBER(HideDebugDialogCmdDef);
 
-/// Takes the window down until the next shell is shown.
+/// Closes the window until the next shell is activated.
 struct DestroyDebugDialogCmdDef : DebugCommand {
     DestroyDebugDialogCmdDef()
         : DebugCommand({.id = "DestroyDebugDialogCommand",

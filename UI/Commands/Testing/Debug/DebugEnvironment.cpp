@@ -53,7 +53,7 @@ const Ks::TextCommandFunction commands[] = {
 
 class TestResultsDialog : public QDialog {
 public:
-    /// There is one, which goes with the main window.
+    /// Shows the text. There is only one dialog, which is deleted with the main window.
     static void show(const QString& text) {
         static QPointer<TestResultsDialog> dialog;
         if (!dialog)
@@ -74,7 +74,7 @@ private:
     QTextEdit* const results_ = new QTextEdit;
 };
 
-/// Shows the last text command that ends while the task lives, with its result.
+/// Runs the tests. While this task exists, the result of each text command is shown when the command ends.
 class RunTestsTask : public Ks::Task, private Ks::TextCommandEventSite {
     KS_INTERFACE("RunTestsTask", RunTestsTask, Ks::Task)
 public:
@@ -93,7 +93,7 @@ private:
 
 }  // namespace
 
-/// The workspace with the developers' commands. It is offered only while its option is on.
+/// The workspace with the commands for developers. It is only available while its option is on.
 struct DebugEnvironmentDef : EnvironmentDefinition {
     DebugEnvironmentDef() : EnvironmentDefinition(info(), 100) {}
     static Info* info() {

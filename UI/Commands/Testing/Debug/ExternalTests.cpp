@@ -22,16 +22,17 @@ QString textOf(const fs::path& path) {
     return QString::fromStdString(path.string());
 }
 
-// ---- KTest, the tool that drives the application from outside
+// ---- KTest, the tool that controls the application from outside
 
 bool isKTestRunning(qint64 process) {
     QFile file(QString("/proc/%1/stat").arg(process));
-    // The name, then the state; a process that has ended stays there as "Z" until it is collected.
+    // The file contains the name and then the state. "Z" means that the process has ended but still has an
+    // entry.
     static const QRegularExpression running(R"(^\d+ \(KTest(\.exe)?\) [^Z])");
     return file.open(QIODevice::ReadOnly) && running.match(QString::fromUtf8(file.readAll())).hasMatch();
 }
 
-/// The program that a launcher's settings name, or an empty text.
+/// Returns the program in the settings of a launcher; empty if there is none.
 QString readLauncherCommand(const fs::path& settings) {
     for (const QString& line : Ks::toQString(Ks::FileUtil::readTextFile(settings).value_or("")).split('\n')) {
         if (line.contains("cmd"))
@@ -65,7 +66,7 @@ void launchKTest(const CommandContext&, Ks::Status& status) {
     const QString program = installedKTest();
     if (program.isEmpty())
         return showNotInstalled();
-    // Without its module the tool still starts, and can say what is missing.
+    // If the module can't be loaded, the tool is started anyway, since it can show what is missing.
     if (!Ks::AddInMgr::get()->addInLoaded("KaKTest10"))
         Ks::AddInMgr::get()->loadAddIn(Ks::OS::platformGetAppDirectory() / "KTest" / "libKaKTest10.so",
                                        status);
@@ -100,7 +101,7 @@ Ks::TextCommandResult runLibraryTest() {
     libraries << environment.value("LD_LIBRARY_PATH").split(':', Qt::SkipEmptyParts);
     environment.insert("LD_LIBRARY_PATH", libraries.join(':'));
 
-    // The message must not lead to the results of an earlier run.
+    // Otherwise the message could refer to the results of an earlier run.
     QFile::remove(results);
     QProcess process;
     process.setProcessEnvironment(environment);
@@ -142,7 +143,7 @@ struct KTestExcCmdDef : DebugCommand {
 };
 KU_ADDIN_MEMBER(KTestExcCmdDef);
 
-/// The same on the quick-access toolbar.
+/// The same command for the quick-access toolbar.
 struct KTestExcMetaCmdDef : DebugCommand {
     KTestExcMetaCmdDef()
         : DebugCommand({.id = "KTestExcMetaCommand",
@@ -153,7 +154,7 @@ struct KTestExcMetaCmdDef : DebugCommand {
                         .run = [] { executeCommandById(L"KTestExcCommand"); }}) {}
 };
 
-/// A program that the tool has started needs no button for it.
+/// If the tool has started this program, the toolbar needs no button for it.
 static const AddInMember metaCommand{
     "KTestExcMetaCmdDef", []() -> std::shared_ptr<void> {
         if (Ks::CommandLineMgr::get()->optionInCommandLine("standaloneKTestStartVeltra"))

@@ -26,7 +26,7 @@ Ks::IString addressOf(const Ks::Resource* page) {
 
 QLabel* styledLabel(const QString& text, const QString& style) {
     auto* const label = new QLabel(text);
-    // Some show what a page has sent.
+    // Some labels show data from a page, which must not be read as rich text.
     label->setTextFormat(Qt::PlainText);
     label->setStyleSheet(style);
     return label;
@@ -49,7 +49,7 @@ void showOverWindow(QDialog* dialog, QPoint offset = {}) {
     dialog->show();
 }
 
-// ---- windows that talk to each other
+// ---- windows that communicate with each other
 
 WebBrowserSettings sharedProfile() {
     WebBrowserSettings settings;
@@ -115,7 +115,7 @@ public:
         row->addStretch(1);
         column->addStretch(1);
         showCount();
-        // The help is never cut off.
+        // The window is high enough for the whole help text.
         constexpr int width = 500, height = 400;
         resize(width, std::max(height, column->totalHeightForWidth(width)));
     }
@@ -148,7 +148,7 @@ private:
         status_->setText("Status: All dialog windows closed");
     }
 
-    /// The backgrounds are light in both themes.
+    /// The backgrounds are light in both themes, so the text must be dark.
     const QString darkText = " color: black;";
     QLabel* const status_ =
         styledLabel({},
@@ -170,7 +170,7 @@ const Ks::TextCommandFunction broadcastText{
         return Ks::TextCommandResult();
     }};
 
-// ---- a page that talks to the application
+// ---- a page that communicates with the application
 
 const Ks::UniqueString* demoIdentifier() {
     return Ks::UniqueString::find("DemoQTWebBrowserIdentifier", true);
@@ -178,7 +178,7 @@ const Ks::UniqueString* demoIdentifier() {
 
 class QTWebBrowserDemo : public PageDialog, private IJavaScriptHandler, private IWebBrowserObserver {
 public:
-    /// Without an address it shows the demo page, with buttons that talk to it.
+    /// If `address` is empty, the demo page is shown, which has buttons for sending messages.
     QTWebBrowserDemo(QWidget* parent, const Ks::IString& address, bool multiTab)
         : PageDialog(parent, Qt::Window), IJavaScriptHandler(demoIdentifier()), isStock_(address.empty()) {
         setObjectName("QTWebBrowserDemo");
@@ -270,7 +270,7 @@ private:
 
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* sender) override {
-        // Several demos may be open, all with this identifier.
+        // Several demos with the same identifier may be open.
         if (sender != page())
             return false;
         if (message == "JSQuery") {
@@ -285,7 +285,7 @@ private:
         if (address.find(L"#close") != address.npos)
             QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
     }
-    /// The demo page stays, and its links open outside. Any other page follows its own.
+    /// Links in the demo page are opened outside the program. Other pages open their own links.
     bool linkClicked(const Ks::IString& address) override {
         if (isStock_)
             Ks::OS::platformShellOpen(address);

@@ -10,7 +10,7 @@
 
 namespace Ku::Commands {
 
-/// A dialog that shows inputs and changes nothing in the design. A derived class makes its inputs in its
+/// A dialog that shows inputs and doesn't change the design. Derived classes create their inputs in the
 /// constructor.
 class DemoCommand : public InteractiveCommandBase {
 protected:
@@ -23,7 +23,7 @@ protected:
                    Ks::ImageSetResource* icon = nullptr) {
         return &infos_.emplace_back(Ks::ToIString(id), localizedString(key, text), icon);
     }
-    /// For an input whose id is also its key and its text.
+    /// For an input with the same id, key and text.
     Info* describe(const Ks::HString& name) { return describe(name, name, name); }
 
     template <class Input, class... Arguments>
@@ -47,7 +47,7 @@ protected:
         table->addCommandInput(input, row, column);
     }
 
-    /// In the colours of the theme.
+    /// Returns the icon with the colours of the theme.
     static QPixmap pictureOf(const Ks::ImageResource* image, int size) {
         return Icons::fromFile(QString::fromStdString(image->localPath().string())).pixmap(size);
     }
@@ -56,7 +56,7 @@ private:
     std::list<Info> infos_;
 };
 
-/// Each run is a `Demo`.
+/// Defines a command that creates a `Demo` for each run.
 template <class Demo>
 class DemoDefinition : public DebugCommand {
 protected:
@@ -68,7 +68,8 @@ protected:
     }
 };
 
-/// The definition of "DemoControlsCommand". The add-in does not register it: another module may.
+/// Creates the definition of "DemoControlsCommand". The add-in doesn't register it, since another module may
+/// do this.
 std::unique_ptr<CommandDefinition> makeDemoControlsCmdDef();
 
 }  // namespace Ku::Commands

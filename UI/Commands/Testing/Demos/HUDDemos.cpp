@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 namespace {
 
-// ---- the displays for trying out
+// ---- displays for trying out
 
 Ks::IString shownHUD;
 
@@ -54,7 +54,7 @@ const Ks::TextCommandFunction showText{"Debug", "showHUD", " [{hudId}] [/small] 
 
 constexpr char toolkitHUD[] = "TestToolkitCommand";
 
-/// Moves a slider of the display, one frame each time that the queue tries the task again.
+/// Moves a slider of the display by one step each time the task queue runs the task again.
 class MyAnimTask : public Ks::Task {
     KS_INTERFACE("MyAnimTask", MyAnimTask, Ks::Task)
 public:
@@ -73,7 +73,7 @@ public:
 private:
     bool onExecute() override {
         constexpr int frames = 11;
-        // The next animation goes on where this one has stopped.
+        // Static, so that the next animation continues where this one has stopped.
         static int frame = 0;
         if (!slider())
             return true;
@@ -133,7 +133,7 @@ private:
         range.handles = {-2, 4};
         addSlider(0, 2, range);
     }
-    /// Null unless the display has such a slider, of this kind.
+    /// Returns null unless the display has a slider with this key and of this kind.
     const ToolbarSlider* model(const wchar_t* key, bool wholeNumbers, bool withList) const {
         const ToolbarSlider* const slider = display_->item(key);
         return slider && slider->range.wholeNumbers == wholeNumbers &&
@@ -175,7 +175,8 @@ private:
         upper_ = add(2, make<RealValueCommandInput>(104, describe("Textbox4")));
     }
 
-    /// Not earlier: an older run that makes room for this one takes the display down as it ends.
+    /// The display is shown only here and not in the constructor. When this run replaces an older one, the
+    /// older run hides the display at its end.
     void onBegin() override {
         if (!display_)
             return;
@@ -197,7 +198,8 @@ private:
             display_->clearAllDynamicControls();
     }
 
-    /// Limits are numbers that single precision holds exactly: 2.5, but not 0.1.
+    /// Whether the value can be used as a limit. Limits must be exact in single precision, such as 2.5, but
+    /// not 0.1.
     static bool isLimit(double value) {
         return std::abs(value) <= std::numeric_limits<float>::max() && double(float(value)) == value;
     }

@@ -20,7 +20,7 @@ Ks::IString randomText(int length) {
     return text;
 }
 
-/// Asks whether its text is to come later, at once, or not at all.
+/// Asks the user whether the text is set later, immediately or not at all.
 class DemoFutureCommandInput : public FutureCommandInput {
     KS_INTERFACE("Ku::Commands::DemoFutureCommandInput", DemoFutureCommandInput, FutureCommandInput)
 public:
@@ -69,7 +69,7 @@ private:
     }
 };
 
-/// One input of each common kind.
+/// Shows one input of each common kind.
 class DemoControls2Cmd : public DemoCommand {
 public:
     DemoControls2Cmd(CommandDefinition* definition, const CommandContext& context)
@@ -164,7 +164,7 @@ private:
     RadioButtonGroupCommandInput* radioButtons_;
 };
 
-/// Twelve lengths that offer their recent values.
+/// Twelve inputs for lengths that offer their recent values.
 struct DropdownHandleTestCmd : DemoCommand {
     DropdownHandleTestCmd(CommandDefinition* definition, const CommandContext& context)
         : DemoCommand(definition, context) {
@@ -179,7 +179,7 @@ struct DropdownHandleTestCmd : DemoCommand {
     }
 };
 
-/// A table that only arranges a picture and three numbers.
+/// Uses a table only for the layout of a picture and three numbers.
 class TestOptionGroupCmd : public DemoCommand, private IWidgetCommandInputQtWidgetFactory {
 public:
     TestOptionGroupCmd(CommandDefinition* definition, const CommandContext& context)

@@ -21,12 +21,12 @@ struct Row {
     int icon = -1;
 };
 
-/// Each input lies in the last tab, group or subgroup before it.
+/// Each input belongs to the last tab, group or subgroup before it.
 constexpr Row layout[] = {
 #include "UI/Commands/Testing/Demos/TabBarDemoInputs.inc"
 };
 
-/// "Lead-in feedrate" gives "LeadInFeedrate".
+/// Returns the key for a text, such as "LeadInFeedrate" for "Lead-in feedrate".
 Ks::HString keyOf(const char* text) {
     static const QRegularExpression between("[^A-Za-z0-9]");
     QString key;
@@ -40,7 +40,7 @@ class QTLibToolImage : public QLabel {
     void hideEvent(QHideEvent*) override { qDebug() << "HIDE EVENT"; }
 };
 
-/// A picture that is as sharp as its screen.
+/// Shows a picture in the resolution of the screen.
 class QTBSFImage : public QWidget {
 public:
     void backingScaleFactor(double factor) {
@@ -58,7 +58,7 @@ private:
     double factor_ = 1;
 };
 
-/// Seven tabs with every kind of input, as a machining module might have them.
+/// Seven tabs with all kinds of inputs, as in a module for machining.
 class TestTabBarCmd : public DemoCommand,
                       private IWidgetCommandInputQtWidgetFactory,
                       private CommandInputEventSite {
@@ -85,7 +85,7 @@ private:
     Info* item(const Ks::HString& id, const char* text, const char* key = nullptr) {
         return describe(id, key ? key : keyOf(text), text);
     }
-    /// Offers the descriptions of other inputs.
+    /// Fills a list with the descriptions of other inputs.
     void offer(const char* list, std::initializer_list<const char*> names) {
         std::vector<Info*> items;
         for (const char* name : names)
@@ -277,7 +277,7 @@ private:
         line->setTabChangesFocus(true);
         line->document()->setDocumentMargin(0);
         line->setFixedHeight(19);
-        // Its background is the same in both themes, so its text must be too.
+        // The background is white in both themes, so the text is always black.
         line->setStyleSheet(
             "QTextEdit {background-color  : rgb(255,255,255);} QTextEdit {color: black; padding: 0;}");
         line->setHtml("Hello <b><font color=#FF0000>world</b>");

@@ -4,7 +4,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// What both demos of tables have: two tables of three columns, whose buttons run functions.
+/// The common part of both demos: two tables with three columns, and buttons that call functions.
 class TablesDemo : public DemoCommand {
 protected:
     using DemoCommand::DemoCommand;
@@ -32,7 +32,7 @@ protected:
             action->second();
     }
 
-    /// For the columns of all rows that are added.
+    /// The descriptions of the columns in added rows.
     Info* const dynamic_[3] = {describe("Dynamic 1", "Dynamic 0", "Dynamic 0"), describe("Dynamic 1"),
                                describe("Dynamic 2")};
 
@@ -112,7 +112,7 @@ private:
     const std::vector<Info*> items_{describe("Textbox_00"), describe("Textbox_01")};
 };
 
-/// Only one of its tables has a current row at a time.
+/// Shows two tables, of which only one has a current row at a time.
 class TestTableCmd : public TablesDemo {
 public:
     TestTableCmd(CommandDefinition* definition, const CommandContext& context)
@@ -134,7 +134,7 @@ private:
             table, make<StringCommandInput>(id, info), row, column,
             column == 0 ? QString("RowId: %1").arg(rowCounter_) : QString("Cell:%1/%2").arg(row).arg(column));
     }
-    /// A text, a length and a drop-down, which gets its name from the row.
+    /// Adds a row with a text, a length and a drop-down list. The list is named after the row.
     void addLabelledRow(const std::array<int, 3>& ids, const std::array<Info*, 3>& infos) {
         const int row = first_->lastRow() + 1;
         addText(first_, ids[0], infos[0], row, 0);
@@ -223,7 +223,7 @@ private:
 
     TableCommandInput *first_ = nullptr, *second_ = nullptr;
     std::map<const TableCommandInput*, ButtonCommandInput*> removeButtons_;
-    /// A running number that new rows of both tables show.
+    /// The number for the next row in either table.
     int rowCounter_ = 0;
 };
 

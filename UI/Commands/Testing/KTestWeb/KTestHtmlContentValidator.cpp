@@ -18,7 +18,7 @@ using Parameters = Ks::TextCommandParameters;
 
 namespace {
 
-/// Keeps the HTML that browsers deliver, by the name of their script object.
+/// Stores the HTML that browsers deliver, by the name of their script object.
 class KTestWebDataCollector : public IWebBrowserDataCollector {
 public:
     static KTestWebDataCollector& get() {
@@ -26,20 +26,20 @@ public:
         return collector;
     }
     void onGetHtmlContent(const HString& key, const IString& html) override { html_[key] = html; }
-    /// Takes it out.
+    /// Returns the HTML and removes it from the collector.
     IString getHtmlContent(const HString& key) { return std::exchange(html_[key], {}); }
 
 private:
     std::map<HString, IString> html_;
 };
 
-/// Empty when the page is slow to answer, or has nothing to say yet.
+/// Returns the page's HTML; empty when the page isn't loaded or doesn't answer in time.
 IString currentHtml(SingleTabBrowser* browser) {
     if (!browser || !browser->jsObject() || !browser->loaded())
         return {};
     auto& collector = KTestWebDataCollector::get();
     const HString key = browser->jsObject()->identifier()->name();
-    // What came too late for an earlier question shows the page as it was then.
+    // Removes a late answer to an earlier request, which contains an old state of the page.
     collector.getHtmlContent(key);
     browser->toHtml(&collector);
     IString html;
@@ -89,7 +89,7 @@ KTestHtmlContentValidator::KTestHtmlContentValidator(const Parameters& parameter
 bool KTestHtmlContentValidator::validateContent(const IString& html) const {
     if (!useRegex_)
         return html.find(pattern_) != IString::npos;
-    // The standard library's matcher recurses for each character, and a page would overflow the stack.
+    // std::regex isn't used, since it recurses for each character and a page would cause a stack overflow.
     const QRegularExpression pattern(Ks::toQString(pattern_));
     for (const QRegularExpressionMatch& match : pattern.globalMatch(Ks::toQString(html))) {
         if (expected_.empty() || match.capturedTexts().contains(Ks::toQString(expected_)))
@@ -100,7 +100,7 @@ bool KTestHtmlContentValidator::validateContent(const IString& html) const {
 
 IString KTestHtmlContentValidator::waitForPageToBeLoaded() const {
     for (const QDeadlineTimer end(20'000); !end.hasExpired(); Ks::waitFor([] { return false; }, 100)) {
-        // The page may be closed during any wait, so its browser is never kept.
+        // The browser is requested again each time, since the page may be closed while waiting.
         const IString html = currentHtml(provider_());
         if (!html.empty() && (!waitForContent_ || validateContent(html)))
             return html;

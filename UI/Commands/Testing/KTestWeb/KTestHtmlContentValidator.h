@@ -6,13 +6,13 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// Records the HTML of a page and looks for a text or a regular expression in it. It has no baseline.
+/// Records the HTML of a page and searches for a text or a regular expression in it. It needs no baseline.
 class KTestHtmlContentValidator : public Ks::Test::TestValidator {
 public:
     /// Returns null while the page has no browser.
     using BrowserProvider = std::function<SingleTabBrowser*()>;
 
-    /// The definition for one page, to be kept as a static object.
+    /// Returns the definition for one page, which has to be stored as a static object.
     static Ks::Test::Validation::ValidationDef createValidator(Ks::HString name, Ks::HString group,
                                                                Ks::HString description,
                                                                BrowserProvider provider);

@@ -1,4 +1,4 @@
-// Records what a panel's page answers to a named query.
+// Records the answer of a panel's page to a named query.
 
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"
@@ -20,14 +20,14 @@ private:
         request["bulkQueryName"] = parameters[1];
         const Ks::JSONNode answer(KTestWebLifeCycleController::get()->sendEventToBrowserAndGetResult(
             browser_, request.stringify(), "BulkQuery"));
-        // Without this, silence could become a baseline, and would then pass for ever.
+        // Without this error, a missing answer could become the baseline, and the test would always pass.
         if (!answer.exists("result"))
             status.addError(L"Failed, '" + answer["error"].asIString(L"The page has not answered") + L"'.");
         jsonToXmlNode(answer["result"], root, "result");
         return true;
     }
 
-    /// Only texts are recorded: numbers and booleans leave no element.
+    /// Only texts are recorded. Numbers and booleans are ignored.
     static void jsonToXmlNode(const Ks::JSONRef& value, const Ks::XMLNode& parent, const HString& name) {
         if (value.isString()) {
             addElement(parent, name)["value"] = value.asHString();

@@ -1,4 +1,4 @@
-// The commands and validations with which a test has a page carry out steps.
+// Commands and validations with which tests execute steps in a page.
 
 #include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"
 
@@ -85,7 +85,8 @@ bool require(const SingleTabBrowser* browser, Ks::Status& status) {
 
 namespace {
 
-/// Returns what the page has to say about the step. `sender` heads the error about a page without a verdict.
+/// Executes a step and returns the page's diagnostic information. `sender` is the beginning of the error for
+/// a page that doesn't report a result.
 IString runStep(SingleTabBrowser* browser, const JSONNode& request, Ks::Status& status,
                 const IString& sender = {}) {
     if (!KTestWebPanels::require(browser, status))
@@ -102,7 +103,7 @@ IString runStep(SingleTabBrowser* browser, const JSONNode& request, Ks::Status& 
                 ? L"Failed, '" + answer["error"].asIString() + L"'."
                 : L"Failed, ERROR: Failed without error message, might be some uncaught exception in panel.");
     }
-    // The error log is what the health status shows, so a step that passed stays out of it.
+    // Only failed steps are logged as errors, since the health status shows the errors in the log.
     Ks::appLog(status.isOk() ? Ks::LogType::information : Ks::LogType::error,
                L"KTestWeb Diagnostic Info: " + info);
     return info;
@@ -115,7 +116,7 @@ IString processGherkinCommand(SingleTabBrowser* browser, const IString& text, Ks
 }
 
 struct Panel {
-    /// Begins the names of its command and its validation.
+    /// The first part of the names of its command and its validation.
     const char* name;
     const char* title;
     const char* commandName;
@@ -201,7 +202,7 @@ struct KTestWebValidatorDef : ValidationDef {
 
 const std::list<KTestWebValidatorDef> validations(std::begin(panels), std::end(panels));
 
-/// It stands beside a design.
+/// Opens the data panel. For this a design must be open.
 void openDataPanel() {
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.AtLeastOne");
     executeCommandById(L"DashboardModeOpenCommand");

@@ -6,8 +6,8 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// The browsers of the panels that tests drive; null while a panel has none. Asking for one of the two panels
-/// of the home tab activates it.
+/// Returns the browsers of the panels that tests control; null while a panel has no browser. The home tab
+/// consists of two panels; requesting the browser of one of them activates that panel.
 namespace KTestWebPanels {
 SingleTabBrowser* dataPanel();
 SingleTabBrowser* extensionManager();
@@ -16,10 +16,11 @@ SingleTabBrowser* sidePanel();
 SingleTabBrowser* personalizationScreen();
 SingleTabBrowser* homeTab();
 
-/// The page that lies in this folder below Pages/, or that has this script object. One on screen comes first.
+/// Returns the browser whose page is in this folder of Pages/, or has this script object. Visible pages are
+/// preferred.
 SingleTabBrowser* find(const Ks::IString& name);
 
-/// Returns whether there is a browser, and adds the error when there is none.
+/// Returns false and adds an error if there is no browser.
 bool require(const SingleTabBrowser* browser, Ks::Status& status);
 }  // namespace KTestWebPanels
 

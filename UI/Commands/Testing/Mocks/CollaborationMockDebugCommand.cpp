@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 namespace {
 
-// From one run to the next: Add offers a new user, Remove the one that was added last.
+// Kept between the runs: Add suggests a new user, and Remove the one that was added last.
 std::uint16_t userCounter = 1;
 Ks::IString lastUserId;
 
@@ -20,7 +20,7 @@ Ks::IString defaultUserId() {
     return L"u" + std::to_wstring(userCounter);
 }
 
-/// Pretends that somebody has the selected designs open, or has reserved them.
+/// Simulates that another user has opened or reserved the selected designs.
 class CollaborationMockDebugCmd : public InteractiveCommand {
 public:
     CollaborationMockDebugCmd(CommandDefinition* definition, const CommandContext& context)
@@ -51,7 +51,7 @@ private:
         return set;
     }
 
-    /// A state that follows from the other one is ticked, and can't be changed.
+    /// Shows a check box. If its state is implied by the other one, it is checked and disabled.
     static void showState(BoolValueCommandInput* input, bool implicit, const Ks::IString& name) {
         if (implicit)
             input->value(true, false);
@@ -79,7 +79,7 @@ private:
             remove_->value(!add_->value(), false);
         else if (changed == remove_)
             add_->value(!remove_->value(), false);
-        // A replay offers the same ids: a recording holds only what the user entered.
+        // A recording only contains what the user has entered, so a replay has to suggest the same ids.
         if (changed == userId_)
             userIdEdited_ = true;
         else if (!userIdEdited_ && !lastUserId.empty())
@@ -92,7 +92,7 @@ private:
         return !lacksUser && (reservation_->value() || inUseBy_->value());
     }
 
-    /// The lines to run for each design, without its lineage.
+    /// Returns the text commands to run for each design. The lineage of the design still has to be added.
     std::vector<Ks::IString> lines() const {
         const bool namesUser = userId_->enabled() && !userId_->value().empty();
         const Ks::IString user = namesUser ? Ks::Strings::quote(userId_->value()) + L" " : L"";

@@ -3,19 +3,20 @@
 #include "Platform/Data/Documents/Components.h"
 #include "UI/Client/Framework/SelectionCommandInput.h"
 
-// How the mock commands let the user pick the designs that they pretend something about.
+// Inputs with which the mock commands let the user select designs.
 
 namespace Ku::Commands {
 
 using InstanceSelections = std::vector<Ks::StrongRef<Ks::Comp::ComponentInstanceSelection>>;
 
-/// An input for at least one component instance. Of those that stand for a whole design, it takes only
-/// designs that are saved in a project.
+/// Creates an input for at least one component instance. If an instance shows a separate design, this must be
+/// saved in a project.
 SelectionCommandInput* makeInstanceSelectionInput(CommandInputSet* set, std::uint8_t id, Info* info);
 
 InstanceSelections collectComponentInstanceSelections(const SelectionCommandInput& input);
 
-/// The selection itself, or the nearest instance that the selected object lies in. Null without one.
+/// Returns the selected instance, or the nearest instance that contains the selected object; null if there is
+/// none.
 Ks::StrongRef<Ks::Comp::ComponentInstanceSelection> findComponentInstanceSelection(Ks::Selection* selection);
 
 }  // namespace Ku::Commands

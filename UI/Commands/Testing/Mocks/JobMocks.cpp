@@ -6,7 +6,7 @@
 #include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
-// Jobs of distant services and of other modules, which no feature of this program starts.
+// Simulates jobs of remote services and of other modules, which this program can't start itself.
 
 namespace Ku::Commands {
 
@@ -16,7 +16,8 @@ using Ks::JobManager::Job;
 using Ks::JobManager::Manager;
 using Dialog = QTJobManagerDlg;
 
-/// How a kind of job ends. The command's last word follows `code` in the member `key`.
+/// The result of a kind of job. `key` is the member of the job's description that receives `code` and the
+/// last parameter of the command.
 struct Kind {
     const wchar_t* word;
     Job::Type type;
@@ -35,7 +36,7 @@ constexpr Kind kinds[] = {
     {L"generative", Job::generativeDesign, "complete"},
 };
 
-/// Plays the modules that list their jobs in tabs of their own.
+/// Simulates modules that list their jobs in their own tabs.
 class OtherModules : ProgressManagerEventSite, JobManagerDlgShowEventSite {
 public:
     OtherModules() { ProgressManagerEventSource::get()->subscribe(this); }
@@ -78,7 +79,7 @@ private:
 
     void onProgressManagerCreated(ProgressManagerEvent& event) override {
         dialog_ = event.getQTJobManagerDlg();
-        pages_.clear();  // they went with the former one
+        pages_.clear();  // the former dialog has deleted them
         JobManagerDlgShowEventSource::get()->subscribe(this);
     }
     void jobManagerDlgShownOrHidden(JobManagerDlgShowEvent& event) override {
@@ -90,7 +91,7 @@ private:
     std::map<int, QTJobManagerDlgTabItem*> pages_;
 } otherModules;
 
-/// It takes a second.
+/// Starts a job that ends after one second.
 std::shared_ptr<Job> start(const Kind& kind, const Ks::IString& name, const Ks::IString& detail,
                            std::function<void()> ended) {
     const Ks::JSONNode description(R"({"status": "running", "progress": 0})");
@@ -120,7 +121,7 @@ std::shared_ptr<Job> start(const Kind& kind, const Ks::IString& name, const Ks::
     return job;
 }
 
-/// As a module would that can't go on without its job.
+/// Simulates a module that has to wait for its job.
 void startAndWait(const Kind& kind, const Ks::IString& name, Dialog& dialog) {
     start(kind, name, {}, [&dialog] {
         dialog.enabledToClose(true);
@@ -144,7 +145,7 @@ Ks::TextCommandResult cancel(const Ks::IString& name) {
     return {1, L"No job of this name is running."};
 }
 
-/// A foreign file that becomes a design of its own: its row offers to open it.
+/// Converts a foreign file to a new design. The row of this job lets the user open it.
 Ks::TextCommandResult makeDesignOf(const Ks::IString& file) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::pathArgumentName(), file);
@@ -162,7 +163,8 @@ Ks::TextCommandResult list() {
     return {0, lines};
 }
 
-/// A report is a file of the team. One that isn't there yet keeps its name for an id.
+/// Returns the id of the report, which is a file in the team. If there is no such file, its name is used as
+/// the id.
 Ks::IString reportId(const Ks::IString& name) {
     const auto found = Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(),
                                                        Ks::ToHString(name));

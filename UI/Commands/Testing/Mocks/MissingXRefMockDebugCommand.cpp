@@ -36,7 +36,7 @@ constexpr Reason reasons[] = {
     {L"infoConfigCntUnavail", L"Config Content Not Available", configurationNotAvailable},
 };
 
-/// Makes the selected references look missing whenever a design that holds them is opened.
+/// Makes the selected references appear as missing whenever a design that contains them is opened.
 class MissingXRefMockDebugCmd : public InteractiveCommand {
 public:
     MissingXRefMockDebugCmd(CommandDefinition* definition, const CommandContext& context)

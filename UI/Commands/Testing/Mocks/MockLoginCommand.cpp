@@ -22,8 +22,8 @@ using Ks::Test::TestMgr;
 using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 
-/// The mock account is the person at this machine, without a password. A customized one has two scripts that
-/// set up the service: one runs before the sign-in, the other after it.
+/// The mock account is the user of this machine, without a password. `customized` also runs two scripts that
+/// prepare the service, one before and one after the sign-in.
 enum MockLoginStatus { off = 0, customized = 1, normal = 2 };
 
 bool signIn(int milliseconds) {
@@ -49,7 +49,7 @@ void mockLogin(const CommandContext&, Ks::Status& status) {
         customize(tests->mockDynamicDataPath());
     else
         status.addError(L"SignIn failed");
-    // Each user has a log of their own, which a test wants to find.
+    // Each user has a separate log file, which a test may need.
     QTTextCommandControl::writeOutput(L"Log: " + Ks::AppLogMgr::get()->getAppLogFile());
 }
 
@@ -70,7 +70,7 @@ void chooseMode(const Parameters& parameters, CommandContext&) {
         if (parameters.hasFlag(flag))
             tests->setMockLogin(mode);
     }
-    // From now on a person needs the password again.
+    // From now on the user has to enter the password again.
     if (before != off && tests->mockLogin() == off && !ScriptedAnswers::get()->automated())
         StandardAuth::initializeGlobalInstance(BaseAuth::globalInstance()->configuration());
     if (parameters.parameters() >= 1)

@@ -9,7 +9,7 @@ namespace {
 
 using namespace Ks::CloudBrowser;
 
-/// Files of the same kind as the first can be chosen together with it.
+/// Allows selecting only files of the same kind as the first one.
 void findAlike(const Collection<File>& files, const std::shared_ptr<File>& first,
                std::set<Ks::HString>& ids) {
     for (const auto& file : files)
@@ -17,7 +17,7 @@ void findAlike(const Collection<File>& files, const std::shared_ptr<File>& first
             ids.insert(file->id());
 }
 
-/// Plays another add-in that asks for files of the user's projects.
+/// Simulates another add-in that asks the user for files in his projects.
 Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
     AggregatorUIHelperInterface& helper = *Aggregator::get()->getUIHelperInterface();
     if (parameters.hasFlag("leave"))

@@ -6,7 +6,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Plays the add-in with which renderings are shared. Until it is there, nothing offers that.
+/// Simulates the add-in for sharing renderings. Without it, sharing isn't offered anywhere.
 Ks::TextCommandResult play(const Ks::TextCommandParameters&) {
     static const SimpleCommand share(
         {.id = "ShareToVeltraGalleryCommand",

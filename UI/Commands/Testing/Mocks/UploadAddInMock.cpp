@@ -6,7 +6,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Plays an add-in that has a say in uploads.
+/// Simulates an add-in that cancels uploads, takes over some of the files, or adds translation options.
 struct UploadAddIn : UploadFilesSite, TranslationOptionsEventSite {
     void preUploadFiles(UploadFilesEvent& event) override {
         if (cancels)

@@ -34,7 +34,8 @@ void stop(const CommandContext&, Ks::Status& status) {
     updateControls();
 }
 
-/// Always applies, but its control is enabled only while a recording runs, or only while none does.
+/// The command can always be run, but its control is only enabled while a recording is running (for Stop) or
+/// while none is running (for Start).
 class TranscriptingCmdDef : public DebugCommand, private EnvironmentEventSite {
 protected:
     TranscriptingCmdDef(const char* id, const char* name, bool stops)
@@ -54,7 +55,7 @@ private:
         CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_);
     }
     void onUpdateInputControl(const CommandContext&) override { follow(); }
-    /// The automatic recording begins without these commands.
+    /// Updates the control, since the automatic recording starts without these commands.
     void environmentActivated(EnvironmentEvent&) override { follow(); }
 
     const bool stops_;
@@ -62,7 +63,7 @@ private:
 
 Ks::TextCommandResult replay(const Ks::IString& path) {
     const bool isPython = Ks::toQString(path).endsWith(".py", Qt::CaseInsensitive);
-    // The files that a script names may lie beside it.
+    // Sets the running test case, so that files which the script names are also searched in its folder.
     auto* const tests = Ks::Test::TestMgr::get();
     const std::filesystem::path outer = tests->getCurrentRuuningCase();
     tests->currentRunningCase(Ks::toPath(path));
@@ -70,7 +71,7 @@ Ks::TextCommandResult replay(const Ks::IString& path) {
     TranscriptMgr::get()->replay(Ks::toPath(path), status,
                                  isPython ? TranscriptMgr::ePython : TranscriptMgr::eText);
     tests->currentRunningCase(outer);
-    // Some commands apply only during a replay.
+    // Updates the state of the commands, since some are only enabled during a replay.
     CommandDefinitionMgr::get()->invalidate();
     return {status.exitCode(), status.isError()     ? L"Fail: " + status.toString()
                                : status.isWarning() ? L"Warning: " + status.toString()

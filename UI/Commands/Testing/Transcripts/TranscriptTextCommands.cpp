@@ -19,9 +19,10 @@ namespace {
 using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 
-// ---- pacing a script
+// ---- delays in a script
 
-/// The manager turns the exception into code 1 with its text.
+/// Returns the delay. For a negative one it throws an exception, which the caller converts to code 1 and an
+/// error message.
 int delay(const Parameters& parameters) {
     const int value = parameters.parameterAsInt(0);
     if (value < 0)
@@ -73,7 +74,7 @@ Result waitWithEvents(const Parameters& parameters) {
     return {0, L"Done."};
 }
 
-// ---- what the user does without a command
+// ---- user actions that aren't commands
 
 Result activate(const Parameters& parameters) {
     CommandContext context;
@@ -97,7 +98,7 @@ Result show(const Parameters& parameters) {
     if (objects.empty())
         return {};
     const bool visible = parameters[0] == L"true";
-    // Of a component that is edited in place they are changed in its own design.
+    // If a component is being edited in place, the objects belong to its own design, so the step does, too.
     Ks::TransactionScope step(objects.front()->asset()->transactionMgr(), visible ? L"Show" : L"Hide");
     for (Ks::DesignObject* object : objects)
         object->isVisible(visible);
@@ -105,7 +106,7 @@ Result show(const Parameters& parameters) {
     return {};
 }
 
-/// Makes a folder, or a project with its top folder, unless it exists.
+/// Creates a folder, or a project with its root folder, unless it already exists.
 Result createFolder(const Parameters& parameters) {
     using namespace Ks::CloudBrowser;
     const Ks::HString path = Ks::ToHString(parameters[0]);

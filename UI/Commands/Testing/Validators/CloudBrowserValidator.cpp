@@ -1,4 +1,4 @@
-// Records a project, folder, file or version as a folder with "content.xml" and the thumbnails.
+// Records a project, folder, file or version as a folder with the file "content.xml" and the thumbnails.
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Utility.h"
@@ -31,7 +31,8 @@ using Ks::XMLNode;
 struct Settings {
     bool files = false, folders = false, relationships = false, versions = false, users = false,
          thumbnails = false, milestones = false, pimMetadata = false;
-    /// How many pixels of a thumbnail may differ, and by how much a colour may be off.
+    /// The number of pixels that may differ in a thumbnail, and the largest difference of a colour that is
+    /// still ignored.
     int pixelCountTolerance = 1000;
     int pixelColorTolerance = 12;
     Object rootObject;
@@ -62,7 +63,7 @@ void warnOfUselessFlags(const Settings& settings, Status& status) {
     }
 }
 
-/// A parameter that is missing leaves the number as it is.
+/// Reads a number. If the parameter is missing, `number` isn't changed. Returns false if it isn't a number.
 bool readNumber(const Parameters& parameters, int index, int& number) {
     bool isNumber = true;
     if (index < parameters.parameters())
@@ -102,7 +103,8 @@ void readSettings(Settings& settings, Status& status, const Parameters& paramete
 
 // ---- the transcript
 
-/// It holds no dates and no ids, so that the same steps give the same file on every machine.
+/// Writes "content.xml". It contains no dates and ids, so that the same steps produce the same file on every
+/// machine.
 class TranscriptWriter {
 public:
     TranscriptWriter(const Settings& settings, fs::path folder, Status& status)
@@ -129,7 +131,8 @@ public:
 private:
     static constexpr auto yesNo = Ks::Test::TestValidator::yesNo;
 
-    /// The service keeps no texts, pins, categories or guests for projects; they are written as unset.
+    /// The service stores no description, pins, categories or guests for projects, so they are written as
+    /// empty.
     void writeProject(const HString& id, const XMLNode& parent) {
         const auto project = Browser::get()->getGroupByIdAsync(id);
         if (!project)
@@ -273,7 +276,7 @@ private:
         }
     }
 
-    /// Returns the version's file, or null.
+    /// Returns the file that the version belongs to, or null.
     std::shared_ptr<Cloud::File> writeVersion(const HString& urn, const XMLNode& parent) {
         if (!Store::isVersionId(urn)) {
             status_.addError(L"Incompatible file version uri: " + ToIString(urn));
@@ -300,7 +303,7 @@ private:
     void writeRelationships(const Cloud::File& file, const XMLNode& node) {
         for (const Store::Reference& used : file.relationships())
             writeRelationship(used, "Child", used.toItemId, used.toVersion, node);
-        // The service lists them by id, which differs from run to run.
+        // Sorted by name. The service sorts them by id, which differs from run to run.
         std::multimap<Ks::IString, Store::Reference> users;
         for (const Store::Reference& user : file.usedBy())
             users.emplace(Object::toPath(user.fromVersionId, Object::version), user);
@@ -309,7 +312,7 @@ private:
                               Store::numberOfVersion(user.fromVersionId), node);
     }
 
-    /// `lineage` and `number` name the other end; 0 stands for its newest version.
+    /// `lineage` and `number` identify the other file of the reference; 0 means its newest version.
     void writeRelationship(const Store::Reference& reference, const char* direction, const HString& lineage,
                            int number, const XMLNode& parent) {
         static const std::map<HString, const char*> types{
@@ -350,7 +353,7 @@ private:
         }
     }
 
-    /// A file is a product once a version of it has a part number, and its journal is the design itself.
+    /// A file counts as a product if one of its versions has a part number. The design itself is its journal.
     static void writePimMetadata(const Cloud::File& file, const XMLNode& node) {
         const bool isAnswered =
             Browser::get()->isOnline() && Ks::LocalService::get()->answerCode("files") == 200;
@@ -365,7 +368,8 @@ private:
         node["snapshotUrn"] = state(hasPartNumber(file.latestVersion()));
     }
 
-    /// Folders lose their dots too, so that no name leads out of the result.
+    /// In names of folders, dots are replaced too, so that a name such as ".." can't lead out of the result
+    /// folder.
     fs::path thumbnailPath(const Cloud::File& file, const HString& suffix) const {
         static const QRegularExpression forbidden(R"([\\/:?"<>|])");
         const auto safe = [](const HString& name) { return Ks::toQString(name).replace(forbidden, "_"); };
@@ -375,7 +379,8 @@ private:
         return folder_ / path;
     }
 
-    /// A picture that is missing can still come only while files are on their way to the service.
+    /// Returns the thumbnail. If it is missing, the function waits, but only while uploads are running that
+    /// may still create it.
     static HString downloadThumbnail(const HString& id) {
         constexpr int mostRequests = 20;
         for (int request = 1;; ++request) {
@@ -407,7 +412,7 @@ private:
     const Settings& settings_;
     const fs::path folder_;
     Status& status_;
-    /// How the files stand that are not stored yet, or whose newest version is not.
+    /// The state of files that are still being uploaded.
     std::map<HString, int> uploads_;
 };
 
@@ -493,7 +498,7 @@ ValidationDef define(const HString& kind, char letter, const HString& descriptio
         if (status.isOk())
             CloudBrowserValidator(name, Ks::ToHString(parameters[0]), settings).validate(status);
     };
-    // Reading the request is all the check that it needs.
+    // No other check is needed, since reading the request reports its errors.
     return {name,
             "CloudWorkflow",
             description,

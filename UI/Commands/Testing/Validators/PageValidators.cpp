@@ -1,4 +1,4 @@
-// Validations of what pages show and report.
+// Validations of the content and the reports of pages.
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
@@ -32,7 +32,7 @@ using Ks::XMLNode;
 using Ks::XMLString;
 using Ks::Test::TestContext;
 
-/// A validator that needs no baseline: it judges what it has recorded.
+/// A validator without a baseline. It checks the recorded data itself.
 class JudgingValidator : public XMLValidator {
 protected:
     using XMLValidator::XMLValidator;
@@ -46,8 +46,8 @@ private:
     }
 };
 
-/// A validator of the component that the second parameter names. Its page is saved beside the result, for
-/// whoever looks into a failure.
+/// A validator for the component in the second parameter. The HTML of its page is saved beside the result,
+/// for examining a failure.
 class ComponentValidator : public XMLValidator {
 protected:
     using XMLValidator::XMLValidator;
@@ -179,7 +179,7 @@ const ValidationDef guideVisibility("VeltraGuideVisibilityValidator", "Veltra",
 
 // ---- the home tab
 
-/// The page's answer; nothing, with an error, when the home tab has no such page at the moment.
+/// Returns the page's answer. Returns nothing and adds an error if the home tab doesn't have this page now.
 std::optional<JSONNode> askHomeTab(const IString& page, const HString& event, const JSONNode& question,
                                    Status& status) {
     const bool isInUse = Commands::HomeTabSelectionUtility::isOnSingleBrowser()
@@ -259,14 +259,15 @@ public:
 private:
     bool record(const XMLNode& root, Status&) override {
         collectHtml();
-        // The rows on screen depend on the window's size; the page's outline does not.
+        // The number of visible rows depends on the window's size. The page's outline always contains the
+        // same rows.
         static const QRegularExpression outline(R"(<(div) class="outline">([^<>]+?)</(div)>)");
         root["cdeId"] = cdeId();
         generateHistoryResult(CDEDataCollector::get()->getParsedLoadedHtmlContents(cdeId(), &outline), root);
         return true;
     }
 
-    /// What the collector holds may be from before the page's latest changes.
+    /// Requests the HTML again, since the collector may contain an older state of the page.
     void collectHtml() const {
         SingleTabBrowser* const browser = KTestWebPanels::find(cdeId());
         if (!browser)
@@ -279,7 +280,8 @@ private:
         collector.waitForCdeData([&] { return !page || collector.getCDEDataLoadStatus(cdeId()); });
     }
 
-    /// The entries are a heading and three of the latest version; then dates, and three for each version.
+    /// The entries are a heading and three values of the latest version, followed by dates and by three
+    /// values for each version.
     static void generateHistoryResult(const std::vector<IString>& entries, const XMLNode& root) {
         static const QRegularExpression date(R"(^[A-Z][a-z]{2}\s[0-9]{1,2},\s[0-9]{4}$)");
         if (entries.size() < 5)
@@ -355,7 +357,7 @@ const ValidationDef partsList("CDEMaterializedBomValidator", "Veltra", "Validate
                                {"Vcdr", "Validate BOM VCDR load"}},
                               {nameParameter()});
 
-// ---- properties, as their page has copied them
+// ---- properties, as copied to the clipboard by their page
 
 struct CDEPropertiesValidator : XMLValidator {
     explicit CDEPropertiesValidator(const Parameters& parameters)
@@ -368,7 +370,8 @@ struct CDEPropertiesValidator : XMLValidator {
         return true;
     }
 
-    /// The item number may differ, when it is the one that was just given out. Nothing else may.
+    /// The item number may differ from the baseline if it is the one that was just assigned. Everything else
+    /// must be equal.
     bool compareAttriValue(const XMLString& baseline, const XMLString& result,
                            const AttributeKey&) const override {
         const char* const action = parameters.hasFlag("assignItemNumber") ? "assignItemNumber"

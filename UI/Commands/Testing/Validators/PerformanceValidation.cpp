@@ -1,4 +1,4 @@
-// Text commands with which a script measures how quickly the application answers it.
+// Text commands with which a script measures the response times of the application.
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Python.h"
@@ -23,7 +23,7 @@ using Ks::TextCommandResult;
 using Parameters = Ks::TextCommandParameters;
 using Stopwatch = Ks::Utility::timer;
 
-/// What is measured, in milliseconds, from the start of a metric to its validation.
+/// Measures times in milliseconds, from the start of a metric to its validation.
 class PerfTestingContext : QObject, CommandEventSite, Ks::SelectionSetEventSite {
 public:
     enum EMetricType {
@@ -36,14 +36,14 @@ public:
     };
     struct Metric {
         const wchar_t* name;
-        /// For the mean of the samples.
+        /// The limit for the mean of all samples.
         double limit;
     };
     static constexpr Metric metrics[] = {
         {L"FramesRate", 50},                  // painting one picture
         {L"CommandInteractivity", 500},       // until a command has finished, or waits for the user
         {L"PrehighlightSelect", 50},          // from a move of the mouse until the object under it is known
-        {L"PrehighlightInteractivity", 100},  // and until it is seen to glow
+        {L"PrehighlightInteractivity", 100},  // until the highlighted object is painted
         {L"FramesRateElectronics", 50},
         {L"ElapsedTime", 60'000},
     };
@@ -59,7 +59,7 @@ public:
     void limit(EMetricType type, double milliseconds) { limits_[type] = milliseconds; }
     void startMetric(EMetricType type) { running_[type] = {}; }
 
-    /// Ends the metric. Returns what is wrong; empty when it keeps its limit.
+    /// Ends the metric. Returns an error message, or an empty text if the limit is kept.
     IString validate(EMetricType type, const IString& description) {
         auto ended = running_.extract(type);
         if (!ended)
@@ -80,7 +80,7 @@ public:
         return mean <= limit ? IString() : finding;
     }
 
-    /// In megabytes; nothing where the system does not tell it.
+    /// Returns the memory in megabytes, or nothing if the system doesn't provide this value.
     static std::optional<double> validateMemory(bool physical, const IString& description) {
         std::ifstream status("/proc/self/status");
         std::string word;
@@ -145,7 +145,7 @@ private:
     std::optional<Stopwatch> move_, highlightingMove_;
 };
 
-/// Nothing is watched outside a validation.
+/// Owns the measuring object, which exists only during a validation.
 class PerformanceValidationMgr : ApplicationEventSite {
 public:
     static PerformanceValidationMgr& get() {
@@ -162,13 +162,13 @@ private:
     std::unique_ptr<PerfTestingContext> context_;
 };
 
-// ---- text commands. The outcome of a validation is in the message, with code 0.
+// ---- text commands. They return code 0 for all results of a validation, and the result in the message.
 
 using MetricType = PerfTestingContext::EMetricType;
 const wchar_t notStarted[] = L"The performance validation has not been started.";
 const wchar_t noMemoryMetric[] = L"Failed to validate memory metric";
 
-/// A command whose first parameter is a metric.
+/// Runs a command whose first parameter is a metric.
 template <TextCommandResult (*work)(PerfTestingContext&, MetricType, const Parameters&)>
 TextCommandResult withMetric(const Parameters& parameters) {
     const auto& metrics = PerfTestingContext::metrics;
@@ -201,7 +201,7 @@ TextCommandResult validateMemory(const Parameters& parameters) {
     return {0, size ? L"\nMeomory Size: " + QString::number(*size).toStdWString() + L" mb" : noMemoryMetric};
 }
 
-/// Pictures are drawn without a graphics card, whose memory nothing here can measure.
+/// The program draws without a graphics card, so there is no graphics memory to measure.
 TextCommandResult validateGPUMemoryPressure(const Parameters&) {
     const bool isStarted = PerformanceValidationMgr::get().performanceTestingContext();
     return isStarted ? TextCommandResult(0, noMemoryMetric) : TextCommandResult(1, notStarted);

@@ -1,4 +1,4 @@
-// Records the journals of the current design's product data, through the text commands that read them.
+// Records the journals with the product data of the current design. It uses the text commands that read them.
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
@@ -38,7 +38,7 @@ IString argument(const IString& text) {
     return L" " + Ks::Strings::quote(L"/" + text);
 }
 
-// ---- what the assistant has touched
+// ---- data that the assistant has changed
 
 bool carriesAITag(const JSONRef& asset) {
     for (const JSONRef& revision : asset["revisions"].children()) {
@@ -172,7 +172,7 @@ private:
             return;
         if (!answer.exists("details"))
             return status.addError(L"incontentValidation failed: " + answer["reason"].asIString());
-        // The answer is about all journals of the two files.
+        // The answer contains the differences of all journals in both files.
         const JSONRef differences = answer["details"][journal.member];
         if (!differences.isValid())
             return;

@@ -1,4 +1,4 @@
-// Validations of the application's own state: connection, notices, log, dialogs, cache, alerts, panels.
+// Validations of the application's state: connection, notices, log, dialogs, cache, alerts and panels.
 
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
@@ -45,7 +45,7 @@ const ValidationDef onlineStatus("OnlineStatus", "CloudWorkflow", "Validate onli
                                  runValidator<OnlineStatusValidator>, {}, {nameParameter()},
                                  ValidationDef::acceptAll);
 
-// ---- notices. They are taken away, so that the next validation sees only new ones.
+// ---- notices. They are removed, so that the next validation only finds new ones.
 
 struct NewNotificationValidator : XMLValidator {
     explicit NewNotificationValidator(const Parameters& parameters)
@@ -97,7 +97,7 @@ const ValidationDef notification("Notification", "Veltra", "Validate notificatio
 
 // ---- errors in the log
 
-/// A line without what differs from run to run.
+/// Removes the parts of a line that differ from run to run.
 QString reduced(QString line) {
     static const QRegularExpression prefix(R"(^\d+T\d+\s+E\s+\.?\d+\s)");
     static const QRegularExpression identifier("[[:xdigit:]]{8}-([[:xdigit:]]{4}-){3}[[:xdigit:]]{12}");
@@ -133,9 +133,9 @@ struct HealthStatusValidator : XMLValidator {
 const ValidationDef healthStatus("HealthStatusValidator", "HealthStatus", "Health Status Validator",
                                  runValidator<HealthStatusValidator>, {}, {nameParameter()});
 
-// ---- the dialogs of copying
+// ---- the dialogs for copying
 
-/// What each kind of dialog has last said about itself.
+/// The last details of each kind of dialog.
 struct CacheDialogBoxDetails : QtDialogEventSite {
     CacheDialogBoxDetails() { QtDialogEventSource::get()->subscribe(this); }
     void onDialogEvent(QtDialogEvent& event) override { dialogDetails[event.dialogType] = event.details; }
@@ -177,7 +177,7 @@ private:
     bool record(const XMLNode& root, Status& status) override {
         const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
         try {
-            // The folder comes with the first file.
+            // The folder is created with the first file.
             if (!fs::exists(cache))
                 return true;
             for (const fs::directory_entry& entry : fs::recursive_directory_iterator(cache)) {
@@ -340,7 +340,8 @@ private:
     }
 };
 
-/// The line may stand by itself, or as CommandToValidate='"line"'.
+/// Returns the text command. The parameter contains only the command, or the form
+/// CommandToValidate='"command"'.
 IString commandToValidate(const IString& parameter) {
     const std::wstring_view start = L"CommandToValidate='";
     const bool isNamed =
@@ -354,7 +355,7 @@ void validateAlerts(const Parameters& parameters, Status& status) {
         const bool wasValidating = transcripts->willValidateUIAlerts();
         transcripts->validateUIAlerts(true);
         AlertMessage::keepAlerts(!parameters.hasFlag("EnableClearAllAlerts"));
-        // It may fail: what it tells the user then is the very thing to look at.
+        // If the command fails, its alerts are validated too, so the failure is only a warning.
         const auto result = Ks::TranscriptMgr::runStep(line);
         AlertMessage::keepAlerts(false);
         transcripts->validateUIAlerts(wasValidating);
@@ -375,7 +376,7 @@ const ValidationDef userAlert(
      {"Command to validate", R"x(CommandToValidate='"Some.Command param1 ..."'))x",
       R"(CommandToValidate='""')"}});
 
-// ---- the start without a design
+// ---- starting without a design
 
 void validateZeroDoc(const Parameters& parameters, Status& status) {
     bool isNumber = false;

@@ -10,16 +10,17 @@ using Ks::Test::Validation::nameParameter;
 using Ks::Test::Validation::ValidationDef;
 using Parameters = Ks::TextCommandParameters;
 
-/// A validator whose result is one XML file. The request's first parameter names the run.
+/// A validator that writes its result to an XML file. The first parameter of the request is the name of the
+/// run.
 class XMLValidator : public Ks::Test::TestValidator {
 protected:
-    /// Without `root`, the root element has the name of the type.
+    /// If `root` is empty, the root element has the name of the type.
     XMLValidator(const Ks::HString& type, const Parameters& parameters, const Ks::HString& root = {})
         : TestValidator(type, Ks::ToHString(parameters[0]), ".xml"),
           parameters(parameters),
           root_(root.empty() ? type : root) {}
 
-    /// Fills the root element. With false, there is no result.
+    /// Fills the root element. If this returns false, no result is written.
     virtual bool record(const Ks::XMLNode& root, Ks::Status& status) = 0;
 
     void onGenerateResult(const Ks::Test::TestContext&, const std::filesystem::path& result,
@@ -41,12 +42,12 @@ inline Ks::XMLNode addElement(const Ks::XMLNode& parent, std::string_view name, 
     return parent.pushBack(Ks::XMLDocument().createNode(Ks::Test::TestValidator::xmlName(name), text));
 }
 
-/// The name of a number in a list that begins with 0.
+/// Returns the name for a number. The first name belongs to 0. For other numbers, `otherwise` is returned.
 inline const char* nameOf(int number, std::initializer_list<const char*> names, const char* otherwise) {
     return number >= 0 && number < int(names.size()) ? names.begin()[number] : otherwise;
 }
 
-/// The run function of a validation whose validator is made of the request.
+/// The run function of a validation. Creates the validator from the request.
 template <class Validator>
 void runValidator(const Parameters& parameters, Ks::Status& status) {
     Validator(parameters).validate(status);
