@@ -254,6 +254,31 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
               ToIString(Store::versionId(lineage, 3)));
 }
 
+TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
+    const Document* const shelf = design("Shelf " + pinName, {rack});
+    pin->close();
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    activate(shelf);
+    run("Commands.Start XRefsBUComputeCmd");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "neither the shelf nor the rack in it";
+
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate"));
+    colleague("trash");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "what is in the trash can't be updated";
+}
+
+TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
+    colleague("role reader");
+    const auto request = CloudBrowser::BlockedReferences::accessRequestTo(lineage);
+    EXPECT_EQ(request.people, L"Robin Berg (robin.berg@varn.local)") << "the user still owns the project";
+    EXPECT_THAT(ToHString(request.mail), testing::StartsWith("mailto:robin.berg%40varn.local?subject="));
+}
+
 TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
     Document* const twin = design(pinName);
     Document* const fresh = newDesign(ToIString(pinName));
