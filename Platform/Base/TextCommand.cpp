@@ -193,7 +193,11 @@ IString TextCommand::usageLine() const {
 
 HString TextCommand::description() const {
     const HString words = usage().isExact ? ToHString(usage().text) : format_;
-    return words.empty() || words.starts_with('%') ? help_ : words + " " + help_;
+    if (words.empty() || words.starts_with('%'))
+        return help_;
+    // Some help texts begin with the most important of the words.
+    static const QRegularExpression leading(R"(^(?:(?:<[^<>]*>|\[[^][]*\])(?: or)?\s*)+)");
+    return words + " " + (usage().isExact ? toQString(help_).remove(leading).toStdString() : help_);
 }
 
 IString TextCommand::mistake(const TextCommandParameters& parameters) const {

@@ -80,15 +80,18 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
-TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_are_offered_also_without_an_account) {
+TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
-    EXPECT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"}, data).errors,
-              "");
+    // The failing line ends the run as a crash would.
+    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",
+                    "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
+                   data);
     fs::remove_all(data / "data/service");
-    const auto next = Tests::execute({"AutoSave.RecoveryByName Pin"}, data);
+    const auto next = Tests::execute({"AutoSave.Recovery", "Document.PartNumber", "Asset.List"}, data);
     EXPECT_EQ(next.status, 0) << next.errors;
     EXPECT_THAT(next.errors, HasSubstr("The folder with your projects and designs is missing"));
-    EXPECT_THAT(next.output, HasSubstr("successful"));
+    EXPECT_THAT(next.output, HasSubstr("P-2"));
+    EXPECT_EQ(QString::fromStdString(next.output).count("Document name: Pin"), 1);
 }
 
 TEST(SafetyJourney, work_in_a_moved_data_folder_goes_on_in_its_design) {

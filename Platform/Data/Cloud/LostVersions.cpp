@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/LostVersions.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
@@ -11,6 +12,7 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
+#include "Platform/Data/Session/Notifications.h"
 
 #include <ranges>
 
@@ -82,6 +84,8 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
     return cache.save(file);
 }
 
+constexpr const wchar_t* noticeId = L"LostVersions";
+
 void tell(const std::set<IString>& names) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsData", key, english);
@@ -92,16 +96,44 @@ void tell(const std::set<IString>& names) {
         list += (list.empty() ? L"" : L", ") + Strings::sanitizeName(name);
     if (std::ssize(names) > most)
         list += L", …";
-    const IString message =
-        text("VersionsLost",
-             "Your projects lack what this computer had saved, as after a backup was put back:") +
-        L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it.");
+    const NotificationInfo notice{
+        .type = NotificationInfo::warning,
+        .presentation = NotificationInfo::stickyToast,
+        .id = noticeId,
+        .heading = text("VersionsLostTitle", "Older projects"),
+        .message = text("VersionsLost",
+                        "Your projects lack what this computer had saved, as after a backup was put back:") +
+                   L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it."),
+        .linkText = text("VersionsShow", "Recover Documents"),
+        .linkUrl = L"executeCommand/NotifyAutoSaveFilesCommand"};
     Application::get()->tasks()->add(
-        [message, title = text("VersionsLostTitle", "Older projects")] {
-            CloudFileStore::fireErrorMessage(message, false, title);
+        [notice] {
+            appLog(LogType::warning, notice.message);
+            // Scripts print errors, and show no notices.
+            if (CommandLineMgr::get()->actionInCommandLine("execute"))
+                CloudFileStore::fireErrorMessage(notice.message);
+            else
+                NotificationStore::get()->createNotification(notice);
         },
         "Lost versions");
 }
+
+/// The notice goes with the last of its copies, which can also have been opened.
+void withdrawNotice() {
+    if (std::ranges::none_of(AutoSaveController::get()->getAllRecoverFiles(),
+                             &AutoSavedFileInfo::isLostVersion))
+        NotificationStore::get()->deleteNotification(noticeId);
+}
+
+class RecoveryWatch : AutoSaveEventSite {
+public:
+    RecoveryWatch() { AutoSaveEventSource::get()->subscribe(this); }
+
+private:
+    void autoSavedRecoveryFileDeleted(AutoSaveEvent&) override { withdrawNotice(); }
+};
+
+[[maybe_unused]] const auto* const recoveryWatch = new RecoveryWatch;
 
 HString lineageOf(const AutoSavedFileInfo& copy) {
     return copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn) : copy.lineageID;
@@ -116,10 +148,13 @@ bool hasCopy(const CloudFile& cached) {
     });
 }
 
-/// A newer backup can have taken the place of an older one.
+/// A newer backup can have taken the place of an older one. An assembly that a crash has left can also be the
+/// same as its stored version, but then it leads to the unsaved changes of its components.
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
     for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
+        if (!copy.isLostVersion)
+            continue;
         const fs::path file = toPath(copy.autoSavedFile);
         std::error_code ignored;
         const auto size = std::int64_t(fs::file_size(file, ignored));
@@ -144,6 +179,7 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
 
 void keepLostVersions(FileCache& cache, const fs::path& uploads) {
     dropCopiesOfStored();
+    withdrawNotice();
     std::vector<CloudFile> lost = cache.files();
     std::erase_if(lost, std::not_fn(isLost));
     // Without an answer, nothing is known to be lost.

@@ -33,15 +33,16 @@ Workspace* WorkspaceMgr::create() {
 }
 
 void WorkspaceMgr::close(Workspace* workspace) {
+    // Handlers may open and close windows, this one too.
     const auto find = [&] {
         return std::ranges::find(workspaces_, workspace, &std::unique_ptr<Workspace>::get);
     };
+    if (find() != workspaces_.end())
+        workspace->shellManager()->activeShell(nullptr);
     if (find() == workspaces_.end())
         return;
-    workspace->shellManager()->activeShell(nullptr);
     WorkspaceShellEvent closed(workspace);
     WorkspaceEventSource::get()->fireClose(closed);
-    // Handlers may have opened or closed other windows.
     const auto found = find();
     if (found == workspaces_.end())
         return;

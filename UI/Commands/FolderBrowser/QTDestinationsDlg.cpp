@@ -78,7 +78,6 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     setObjectName("dlgSaveFileOptions");
     setAligment(centered);
     m_bShowFiles = false;
-    m_ignoreEventsSince = 0;
 }
 
 QTDestinationsDlg::~QTDestinationsDlg() {
@@ -97,7 +96,7 @@ int QTDestinationsDlg::doModal() {
     if (m_action != eCopy || !Ks::TranscriptMgr::get()->replaying())
         return QTFolderBrowser::doModal();
     return DialogParts::replay(
-        *this, [this] { return m_saveButton->isEnabled() && m_loadingFolderId.empty(); },
+        *this, [this] { return m_saveButton->isEnabled() && !isLoading(); },
         [this] { autoButtonClick("SaveButton"); });
 }
 
@@ -120,21 +119,23 @@ void QTDestinationsDlg::build() {
     browser->setObjectName("projectsAndFolders");
     m_pages->addWidget(browser);
     column->addWidget(m_pages, 1);
+    QPushButton* refresh = nullptr;
     if (hasLocalButton() && uploadsOnTheWeb()) {
-        m_refreshButton = new QPushButton(this);
-        m_refreshButton->setObjectName("RefreshButton");
-        m_refreshButton->setAutoDefault(false);
-        connect(m_refreshButton, &QPushButton::clicked, this, [this] { updateFolder(); });
+        refresh = new QPushButton(this);
+        refresh->setObjectName("RefreshButton");
+        refresh->setAutoDefault(false);
+        connect(refresh, &QPushButton::clicked, this, [this] { updateFolder(); });
     }
-    setupPathSelector(browser, true);
-    if (m_action != eOpen && m_action != eOpenLocal)
-        m_projectLabel->setText(localizedQString("dlgSaveFileOptions_Projects", "Project"));
-    else if (m_refreshButton)
-        m_projectLabel->setText("Projects");
+    const bool hasGroups = m_action == eOpen || m_action == eOpenLocal;
+    setupPathSelector(browser,
+                      !hasGroups ? localizedQString("dlgSaveFileOptions_Projects", "Project")
+                      : refresh  ? QString("Projects")
+                                 : QString(),
+                      refresh);
     connectEvents();
     m_projectTree->installEventFilter(this);
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
-            [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
+            [this](const auto& selected) { folderSelectionHandled(selected); });
 
     auto* options = new QHBoxLayout;
     column->addLayout(options);
@@ -170,13 +171,13 @@ QLayout* QTDestinationsDlg::buildButtons() {
         connect(local, &QPushButton::clicked, this, &QTDestinationsDlg::openFromThisComputer);
     }
     if (m_action == eReplace) {
-        m_replaceAllInstancesCheck =
+        m_replaceAll =
             new QCheckBox(localizedQString("dlgSaveFileOptions_ReplaceAll", "Replace All Instances"), this);
-        m_replaceAllInstancesCheck->setObjectName("ReplaceAllCheckBox");
-        m_replaceAllInstancesCheck->setToolTip(
+        m_replaceAll->setObjectName("ReplaceAllCheckBox");
+        m_replaceAll->setToolTip(
             localizedQString("dlgSaveFileOptions_ReplaceAll_tooltip",
                              "Replaces all identical instances of the selected component in the assembly."));
-        row->addWidget(m_replaceAllInstancesCheck);
+        row->addWidget(m_replaceAll);
     }
     m_newProjectButton =
         addButton(row, "NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
@@ -211,7 +212,7 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
     const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
     const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
-    if (!enter || object != m_projectTree || !isDestination() || m_bContentError ||
+    if (!enter || object != m_projectTree || !isDestination() || hasContentError() ||
         !m_saveButton->isEnabled())
         return QTFolderBrowser::eventFilter(object, event);
     choose();
@@ -244,7 +245,7 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
     }
 }
 
-void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) {
+void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) const {
     // A design taken from where the dialog began leaves that place as it is.
     if (m_action != eOpen || path.empty() || !m_bUserNavigated)
         return;
@@ -255,13 +256,7 @@ void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) {
 
 // ---- the choice
 
-void QTDestinationsDlg::accept() {
-    m_bCanceled = false;
-    QTFolderBrowser::accept();
-}
-
 void QTDestinationsDlg::reject() {
-    m_bCanceled = true;
     tellCancelled();
     QTFolderBrowser::reject();
 }
@@ -304,7 +299,7 @@ void QTDestinationsDlg::openFromThisComputer() {
 }
 
 void QTDestinationsDlg::choose() {
-    const QTableWidgetItem* selected = selectedItem(m_folderTable);
+    const QTableWidgetItem* selected = selectedItem();
     if (getProjectId() == localFile) {
         if (selected)
             QTFolderBrowser::on_folderTable_cellDoubleClicked(selected->row(), 0);

@@ -53,7 +53,7 @@ public:
     /// The user would rather take a file of this computer.
     bool callForLocalOpen() const { return m_callForLocalOpen; }
     bool checkOnCreateCopy() const { return m_createCopy && m_createCopy->isChecked(); }
-    bool replaceAll() const { return replaceAllInstances(); }
+    bool replaceAll() const { return m_replaceAll && m_replaceAll->isChecked(); }
     bool isIncludeDrawingsChecked() const { return m_includeDrawings && m_includeDrawings->isChecked(); }
     bool isIncludePartNumbersChecked() const {
         return m_includePartNumbers && m_includePartNumbers->isChecked();
@@ -67,7 +67,6 @@ public:
     void fetchDialogDetails() const;
 
     int doModal();
-    void accept() override;
     void reject() override;
 
 public Q_SLOTS:
@@ -87,7 +86,6 @@ protected:
     void hideInfoOverlay() override;
     void onSetOffline(bool offline) override;
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
-    void setLastFolderPath(const FolderPath& path) override;
 
     // What is chosen.
     bool shouldEnableActionButton() const override;
@@ -100,13 +98,14 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
 
-protected Q_SLOTS:
-    // Whether the items may go, and where to begin.
-    void _setupData();
+private Q_SLOTS:
     void _cancel(const QString& reason, bool referenced, int used, int users);
-    void _continue(const QString& sourceProjectId, bool hasReferences);
 
 private:
+    // Whether the items may go, and where to begin.
+    void _setupData();
+    void _continue(const QString& sourceProjectId, bool hasReferences);
+
     struct Action;
     const Action& action() const;
 
@@ -126,6 +125,7 @@ private:
     void resetDimmedFiles();
     void enableRow(int row, bool enabled);
     void choose();
+    void setLastFolderPath(const FolderPath& path) const;
     void firePreEvent() const;
     void tellCancelled() const;
     Ks::JSONNode items() const { return Ks::JSONNode(m_items); }
@@ -149,10 +149,11 @@ private:
     bool m_includeDrawingsEnabled = false;
     bool m_showIncludeDrawingsIcon = false;
     Ks::IString m_checkboxTooltip;
-    QPointer<QCheckBox> m_createCopy, m_includePartNumbers;
+    QPointer<QCheckBox> m_replaceAll, m_createCopy, m_includePartNumbers;
     QPointer<QStackedWidget> m_pages;
     QPointer<QTCheckBox> m_includeDrawings;
-    QPointer<QLabel> m_drawingsIcon, m_whyNot;
+    QPointer<QLabel> m_overlayLabel, m_drawingsIcon, m_whyNot;
+    QPointer<QPushButton> m_cancelButton;
 };
 
 }  // namespace Ku

@@ -133,7 +133,7 @@ void QTDestinationsDlg::initializeAfterContentError() {
 }
 
 void QTDestinationsDlg::onSetOffline(bool offline) {
-    if (!offline && m_bContentError)
+    if (!offline && hasContentError())
         updateFolder();
 }
 
@@ -161,7 +161,7 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
 
 bool QTDestinationsDlg::shouldEnableActionButton() const {
     if (getProjectId() == localFile) {
-        const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+        const QTableWidgetItem* const selected = selectedItem();
         return selected && canOpenLocalFile(selected->row());
     }
     Ks::HString needed = action().permission;

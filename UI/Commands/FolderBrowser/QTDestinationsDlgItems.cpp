@@ -179,7 +179,7 @@ void QTDestinationsDlg::buildCopyOptions(QHBoxLayout* row) {
     if (!qualifies)
         return;
 
-    const bool remembered = s_bLastIncludeDrawings && !Ks::Utility::selworthCopyDrawingsEnabled();
+    const bool remembered = lastIncludeDrawings() && !Ks::Utility::selworthCopyDrawingsEnabled();
     const bool single = copied.size() == 1 && !copied[0]["isFolder"].asBool();
     m_includeDrawings =
         new QTCheckBox(m_includeDrawingsEnabled || (severalAllowed && !single), true, includeDrawingsText(),

@@ -6,7 +6,6 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Support/Resources.h"
 
-#include <QtGui/QCloseEvent>
 #include <QtWidgets/QScrollBar>
 
 #include <chrono>
@@ -15,29 +14,19 @@ namespace Ku {
 
 using namespace Ks::CloudBrowser;
 
-std::map<const QTFolderBrowser*, bool> QTFolderBrowser::s_running;
-tbb::spin_rw_mutex QTFolderBrowser::s_runningDialogsMutex;
 bool QTFolderBrowser::s_bLastIncludeDrawings = true;
-bool QTFolderBrowser::s_bLastReplaceAllInstances = false;
 
 QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLocal, QTFolderBrowserInfo info)
-    : QTFrameWindow(parent),
-      m_ignoreEventsSince(clock()),
-      m_localRoot(std::move(info.localRoot)),
-      m_localRootName(std::move(info.localRootName)),
-      m_bShowSamples(showSamples),
-      m_bShowLocal(showLocal) {
+    : QTFrameWindow(parent), m_bShowSamples(showSamples), m_bShowLocal(showLocal), m_local(std::move(info)) {
     withTheme(this, [this] {
         setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
     });
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::LocalServiceEventSource::get()->subscribe(this);
-    addThisToRunning();
     checkOffline();
 }
 
 QTFolderBrowser::~QTFolderBrowser() {
-    removeThisFromRunning();
     // Editors that are still open end with the widgets, after this part of the dialog.
     for (QTEditDelegate* delegate : {m_folderEditDelegate.data(), m_treeEditDelegate.data()}) {
         if (delegate)
@@ -54,40 +43,14 @@ void QTFolderBrowser::withTheme(const QObject* owner, const std::function<void()
     dress();
 }
 
-// Open dialogs.
-
-void QTFolderBrowser::addThisToRunning() const {
-    const tbb::spin_rw_mutex::scoped_lock lock(s_runningDialogsMutex, true);
-    s_running[this] = true;
-}
-
-void QTFolderBrowser::removeThisFromRunning() const {
-    const tbb::spin_rw_mutex::scoped_lock lock(s_runningDialogsMutex, true);
-    s_running.erase(this);
-}
-
-bool QTFolderBrowser::isRunning_noLock(const QTFolderBrowser* browser) {
-    return s_running.contains(browser);
-}
-
-bool QTFolderBrowser::isRunning() const {
-    const tbb::spin_rw_mutex::scoped_lock lock(s_runningDialogsMutex, false);
-    return isRunning_noLock(this);
-}
-
 void QTFolderBrowser::accept() {
-    removeThisFromRunning();
+    m_bCanceled = false;
     QTFrameWindow::accept();
 }
 
-void QTFolderBrowser::reject() {
-    removeThisFromRunning();
-    QTFrameWindow::reject();
-}
-
-void QTFolderBrowser::closeEvent(QCloseEvent* event) {
-    removeThisFromRunning();
-    QTFrameWindow::closeEvent(event);
+void QTFolderBrowser::done(int result) {
+    m_isClosed = true;
+    QTFrameWindow::done(result);
 }
 
 void QTFolderBrowser::on_CancelButton_clicked() {
@@ -97,18 +60,6 @@ void QTFolderBrowser::on_CancelButton_clicked() {
 
 void QTFolderBrowser::on_CloseButton_clicked() {
     on_CancelButton_clicked();
-}
-
-void QTFolderBrowser::saveUISize() {
-    if (!m_bResizableDialog)
-        return;
-    const QRect place = geometry();
-    UIBaseOptionGroup::get()->SaveDialogUIWindowRect(QString("%1,%2,%3,%4")
-                                                         .arg(place.x())
-                                                         .arg(place.y())
-                                                         .arg(place.width())
-                                                         .arg(place.height())
-                                                         .toStdWString());
 }
 
 void QTFolderBrowser::setTitle(QString title) {
@@ -121,8 +72,9 @@ void QTFolderBrowser::setTitle(QString title) {
 // Online and offline.
 
 void QTFolderBrowser::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
-    QMetaObject::invokeMethod(this, "setOffline", Qt::QueuedConnection,
-                              Q_ARG(bool, event.to() != Ks::OnlineState::eOnline));
+    QMetaObject::invokeMethod(
+        this, [this, offline = event.to() != Ks::OnlineState::eOnline] { setOffline(offline); },
+        Qt::QueuedConnection);
 }
 
 void QTFolderBrowser::checkOffline() {
@@ -134,7 +86,7 @@ void QTFolderBrowser::setOffline(bool bOffline) {
     if (std::exchange(m_bOffline, bOffline) == bOffline)
         return;
     updateNewFolderButtonState();
-    updateNewProjectButtonState(true);
+    updateNewProjectButtonState();
     updateBreadcrumbs();
     updateSaveButtonState();
     onSetOffline(bOffline);
@@ -165,7 +117,7 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
 
 // Buttons.
 
-std::int64_t QTFolderBrowser::clock() {
+static std::int64_t clock() {
     return std::chrono::duration_cast<std::chrono::milliseconds>(
                std::chrono::steady_clock::now().time_since_epoch())
         .count();
@@ -175,43 +127,29 @@ bool QTFolderBrowser::ignoreEvents() const {
     return clock() - m_ignoreEventsSince < 1000 || justCreatingProjectOrFolder();
 }
 
-void QTFolderBrowser::resetIgnoreEvents() {
+void QTFolderBrowser::on_editReallyEnded() {
+    blockActionButtons(false);
     m_ignoreEventsSince = clock();
 }
 
 void QTFolderBrowser::updateSaveButtonState() {
     if (m_saveButton)
         m_saveButton->setEnabled(!isWaitingForCreation() && shouldEnableActionButton());
-    if (m_dontSaveButton)
-        m_dontSaveButton->setEnabled(shouldEnableDontSaveButton());
 }
 
 void QTFolderBrowser::updateNewFolderButtonState() {
     if (m_newFolderButton)
-        m_newFolderButton->setEnabled(!m_bOffline && !m_activeProjectId.empty() &&
-                                      hasPermissionForCurrentFolder(Actions::WRITE_ACTION));
+        m_newFolderButton->setEnabled(!m_bOffline && !m_activeProjectId.empty() && getFolder() &&
+                                      getFolder()->permission(Actions::WRITE_ACTION));
 }
 
-void QTFolderBrowser::updateNewProjectButtonState(bool allow) {
+void QTFolderBrowser::updateNewProjectButtonState() {
     if (!m_newProjectButton)
         return;
-    const auto hub = allow && !m_bOffline ? Browser::get()->currentTenant() : nullptr;
+    const auto hub = !m_bOffline ? Browser::get()->currentTenant() : nullptr;
     if (hub)
         hub->update();
     m_newProjectButton->setEnabled(hub && hub->canCreateProjects());
-}
-
-bool QTFolderBrowser::hasPermissionForCurrentFolder(const Ks::HString& action) {
-    const auto folder = getFolder();
-    return folder && folder->permission(action);
-}
-
-bool QTFolderBrowser::isUseAccessible(const std::shared_ptr<Group>& project) const {
-    return project && project->hasAccess();
-}
-
-bool QTFolderBrowser::replaceAllInstances() const {
-    return m_replaceAllInstancesCheck && m_replaceAllInstancesCheck->isChecked();
 }
 
 }  // namespace Ku

@@ -6,8 +6,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtCore/QDateTime>
-
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -56,11 +54,6 @@ void QTFolderBrowser::blockActionButtons(bool block) {
     }
 }
 
-void QTFolderBrowser::on_editReallyEnded() {
-    blockActionButtons(false);
-    resetIgnoreEvents();
-}
-
 void QTFolderBrowser::showCreationFailed(const Ks::IString& title, const Ks::IString& text) {
     // The service's reason says more than a general text: a name that is taken, a missing permission.
     const Ks::IString reason = std::exchange(m_creationError, {});
@@ -83,12 +76,9 @@ void QTFolderBrowser::showFolderCreationFailed() {
 // Folders.
 
 void QTFolderBrowser::on_NewFolderButton_clicked() {
-    if (!m_folderTable || m_bShowingMessage || justCreatingProjectOrFolder() || !getFolder())
+    if (!m_folderTable || isShowingMessage() || justCreatingProjectOrFolder() || !getFolder())
         return;
-    int row = -1;
-    const QIcon picture = folderIcon();
-    if (!insertItem({}, {}, 0, typing, row, &picture))
-        return;
+    const int row = insertItem({}, {}, 0, typing, folderIcon());
     QTableWidgetItem* item = m_folderTable->item(row, 0);
     item->setFlags(item->flags() | Qt::ItemIsEditable);
     m_newFolderRow = row;
@@ -98,15 +88,12 @@ void QTFolderBrowser::on_NewFolderButton_clicked() {
     m_folderTable->scrollToItem(item);
 }
 
-void QTFolderBrowser::on_editCommited() {
-    if (justCreatingFolder())
-        createFolder();
-}
-
 void QTFolderBrowser::createFolder() {
+    if (!justCreatingFolder())
+        return;
     blockActionButtons(true);
-    QTableWidgetItem* item = justCreatingFolder() ? m_folderTable->item(m_newFolderRow, 0) : nullptr;
-    if (!item || item->data(folderNodeIdRole()) == creating)
+    QTableWidgetItem* item = m_folderTable->item(m_newFolderRow, 0);
+    if (item->data(folderNodeIdRole()) == creating)
         return;
     item->setData(folderNodeIdRole(), creating);
     item->setFlags(item->flags() & ~Qt::ItemIsEditable);
@@ -116,28 +103,28 @@ void QTFolderBrowser::createFolder() {
         m_folderTable->removeRow(std::exchange(m_newFolderRow, -1));
         return;
     }
-    folder->createFolder(
-        name, whenOpen([this, number = m_newFolderNumber](const Ks::Status& status,
-                                                          const std::shared_ptr<Folder>& created) {
-            m_creationError = status.isError() ? status.toString() : Ks::IString();
-            if (created)
-                noteInRecording(created);
-            // The user may have gone on to another folder, and be making one there.
-            if (number == m_newFolderNumber)
-                folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
-            else if (status.isError())
-                showFolderCreationFailed();
-        }));
+    folder->createFolder(name,
+                         whenOpen([this, number = m_newFolderNumber](const Ks::Status& status,
+                                                                     const std::shared_ptr<Folder>& created) {
+                             m_creationError = status.isError() ? status.toString() : Ks::IString();
+                             if (created)
+                                 noteInRecording(created);
+                             // The user may have gone on to another folder, and be making one there.
+                             if (number == m_newFolderNumber)
+                                 folderCreated(created);
+                             else if (status.isError())
+                                 showFolderCreationFailed();
+                         }));
     updateSaveButtonState();
 }
 
-void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
+void QTFolderBrowser::folderCreated(const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
     const int row = std::exchange(m_newFolderRow, -1);
     updateSaveButtonState();
     QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
     const bool waiting = item && item->data(folderNodeIdRole()) == creating;
-    if (!bSuccess) {
+    if (!folder) {
         if (waiting)
             m_folderTable->removeRow(row);
         return showFolderCreationFailed();
@@ -146,18 +133,16 @@ void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
     if (!waiting)
         return;
     // Its folder's content may have arrived meanwhile, with the new one in it.
-    if (findItemById(strFolderId)) {
+    const QString id = QString::fromStdString(folder->id());
+    if (findItemById(id)) {
         m_folderTable->removeRow(row);
         return;
     }
-    item->setData(folderNodeIdRole(), strFolderId);
-    item->setData(folderItemIdRole(), strFolderId);
+    item->setData(folderNodeIdRole(), id);
+    item->setData(folderItemIdRole(), id);
     m_rowsById.clear();
-    const auto folder = Browser::get()->getCachedFolderById(strFolderId.toStdString());
-    if (QTableWidgetItem* time = m_folderTable->item(row, 1); time && folder) {
-        time->setText(uiTime(std::uint64_t(folder->lastModified())));
-        time->setData(folderItemTimeRole(), qulonglong(folder->lastModified()));
-    }
+    // With the id known, this renews its row.
+    insertItem(id, item->text(), std::uint64_t(folder->lastModified()), id, {});
     sort();
     onFolderSelected(folder);
 }
@@ -169,24 +154,19 @@ void QTFolderBrowser::on_NewProjectButton_clicked() {
         return;
     auto* item = new QStandardItem;
     item->setData(typing, folderNodeIdRole());
-    m_newProjectRow = 0;
     m_projectsItem->insertRow(0, item);
     m_projectTree->scrollToTop();
     m_projectTree->edit(item->index());
 }
 
-void QTFolderBrowser::on_treeEditCommited() {
-    if (justCreatingProject())
-        createProject();
-}
-
 void QTFolderBrowser::createProject() {
+    if (!justCreatingProject())
+        return;
     blockActionButtons(true);
-    QStandardItem* item = justCreatingProject() ? findItemInTreeById(typing) : nullptr;
+    QStandardItem* item = findItemInTreeById(typing);
     if (!item)
         return;
     item->setData(creating, folderNodeIdRole());
-    m_newProjectRow = -1;
     item->setEditable(false);
     const Ks::HString name = item->text().toStdString();
     const auto hub = Browser::get()->currentTenant();
@@ -199,19 +179,17 @@ void QTFolderBrowser::createProject() {
                          m_creationError = status.isError() ? status.toString() : Ks::IString();
                          if (created)
                              noteInRecording(created->rootFolder());
-                         projectCreated(status.isOk() && created,
-                                        QString::fromStdString(created ? created->id() : ""));
+                         projectCreated(created);
                      }));
     updateSaveButtonState();
 }
 
-void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
+void QTFolderBrowser::projectCreated(const std::shared_ptr<Group>& project) {
     blockActionButtons(false);
     QStandardItem* item = findItemInTreeById(creating);
     if (!item)
         return;
     m_treeEditDelegate->stop();
-    const auto project = bSuccess ? Browser::get()->getGroupByIdAsync(strProjectId.toStdString()) : nullptr;
     if (!project) {
         m_projectsItem->removeRow(item->row());
         updateSaveButtonState();
@@ -220,7 +198,7 @@ void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {
             localizedString("dlgSaveFileOptions_CouldNotCreateProject", "The new project was not created."));
     }
     ++m_availableProjects;
-    item->setData(strProjectId, folderNodeIdRole());
+    item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
     // The list that selections are looked up in has to know it too. A slow service would not tell in time.
     std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
@@ -239,27 +217,6 @@ Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {
     QString repaired = QString::fromStdString(text);
     repaired.replace("\\\\", "\\").replace("\\\"", "\"");
     return repaired.toStdString();
-}
-
-bool QTFolderBrowser::createFolderJson(Ks::JSONNode& node, const Ks::HString& id, const Ks::HString& parentId,
-                                       const QString& name, const Ks::HString& base) {
-    std::shared_ptr<User> user;
-    Browser::get()->getCurrentUser(user);
-    node["vd"] = id;
-    node["parentVd"] = parentId;
-    node["name"] = name.toStdWString();
-    node["owner"] = user ? user->displayName() : Ks::IString();
-    node["lastModified"] = std::to_wstring(QDateTime::currentMSecsSinceEpoch());
-    const Ks::HString address = base + "/folders/api/folders/" + id;
-    for (const auto& [rel, href, title] : {std::tuple{"self", address, "Self URI"},
-                                           std::tuple{"nodeListing", address + "/nodes", "Node listing"}}) {
-        Ks::JSONNode link;
-        link["rel"] = rel;
-        link["href"] = href;
-        link["title"] = title;
-        node["links"].push_back(link);
-    }
-    return true;
 }
 
 }  // namespace Ku

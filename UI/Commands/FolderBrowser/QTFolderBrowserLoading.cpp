@@ -30,10 +30,8 @@ bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
     const auto show = [this, firstRun](const GroupColl& projects) {
         m_projects = projects;
         // Nobody waits for them any more.
-        if (m_path.empty() && m_folderStack) {
-            m_bShowingMessage = false;
+        if (m_path.empty() && m_folderStack)
             m_folderStack->setCurrentIndex(0);
-        }
         firstRun ? fillDataFromAsyncFirstRun() : fillDataFromAsync();
     };
     const auto answered = whenOpen([this, show](const Ks::Status& status, const GroupColl& projects) {
@@ -68,7 +66,7 @@ void QTFolderBrowser::fillDataFromAsyncFirstRun() {
 }
 
 bool QTFolderBrowser::fillProjectsFilter(const std::shared_ptr<Group>& project) const {
-    return isUseAccessible(project) && canAddGroup(project) && !project->isExcluded();
+    return project && project->hasAccess() && canAddGroup(project) && !project->isExcluded();
 }
 
 void QTFolderBrowser::fillProjects(bool selectLastUsed) {
@@ -99,7 +97,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         }
     } else if (m_bShowLocal) {
         m_defaultsItem->removeRows(0, m_defaultsItem->rowCount());
-        add(m_defaultsItem, m_localRootName, localFile);
+        add(m_defaultsItem, m_local.localRootName, localFile);
     }
     if (m_bShowSamples || m_bShowLocal)
         // Only the groups: a project that counts as expanded could not be chosen.
@@ -149,7 +147,7 @@ bool QTFolderBrowser::updateFolder() {
             if (status.isError())
                 initializeAfterContentError();
             else
-                fillFolderContentFromAsync(QString::fromStdString(id));
+                fillFolderContentFromAsync(id);
         }));
     const FileColl files = folder->files();
     const FolderColl folders = folder->folders();
@@ -159,8 +157,7 @@ bool QTFolderBrowser::updateFolder() {
     return true;
 }
 
-void QTFolderBrowser::fillFolderContentFromAsync(QString folderId) {
-    const Ks::HString id = folderId.toStdString();
+void QTFolderBrowser::fillFolderContentFromAsync(const Ks::HString& id) {
     if (m_activeProjectId == localFile || id != m_loadingFolderId)
         return;
     m_loadingFolderId.clear();
@@ -169,14 +166,13 @@ void QTFolderBrowser::fillFolderContentFromAsync(QString folderId) {
         return initializeAfterContentError();
     const FileColl files = folder->files();
     const FolderColl folders = folder->folders();
-    if (m_bShowingMessage || files != m_shownFiles || folders != m_shownFolders)
+    if (isShowingMessage() || files != m_shownFiles || folders != m_shownFolders)
         fillFolderContent(files, folders);
 }
 
 void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl& folders) {
     if (!m_folderTable)
         return;
-    m_bShowingMessage = false;
     m_shownFiles = stored;
     const auto current = m_bShowFiles ? getFolder() : nullptr;
     m_waitingFiles = current ? current->waitingFiles() : FileColl();
@@ -195,12 +191,11 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
 
     // Large folders are laid out once, when all rows are there.
     QSignalBlocker layout(m_folderTable->verticalHeader());
-    int row = -1;
     const auto name = [](const auto& item) { return QString::fromStdString(repairString(item->name())); };
     const QIcon folderPicture = folderIcon();
     for (const auto& folder : folders) {
         const QString id = QString::fromStdString(folder->id());
-        insertItem(id, name(folder), std::uint64_t(folder->lastModified()), id, row, &folderPicture);
+        insertItem(id, name(folder), std::uint64_t(folder->lastModified()), id, folderPicture);
     }
 
     std::map<Ks::HString, std::map<int, std::uint64_t>> rowsByUser;
@@ -212,31 +207,23 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
             continue;
         QIcon& picture = pictures[{file->mimeType(), file->subType()}];
         if (picture.isNull())
-            picture = Icons::fromFile(Ks::toQString(iconPathForFile(file)));
+            picture = Icons::fromFile(Ks::toQString(iconPathForFile(*file)));
         const auto time = std::uint64_t(file->lastModified());
-        insertItem(QString::fromStdString(file->id()), name(file), time, {}, row, &picture);
+        const int row = insertItem(QString::fromStdString(file->id()), name(file), time, {}, picture);
         if (const Ks::HString user = file->lastModifiedBy(); !user.empty())
             rowsByUser[user][row] = time;
     }
 
     const auto hub = m_bSamplesSelected ? nullptr : Browser::get()->currentTenant();
-    for (const auto& changes : rowsByUser) {
+    for (const auto& [userId, rows] : rowsByUser) {
         if (!hub)
             break;
-        const Ks::HString& userId = changes.first;
-        const auto fill = [&](const QString& name) {
-            const QSignalBlocker tooltipsOnly(m_folderTable->model());
-            for (const auto& [row, time] : changes.second)
-                fillUserName(name, row, time);
-        };
-        if (const QString known = getUserDisplayName(userId); !known.isEmpty()) {
-            fill(known);
-            continue;
-        }
         const auto user = Browser::get()->getUserAsync({}, hub->id(), userId);
-        if (user && !user->displayName().empty()) {
-            addUserDisplayName(userId, Ks::toQString(user->displayName()));
-            fill(getUserDisplayName(userId));
+        const QString name = user ? Ks::toQString(user->displayName()) : QString();
+        const QSignalBlocker tooltipsOnly(m_folderTable->model());
+        for (const auto& [row, time] : rows) {
+            if (!name.isEmpty())
+                fillUserName(name, row, time);
         }
     }
 
@@ -253,7 +240,8 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
     // The others are gone.
     if (!chosen.empty())
         onFileSelected(selectedFiles(false));
-    adjustFolderTableForSamples();
+    m_folderTable->setColumnHidden(1, m_bSamplesSelected);
+    m_folderTable->horizontalHeader()->setVisible(!m_bSamplesSelected);
     updateBreadcrumbs();
     updateSaveButtonState();
     updateNewFolderButtonState();
@@ -298,57 +286,39 @@ void QTFolderBrowser::tryAgain() {
 
 // This computer.
 
-void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
+void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth) {
     namespace fs = std::filesystem;
-    if (!m_folderTable)
-        return;
-    if (reset) {
-        m_localPathNames.clear();
-        m_localPath.clear();
-    }
-    const Ks::IString& wanted = reset          ? m_localRoot
-                                : segment >= 0 ? m_localPath.at(std::size_t(segment))
-                                               : m_localPath.back();
-    const Ks::IString directory = QDir::cleanPath(Ks::toQString(wanted)).toStdWString();
+    const Ks::IString directory = QDir::cleanPath(Ks::toQString(path)).toStdWString();
     std::error_code error;
     if (!fs::is_directory(Ks::toPath(directory), error)) {
-        // It may be gone. The folders beside it have to open as before.
-        m_localPath.resize(std::size_t(m_localPathNames.size()));
-        if (!reset)
+        // One that is gone by now leaves the table as it is.
+        if (depth > 0)
             return;
+        m_localPath.clear();
         m_breadcrumbBar->setPathLabels({});
         return cleanFolderTable(
             localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
     }
-
-    m_localRowPaths.clear();
-    if (!reset) {
-        const std::size_t kept = segment >= 0 ? std::size_t(segment) : m_localPath.size() - 1;
-        m_localPath.resize(kept);
-        m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));
-    }
+    m_localPath.resize(depth);
     m_localPath.push_back(directory);
-    m_localPathNames += Ks::toQString(Ks::ToIString(Ks::toPath(directory).stem()));
-    if (m_breadcrumbBar)
-        m_breadcrumbBar->setPathLabels(m_localPathNames);
+    QStringList names;
+    for (const Ks::IString& opened : m_localPath)
+        names += Ks::toQString(Ks::ToIString(Ks::toPath(opened).stem()));
+    m_breadcrumbBar->setPathLabels(names);
 
     removeFolderRows();
     m_folderTable->scrollToTop();
-    if (m_folderStack)
-        m_folderStack->setCurrentIndex(0);
-    m_bShowingMessage = false;
-
+    m_folderStack->setCurrentIndex(0);
     const QIcon folderPicture = folderIcon(), filePicture = QFileIconProvider().icon(QFileIconProvider::File);
     int row = 0;
     for (const auto& entry : fs::directory_iterator(Ks::toPath(directory), error)) {
         const bool isFolder = entry.is_directory(error);
-        const Ks::IString name = Ks::ToIString(entry.path().filename());
-        auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture, Ks::toQString(name), 0);
+        auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture,
+                                        Ks::toQString(Ks::ToIString(entry.path().filename())), 0);
         item->setData(folderItemIsFolderRole(), isFolder);
         item->setFlags(item->flags() & ~Qt::ItemIsEditable);
         m_folderTable->insertRow(row);
-        m_folderTable->setItem(row, 0, item);
-        m_localRowPaths[row++] = name;
+        m_folderTable->setItem(row++, 0, item);
     }
     sort();
 }

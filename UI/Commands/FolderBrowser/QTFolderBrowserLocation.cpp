@@ -42,7 +42,7 @@ std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folde
     return ids;
 }
 
-QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(std::vector<Ks::HString>& ids) {
+QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids) {
     m_datapanelPath.clear();
     std::vector<Ks::HString> wanted = ids;
     std::ranges::for_each(wanted, removeQuotes);
@@ -82,33 +82,22 @@ void QTFolderBrowser::selectLastUsedProject() {
         return;
     const FolderPath path = getCurrentDatapanelPath();
     if (!path.empty()) {
-        openPath(path, false);
+        openPath(path);
     } else if (m_path.empty()) {
         const Ks::HString preferred = m_activeProjectId;
-        clearActiveProjectId();
+        setActiveProjectId({});
         if (!changeSelection(preferred))
             changeSelection(Browser::get()->getLastUsedProjectId());
     }
 }
 
-bool QTFolderBrowser::isValidFolder(std::shared_ptr<Folder> folder, Ks::IString& error) const {
-    if (m_bOffline)
-        return true;
-    error = folder->contentLink().empty()
-                ? Commands::localizedString("dlgSaveFileOptions_FolderDeleted",
-                                            "This folder was deleted. Choose another one.")
-                : Ks::IString();
-    return error.empty();
-}
-
 bool QTFolderBrowser::isValidPath() const {
-    if (m_bOffline)
+    if (m_bOffline || m_path.empty())
+        return m_bOffline;
+    if (!m_path.back()->contentLink().empty())
         return true;
-    Ks::IString error;
-    if (m_path.empty() || isValidFolder(m_path.back(), error))
-        return !m_path.empty();
-    MessageBox::error(
-        error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.") : error);
+    MessageBox::error(Commands::localizedString("dlgSaveFileOptions_FolderDeleted",
+                                                "This folder was deleted. Choose another one."));
     return false;
 }
 

@@ -51,42 +51,28 @@ protected:
 
 // The path selector.
 
-void QTFolderBrowser::setupPathSelector(QWidget* container, bool withProjects) {
-    m_pathSelectorLayout = new QHBoxLayout(container);
-    m_pathSelectorLayout->setContentsMargins(0, 0, 0, 0);
-    m_pathSelectorLayout->setSpacing(12);
-    setupProjectTree();
-    setupFolderTable();
-    if (withProjects) {
-        m_pathSelectorLayout->addLayout(m_projectColumnLayout);
-    } else {
-        for (QWidget* unused : {static_cast<QWidget*>(m_projectLabel), static_cast<QWidget*>(m_projectTree),
-                                static_cast<QWidget*>(m_refreshButton)}) {
-            if (unused)
-                unused->hide();
-        }
-    }
-    m_pathSelectorLayout->addLayout(m_folderColumnLayout, 1);
+void QTFolderBrowser::setupPathSelector(QWidget* container, const QString& heading, QPushButton* refresh) {
+    auto* row = new QHBoxLayout(container);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(12);
+    row->addLayout(setupProjectTree(heading, refresh));
+    row->addLayout(setupFolderTable(), 1);
 }
 
-void QTFolderBrowser::setupProjectTree() {
-    m_projectColumnLayout = new QVBoxLayout;
-    m_projectColumnLayout->setContentsMargins(0, 0, 0, 0);
-    m_projectColumnLayout->setSpacing(0);
-    m_projectLabel = new QLabel(this);
-    m_projectLabel->setObjectName("labelProject");
-    m_projectLabel->setFixedHeight(headerHeight);
-    if (m_refreshButton) {
-        m_projectHeaderLayout = new QHBoxLayout;
-        m_projectHeaderLayout->setContentsMargins(0, 0, 0, 0);
-        setIcon(m_refreshButton, Commands::Resources::Refresh_16());
-        m_refreshButton->setFlat(true);
-        m_refreshButton->setToolTip(Commands::localizedQString("qtfolderbrowser_Refresh", "Refresh"));
-        m_projectHeaderLayout->addWidget(m_projectLabel, 1);
-        m_projectHeaderLayout->addWidget(m_refreshButton);
-        m_projectColumnLayout->addLayout(m_projectHeaderLayout);
-    } else {
-        m_projectColumnLayout->addWidget(m_projectLabel, 0, Qt::AlignLeft);
+QLayout* QTFolderBrowser::setupProjectTree(const QString& heading, QPushButton* refresh) {
+    auto* column = new QVBoxLayout;
+    column->setSpacing(0);
+    auto* header = new QHBoxLayout;
+    column->addLayout(header);
+    auto* label = new QLabel(heading, this);
+    label->setObjectName("labelProject");
+    label->setFixedHeight(headerHeight);
+    header->addWidget(label, 1);
+    if (refresh) {
+        withTheme(refresh, [refresh] { refresh->setIcon(picture(Commands::Resources::Refresh_16())); });
+        refresh->setFlat(true);
+        refresh->setToolTip(Commands::localizedQString("qtfolderbrowser_Refresh", "Refresh"));
+        header->addWidget(refresh);
     }
 
     m_projectTree = new ProjectTree(this);
@@ -119,14 +105,14 @@ void QTFolderBrowser::setupProjectTree() {
     m_projectTree->setSelectionMode(QAbstractItemView::SingleSelection);
     m_projectTree->setAttribute(Qt::WA_MacShowFocusRect, false);
     m_projectTree->setFixedWidth(194);
-    m_projectColumnLayout->addWidget(m_projectTree);
+    column->addWidget(m_projectTree);
+    return column;
 }
 
-void QTFolderBrowser::setupFolderTable() {
-    m_folderColumnLayout = new QVBoxLayout;
-    m_folderColumnLayout->setContentsMargins(0, 0, 0, 0);
-    m_folderColumnLayout->setSpacing(0);
-    m_folderColumnLayout->setSizeConstraint(QLayout::SetMaximumSize);
+QLayout* QTFolderBrowser::setupFolderTable() {
+    auto* column = new QVBoxLayout;
+    column->setSpacing(0);
+    column->setSizeConstraint(QLayout::SetMaximumSize);
 
     m_breadcrumbBar = new QTPathControl(this);
     m_breadcrumbBar->setObjectName("breadcrumbBar");
@@ -162,22 +148,22 @@ void QTFolderBrowser::setupFolderTable() {
     connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
     connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
 
-    m_messagePage = new QWidget(this);
-    m_messageLayout = new QVBoxLayout(m_messagePage);
-    m_messageLayout->setSpacing(12);
-    m_messageLabel = new QLabel(m_messagePage);
+    auto* messagePage = new QWidget(this);
+    auto* message = new QVBoxLayout(messagePage);
+    message->setSpacing(12);
+    m_messageLabel = new QLabel(messagePage);
     m_messageLabel->setWordWrap(true);
     m_messageLabel->setAlignment(Qt::AlignCenter);
     m_messageLabel->setObjectName("folderMessage");
     m_messageLabel->setFocusPolicy(Qt::TabFocus);
-    m_tryAgainButton = new QPushButton(m_messagePage);
+    m_tryAgainButton = new QPushButton(messagePage);
     m_tryAgainButton->setObjectName("TryAgainButton");
     m_tryAgainButton->setAutoDefault(false);
     connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
-    m_messageLayout->addStretch();
-    m_messageLayout->addWidget(m_messageLabel);
-    m_messageLayout->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
-    m_messageLayout->addStretch();
+    message->addStretch();
+    message->addWidget(m_messageLabel);
+    message->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
+    message->addStretch();
 
     const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
     for (QWidget* const part :
@@ -189,31 +175,30 @@ void QTFolderBrowser::setupFolderTable() {
 
     m_folderStack = new QStackedWidget(this);
     m_folderStack->addWidget(m_folderTable);
-    m_folderStack->addWidget(m_messagePage);
-    m_folderColumnLayout->addWidget(m_breadcrumbBar);
-    m_folderColumnLayout->addWidget(m_folderStack);
+    m_folderStack->addWidget(messagePage);
+    column->addWidget(m_breadcrumbBar);
+    column->addWidget(m_folderStack);
+    return column;
 }
 
 void QTFolderBrowser::connectEvents() {
     m_folderEditDelegate = new QTEditDelegate("controlLineEditFolder", nullptr);
     m_folderEditDelegate->setParent(m_folderTable);
     m_folderTable->setItemDelegate(m_folderEditDelegate);
-    connect(m_folderEditDelegate, &QTEditDelegate::signalCommitEvent, this,
-            &QTFolderBrowser::on_editCommited);
+    connect(m_folderEditDelegate, &QTEditDelegate::signalCommitEvent, this, &QTFolderBrowser::createFolder);
     connect(m_folderEditDelegate, &QTEditDelegate::editReallyEnded, this,
             &QTFolderBrowser::on_editReallyEnded);
 
     m_treeEditDelegate = new QTEditDelegate("controlLineEdit", m_projectTree);
     m_projectTree->setItemDelegate(m_treeEditDelegate);
-    connect(m_treeEditDelegate, &QTEditDelegate::signalCommitEvent, this,
-            &QTFolderBrowser::on_treeEditCommited);
+    connect(m_treeEditDelegate, &QTEditDelegate::signalCommitEvent, this, &QTFolderBrowser::createProject);
     connect(m_treeEditDelegate, &QTEditDelegate::editReallyEnded, this, &QTFolderBrowser::on_editReallyEnded);
     connect(m_projectTree, &QTreeView::clicked, this, &QTFolderBrowser::slotTreeClick);
 }
 
 // Projects.
 
-void QTFolderBrowser::slotTreeClick(QModelIndex index) {
+void QTFolderBrowser::slotTreeClick(const QModelIndex& index) {
     m_bSamplesSelected = false;
     const QStandardItem* item = m_projectModel->itemFromIndex(index);
     if (!item)
@@ -226,16 +211,9 @@ void QTFolderBrowser::slotTreeClick(QModelIndex index) {
     if (isProject && (isPendingCreateProject(index.row()) || m_projectTree->isExpanded(index)))
         return;
     m_bSamplesSelected = isSample;
-    changeProjectSelection(index);
+    if (!isPendingCreateProject(0))
+        changeSelection(item->data(folderNodeIdRole()).toString().toStdString());
     m_bUserNavigated = true;
-}
-
-void QTFolderBrowser::changeProjectSelection(const QModelIndex& index) {
-    if (isPendingCreateProject(0))
-        return;
-    const QString id = index.data(folderNodeIdRole()).toString();
-    if (id != "-1")
-        changeSelection(id.toStdString());
 }
 
 bool QTFolderBrowser::changeSelection(Ks::HString id) {
@@ -250,7 +228,7 @@ bool QTFolderBrowser::changeSelection(Ks::HString id) {
             m_saveButton->setEnabled(false);
         m_projectTree->scrollTo(m_projectTree->currentIndex());
         m_path.clear();
-        fillLocalFolderContent(true, 0, -1);
+        openLocalFolder(m_local.localRoot, 0);
         return true;
     } else if (const auto project = m_projects.find(id)) {
         target = project->rootFolder();
@@ -259,13 +237,13 @@ bool QTFolderBrowser::changeSelection(Ks::HString id) {
         return false;
 
     if (std::exchange(m_bContentError, false)) {
-        clearActiveProjectId();
+        setActiveProjectId({});
         m_path.clear();
     }
     if (m_activeProjectId == id)
         return false;
     setActiveProjectId(id);
-    return selectActiveProject(true) && setPath(target);
+    return selectActiveProject(true) && setPath({target});
 }
 
 bool QTFolderBrowser::selectActiveProjectInTable(bool scroll) {
@@ -307,23 +285,15 @@ void QTFolderBrowser::setActiveProjectId(const Ks::HString& id) {
 
 // Folders.
 
-std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder() {
+std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder() const {
     return m_path.empty() ? nullptr : m_path.back();
 }
 
-std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProject() {
+std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProject() const {
     return m_path.empty() ? nullptr : m_path.front()->group();
 }
 
-bool QTFolderBrowser::setPath(const std::shared_ptr<Folder>& folder) {
-    if (!folder)
-        return false;
-    if (!m_bOffline && m_path == FolderPath{folder})
-        return true;
-    return setPath(FolderPath{folder}, true);
-}
-
-bool QTFolderBrowser::setPath(FolderPath path, bool) {
+bool QTFolderBrowser::setPath(FolderPath path) {
     const auto sameFolder = [](const auto& a, const auto& b) { return a->urn() == b->urn(); };
     if (!m_bOffline && !path.empty() && std::ranges::equal(path, m_path, sameFolder))
         return true;
@@ -336,14 +306,14 @@ bool QTFolderBrowser::setPath(FolderPath path, bool) {
     return false;
 }
 
-bool QTFolderBrowser::openPath(const FolderPath& path, bool byUser) {
+bool QTFolderBrowser::openPath(const FolderPath& path) {
     // The samples are listed by their folders, the projects by their own ids.
     m_bSamplesSelected = !path.empty() && m_samples.find(path.front()->id());
     if (m_bSamplesSelected)
         setActiveProjectId(path.front()->id());
     else if (const auto project = path.empty() ? nullptr : path.front()->group())
         setActiveProjectId(project->id());
-    return setPath(path, byUser);
+    return setPath(path);
 }
 
 bool QTFolderBrowser::switchToFolder(int row) {
@@ -354,7 +324,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
     if (id == "?") {
         showFolderCreationFailed();
         m_path.clear();
-        openPath(getCurrentDatapanelPath(), true);
+        openPath(getCurrentDatapanelPath());
         return false;
     }
     std::shared_ptr<Folder> folder;
@@ -365,7 +335,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
     }
     FolderPath path = m_path;
     path.push_back(folder);
-    return setPath(std::move(path), true);
+    return setPath(std::move(path));
 }
 
 // Breadcrumbs.
@@ -386,22 +356,12 @@ void QTFolderBrowser::on_breadcrumb_pathItemClicked(int index) {
     const auto clicked = std::size_t(index);
     if (m_path.empty()) {
         if (m_bShowLocal && clicked + 1 < m_localPath.size())
-            fillLocalFolderContent(false, 0, index);
+            openLocalFolder(m_localPath[clicked], clicked);
     } else if (clicked + 1 < m_path.size()) {
-        setPath(FolderPath(m_path.begin(), m_path.begin() + index + 1), true);
+        setPath(FolderPath(m_path.begin(), m_path.begin() + index + 1));
     } else {
         updateFolder();
     }
-}
-
-// This computer.
-
-void QTFolderBrowser::appendLocalPath(int row) {
-    std::error_code error;
-    const auto entry = m_localRowPaths.find(row);
-    if (entry != m_localRowPaths.end() && !m_localPath.empty() &&
-        std::filesystem::is_directory(Ks::toPath(m_localPath.back()), error))
-        m_localPath.push_back(m_localPath.back() + L"/" + entry->second);
 }
 
 }  // namespace Ku

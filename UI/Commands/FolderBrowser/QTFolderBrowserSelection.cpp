@@ -3,24 +3,19 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtWidgets/QScrollBar>
-
-#include <filesystem>
+#include <QtCore/QFileInfo>
 
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
 
 namespace {
-
-/// From the last dot on: ".step".
-Ks::IString extensionOf(const Ks::IString& path) {
-    return Ks::ToIString(Ks::toPath(path).extension());
-}
 
 void warnOfMissingFile(const QString& name) {
     const auto* manager = CommandMgr::getActiveCommandManager(-1);
@@ -62,8 +57,11 @@ void QTFolderBrowser::on_folderTable_cellClicked(int iRow, int) {
 }
 
 bool QTFolderBrowser::canOpenLocalFile(int row) const {
-    const auto entry = m_localRowPaths.find(row);
-    return entry != m_localRowPaths.end() && !isFolder(row) && checkisAddInFile(extensionOf(entry->second));
+    const QTableWidgetItem* const item = m_folderTable->item(row, 0);
+    const QString extension = item && !isFolder(row) ? QFileInfo(item->text()).suffix() : QString();
+    return !extension.isEmpty() &&
+           (Ks::DocumentMgr::get()->documentType(extension.toStdString()) ||
+            Ks::TranslatorFileRecognizer().translator((L"file." + extension.toStdWString())));
 }
 
 void QTFolderBrowser::on_folderTable_cellDoubleClicked(int iRow, int) {
@@ -72,39 +70,35 @@ void QTFolderBrowser::on_folderTable_cellDoubleClicked(int iRow, int) {
             switchToFolder(iRow);
         return;
     }
-    const std::size_t depth = m_localPath.size();
-    appendLocalPath(iRow);
-    if (m_localPath.size() == depth)
-        return;
+    const QTableWidgetItem* const item = m_folderTable->item(iRow, 0);
+    const Ks::IString path = m_localPath.back() + L"/" + (item ? item->text().toStdWString() : L"");
     if (isFolder(iRow))
-        return fillLocalFolderContent(false, iRow, -1);
-    if (checkisAddInFile(extensionOf(m_localPath.back()))) {
-        setVisible(false);
-        Ks::AddInFileEvent event(m_localPath.back());
-        Ks::AddInFileEventSource::get()->fireFileOpen(event);
-        return accept();
-    }
-    // Folders beside this file have to open as before.
-    m_localPath.resize(depth);
+        return openLocalFolder(path, m_localPath.size());
+    if (!canOpenLocalFile(iRow))
+        return;
+    setVisible(false);
+    Ks::AddInFileEvent event(path);
+    Ks::AddInFileEventSource::get()->fireFileOpen(event);
+    accept();
 }
 
 void QTFolderBrowser::on_folderTable_signalEnterPressedEvent() {
     if (ignoreEvents())
         return;
-    if (const QTableWidgetItem* item = selectedItem(m_folderTable))
+    if (const QTableWidgetItem* item = selectedItem())
         on_folderTable_cellDoubleClicked(item->row(), 0);
 }
 
 void QTFolderBrowser::on_folderTable_signalResizeEvent() {
-    scrollToSelectedItem(m_folderTable);
+    scrollToSelectedItem();
 }
 
-void QTFolderBrowser::scrollToSelectedItem(QTableWidget* table) const {
-    if (const QTableWidgetItem* item = selectedItem(table))
-        table->scrollToItem(item);
+void QTFolderBrowser::scrollToSelectedItem() {
+    if (const QTableWidgetItem* item = selectedItem())
+        m_folderTable->scrollToItem(item);
 }
 
-bool QTFolderBrowser::folderSelectionHandled(const QItemSelection& selected, const QItemSelection&) {
+bool QTFolderBrowser::folderSelectionHandled(const QItemSelection& selected) {
     if (justCreatingProjectOrFolder())
         return true;
     onFileSelected(selectedFiles(false));
@@ -112,21 +106,21 @@ bool QTFolderBrowser::folderSelectionHandled(const QItemSelection& selected, con
     return indexes.isEmpty() || m_activeProjectId == localFile || isFolder(indexes.front().row());
 }
 
-QTableWidgetItem* QTFolderBrowser::selectedItem(QTableWidget* table) const {
-    const auto items = table ? table->selectedItems() : QList<QTableWidgetItem*>();
+QTableWidgetItem* QTFolderBrowser::selectedItem() const {
+    const auto items = m_folderTable ? m_folderTable->selectedItems() : QList<QTableWidgetItem*>();
     const bool oneRow =
         std::ranges::all_of(items, [&](const auto* item) { return item->row() == items.front()->row(); });
     return items.isEmpty() || !oneRow ? nullptr : items.front();
 }
 
 bool QTFolderBrowser::openSelectedFolder() {
-    const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+    const QTableWidgetItem* const selected = selectedItem();
     return !selected || !isFolder(selected->row()) || switchToFolder(selected->row());
 }
 
 QTFolderBrowser::FolderPath QTFolderBrowser::selectedPath() const {
     FolderPath path = m_path;
-    const QTableWidgetItem* const selected = selectedItem(m_folderTable);
+    const QTableWidgetItem* const selected = selectedItem();
     std::shared_ptr<Folder> folder;
     if (selected && isFolder(selected->row()))
         Browser::get()->getFolderById(getIdFromTableRow(selected->row()).toStdString(), folder);

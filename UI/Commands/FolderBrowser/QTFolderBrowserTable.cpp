@@ -46,34 +46,42 @@ const std::locale& userLocale() {
     return locale;
 }
 
-QPixmap picture(const Ks::ImageSetResource* images) {
-    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(imageSetResourcePath(images)));
+QString uiTime(std::uint64_t timeUTC) {
+    if (timeUTC == 0)
+        return {};
+    const std::tm parts = localTime(timeUTC);
+    // Making a stream takes longer than using it, and a folder may have thousands of rows.
+    static std::wostringstream text = [] {
+        std::wostringstream stream;
+        stream.imbue(userLocale());
+        return stream;
+    }();
+    text.str({});
+    text << std::put_time(&parts, L"%x, %X");
+    return Ks::toQString(text.str());
+}
+
+void showTime(QTableWidgetItem& cell, std::uint64_t time) {
+    cell.setText(uiTime(time));
+    cell.setData(folderItemTimeRole(), qulonglong(time));
 }
 
 }  // namespace
 
 // Rows.
 
-bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uint64_t time,
-                                 const QString& folderId, int& row, const QIcon* icon) {
-    if (!m_folderTable || m_folderTable->columnCount() == 0)
-        return false;
+int QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uint64_t time,
+                                const QString& folderId, const QIcon& icon) {
     const QSignalBlocker table(m_folderTable), selection(m_folderTable->selectionModel());
     if (QTableWidgetItem* known = findItemById(id)) {
-        row = known->row();
         known->setText(name);
-        m_folderTable->item(row, 1)->setText(uiTime(time));
-        m_folderTable->item(row, 1)->setData(folderItemTimeRole(), qulonglong(time));
-        return true;
+        showTime(*m_folderTable->item(known->row(), 1), time);
+        return known->row();
     }
 
     const bool isFolder = !folderId.isEmpty();
-    auto* nameCell = new QTSortableItem(
-        this,
-        icon ? *icon
-             : QFileIconProvider().icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File),
-        name, 0);
-    auto* timeCell = new QTSortableItem(this, uiTime(time), 0);
+    auto* nameCell = new QTSortableItem(this, icon, name, 0);
+    auto* timeCell = new QTSortableItem(this, {}, 0);
     for (QTableWidgetItem* cell : {nameCell, timeCell}) {
         cell->setFlags(cell->flags() & ~Qt::ItemIsEditable);
         cell->setData(folderItemIsFolderRole(), isFolder);
@@ -81,14 +89,14 @@ bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::ui
     if (isFolder)
         nameCell->setData(folderNodeIdRole(), folderId);
     nameCell->setData(folderItemIdRole(), id);
-    timeCell->setData(folderItemTimeRole(), qulonglong(time));
+    showTime(*timeCell, time);
 
-    row = m_folderTable->rowCount();
+    const int row = m_folderTable->rowCount();
     m_folderTable->insertRow(row);
     m_folderTable->setItem(row, 0, nameCell);
     m_folderTable->setItem(row, 1, timeCell);
     m_rowsById.insert(id, nameCell);
-    return true;
+    return row;
 }
 
 void QTFolderBrowser::removeFolderRows() {
@@ -102,7 +110,6 @@ void QTFolderBrowser::removeFolderRows() {
 void QTFolderBrowser::cleanFolderTable(const QString& message) {
     if (!m_folderTable)
         return;
-    m_bShowingMessage = true;
     removeFolderRows();
     m_messageLabel->setText(message);
     m_tryAgainButton->hide();
@@ -123,11 +130,7 @@ void QTFolderBrowser::onSortFolderList() {
     m_folderTable->sortItems(sortColumn, order);
     if (pending)
         m_newFolderRow = pending->row();
-    if (m_activeProjectId == localFile) {
-        for (auto& [row, name] : m_localRowPaths)
-            name = m_folderTable->item(row, 0)->text().toStdWString();
-    }
-    scrollToSelectedItem(m_folderTable);
+    scrollToSelectedItem();
 }
 
 void QTFolderBrowser::on_sortingHeader_sectionClicked(int i) {
@@ -149,27 +152,7 @@ void QTFolderBrowser::updateFolderTableLabels() {
     header->setResizeContentsPrecision(30);  // rows: all times are about as long
 }
 
-void QTFolderBrowser::adjustFolderTableForSamples() {
-    m_folderTable->setColumnHidden(1, m_bSamplesSelected);
-    m_folderTable->horizontalHeader()->setVisible(!m_bSamplesSelected);
-}
-
 // Times and people.
-
-QString QTFolderBrowser::uiTime(std::uint64_t timeUTC) {
-    if (timeUTC == 0)
-        return {};
-    const std::tm parts = localTime(timeUTC);
-    // Making a stream takes longer than using it, and a folder may have thousands of rows.
-    static std::wostringstream text = [] {
-        std::wostringstream stream;
-        stream.imbue(userLocale());
-        return stream;
-    }();
-    text.str({});
-    text << std::put_time(&parts, L"%x, %X");
-    return Ks::toQString(text.str());
-}
 
 QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
     if (timeUTC == 0)
@@ -194,9 +177,7 @@ QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
                : localizedQString("DATEYesterday", " yesterday");
 }
 
-void QTFolderBrowser::fillUserName(QString name, int row, size_t timeUTC) {
-    if (!m_folderTable || !m_folderTable->item(row, 1))
-        return;
+void QTFolderBrowser::fillUserName(const QString& name, int row, std::uint64_t timeUTC) {
     // Most rows of a folder say the same.
     static QString knownName, knownTime, tooltip;
     const QString time = relativeTime(timeUTC);
@@ -213,20 +194,9 @@ void QTFolderBrowser::fillUserName(QString name, int row, size_t timeUTC) {
         m_folderTable->item(row, column)->setToolTip(tooltip);
 }
 
-void QTFolderBrowser::addUserDisplayName(const Ks::HString& userId, const QString& name) {
-    const tbb::spin_rw_mutex::scoped_lock lock(m_userNamesMutex, true);
-    m_userDisplayNames[userId] = name;
-}
-
-QString QTFolderBrowser::getUserDisplayName(const Ks::HString& userId) const {
-    const tbb::spin_rw_mutex::scoped_lock lock(m_userNamesMutex, false);
-    const auto found = m_userDisplayNames.find(userId);
-    return found == m_userDisplayNames.end() ? QString() : found->second;
-}
-
 // Kinds of files.
 
-Ks::IString QTFolderBrowser::iconPathForFile(const std::shared_ptr<File>& file) const {
+Ks::IString QTFolderBrowser::iconPathForFile(const File& file) {
     using Image = Ks::ImageResource* (*)();
     static const std::map<std::string_view, Image> images = {
         {"application/vnd.varnholt.veltra", Resources::VeltraFileImage},
@@ -248,19 +218,13 @@ Ks::IString QTFolderBrowser::iconPathForFile(const std::shared_ptr<File>& file) 
         {"application/vnd.varnholt.veltralbr", Resources::ECADLibraryFileImage},
         {"application/vnd.varnholt.vlbr", Resources::ECADLibraryFileImage},
     };
-    const Ks::HString type = file->mimeType();
+    const Ks::HString type = file.mimeType();
     const auto found = images.find(type);
     Image image = found == images.end() ? Resources::MissingFileImage : found->second;
     if (image == Resources::VeltraFileImage && type != "application/vnd.varnholt.vcam" &&
-        file->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType)
+        file.subType() == Ks::CloudFileUtility::ConfiguredDesignSubType)
         image = Resources::ConfiguredFileImage;
     return Ks::ToIString(image()->localPath());
-}
-
-bool QTFolderBrowser::checkisAddInFile(const Ks::IString& extension) const {
-    return extension.size() > 1 &&
-           (Ks::DocumentMgr::get()->documentType(Ks::ToHString(extension.substr(1))) ||
-            Ks::TranslatorFileRecognizer().translator(L"file" + extension));
 }
 
 // Texts and pictures on widgets.
@@ -271,18 +235,18 @@ QIcon QTFolderBrowser::folderIcon() {
 }
 
 QLayout* QTFolderBrowser::buildTitle() {
-    m_titleLayout = new QHBoxLayout;
+    auto* row = new QHBoxLayout;
     m_titleLabel = new QLabel(windowTitle(), this);
     m_titleLabel->setObjectName("titleLabel");
     m_titleLabel->setTextFormat(Qt::PlainText);
     m_titleLabel->setProperty("look", "title");
-    m_closeButton = addButton(m_titleLayout, "CloseButton", {});
-    m_closeButton->setFlat(true);
-    m_closeButton->setFocusPolicy(Qt::NoFocus);
-    m_closeButton->setAccessibleName(localizedQString("CDEWebViewerClose", "Close"));
-    m_closeButton->setIcon(Icons::named("close"));
-    m_titleLayout->insertWidget(0, m_titleLabel, 1);
-    return m_titleLayout;
+    auto* close = addButton(row, "CloseButton", {});
+    close->setFlat(true);
+    close->setFocusPolicy(Qt::NoFocus);
+    close->setAccessibleName(localizedQString("CDEWebViewerClose", "Close"));
+    close->setIcon(Icons::named("close"));
+    row->insertWidget(0, m_titleLabel, 1);
+    return row;
 }
 
 QPushButton* QTFolderBrowser::addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text) {
@@ -293,22 +257,8 @@ QPushButton* QTFolderBrowser::addButton(QHBoxLayout* row, const char* objectName
     return button;
 }
 
-void QTFolderBrowser::setIcon(QPushButton* button, const Ks::ImageSetResource* images) {
-    if (!button)
-        return;
-    withTheme(button, [button, images] {
-        const QPixmap pixmap = picture(images);
-        if (pixmap.isNull())
-            return;
-        button->setIcon(pixmap);
-        button->setIconSize(pixmap.size());
-    });
-}
-
-void QTFolderBrowser::setLabelIcon(ElideLabel* label, const Ks::ImageSetResource* images) {
-    const QPixmap pixmap = picture(images);
-    if (label && !pixmap.isNull())
-        label->setPixmap(pixmap);
+QPixmap QTFolderBrowser::picture(const Ks::ImageSetResource* images) {
+    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(imageSetResourcePath(images)));
 }
 
 }  // namespace Ku

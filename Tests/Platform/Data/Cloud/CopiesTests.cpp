@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 
@@ -69,6 +70,14 @@ protected:
     }
     static std::vector<Ks::AutoSavedFileInfo> recoveryCopies() {
         return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    }
+    /// What the user is told of lost versions.
+    static HString notice() {
+        for (const Ks::NotificationInfo& each : Ks::NotificationStore::get()->getNotifications()) {
+            if (each.heading == L"Older projects")
+                return Ks::ToHString(each.message);
+        }
+        return {};
     }
     static HString noteOf(const Ks::AutoSavedFileInfo& copy) {
         Ks::Status status;
@@ -201,8 +210,8 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     restore(backup);
     EXPECT_EQ(open(), "one");
     EXPECT_FALSE(document->isDirty());
-    Tests::waitUntil([&] { return !told.empty(); });
-    EXPECT_THAT(told, testing::HasSubstr("Bracket v3"));
+    Tests::waitUntil([] { return !notice().empty(); });
+    EXPECT_THAT(notice(), testing::HasSubstr("Bracket v3"));
     const auto copies = recoveryCopies();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
@@ -211,6 +220,7 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     restore(newest);
     EXPECT_EQ(open(), "three");
     EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
+    EXPECT_EQ(notice(), "");
 }
 
 TEST_F(Copies, OfOneVersionAreOfferedOnce) {
@@ -224,8 +234,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
         Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached), .lineageID = lineage}).isOk());
     restore(backup);
     EXPECT_EQ(recoveryCopies().size(), 1u);
-    Tests::waitUntil([&] { return !told.empty(); });
-    EXPECT_THAT(told, testing::HasSubstr(": Bracket v2."));
+    Tests::waitUntil([] { return !notice().empty(); });
+    EXPECT_THAT(notice(), testing::HasSubstr(": Bracket v2."));
 }
 
 TEST_F(Copies, OfEarlierVersionsGoWhenTheirProjectHasThemAgain) {

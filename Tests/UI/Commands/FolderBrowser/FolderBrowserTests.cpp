@@ -20,7 +20,7 @@ public:
         auto* column = new QVBoxLayout(this);
         auto* selector = new QWidget(this);
         column->addWidget(selector);
-        setupPathSelector(selector, true);
+        setupPathSelector(selector);
         m_newFolderButton = new QPushButton("New Folder", this);
         m_newFolderButton->setObjectName("NewFolderButton");
         m_newProjectButton = new QPushButton("New Project", this);
@@ -34,7 +34,7 @@ public:
         resize(800, 500);
         show();
         initializeProjectList(false, false);
-        updateNewProjectButtonState(true);
+        updateNewProjectButtonState();
     }
 
     std::vector<std::string> rows() const {
@@ -44,13 +44,22 @@ public:
         return names;
     }
     std::string message() const {
-        return m_folderStack->currentIndex() == 1 ? m_messageLabel->text().toStdString() : "";
+        const auto* label = findChild<QLabel*>("folderMessage");
+        return label->isVisible() ? label->text().toStdString() : "";
     }
-    std::string crumbs() const { return m_breadcrumbBar->labels().join(" > ").toStdString(); }
-    void click(const QString& project, QStandardItem* QTFolderBrowser::*group = &Picker::m_projectsItem) {
-        for (int row = 0; row < (this->*group)->rowCount(); ++row) {
-            if ((this->*group)->child(row)->text() == project)
-                return slotTreeClick((this->*group)->child(row)->index());
+    QTPathControl* bar() const { return findChild<QTPathControl*>("breadcrumbBar"); }
+    std::string crumbs() const { return bar()->labels().join(" > ").toStdString(); }
+    /// The entries below a heading; all of them in a dialog without headings.
+    QStandardItem* entries(const QString& heading = "Projects") const {
+        const auto* model = qobject_cast<QStandardItemModel*>(m_projectTree->model());
+        const auto found = model->findItems(heading);
+        return found.isEmpty() ? model->invisibleRootItem() : found.front();
+    }
+    void click(const QString& project, const QString& heading = "Projects") {
+        const QStandardItem* group = entries(heading);
+        for (int row = 0; row < group->rowCount(); ++row) {
+            if (group->child(row)->text() == project)
+                return Q_EMIT m_projectTree->clicked(group->child(row)->index());
         }
         ADD_FAILURE() << "no entry " << project.toStdString();
     }
@@ -76,14 +85,10 @@ public:
     using QTFolderBrowser::getFolderHierarchyFromUrn;
     using QTFolderBrowser::isWaitingForCreation;
     using QTFolderBrowser::justCreatingProjectOrFolder;
-    using QTFolderBrowser::m_breadcrumbBar;
-    using QTFolderBrowser::m_defaultsItem;
     using QTFolderBrowser::m_folderTable;
     using QTFolderBrowser::m_newFolderButton;
     using QTFolderBrowser::m_newProjectButton;
-    using QTFolderBrowser::m_projectsItem;
     using QTFolderBrowser::m_projectTree;
-    using QTFolderBrowser::m_samplesItem;
     using QTFolderBrowser::on_folderTable_cellClicked;
     using QTFolderBrowser::on_sortingHeader_sectionClicked;
     using QTFolderBrowser::relativeTime;
@@ -95,7 +100,7 @@ using Names = std::vector<std::string>;
 
 TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return !picker.rows().empty(); });
     EXPECT_EQ(picker.rows(), (Names{"zeta", "alpha", "Beta"}));
@@ -104,7 +109,7 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     picker.openRow("inner");
     Tests::waitUntil([&] { return picker.rows() == Names{"deep"}; });
     EXPECT_EQ(picker.crumbs(), "Bridge > zeta > inner");
-    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(1);
+    Q_EMIT picker.bar()->pathItemClicked(1);
     Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
     // The keyboard goes up as well.
     picker.m_folderTable->setFocus();
@@ -119,7 +124,7 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
 
 TEST_F(FolderBrowserTest, TheListOfProjectsFollowsWhatOthersDo) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     picker.click("Bridge");
     picker.openRow("zeta");
     const auto lists = [&](const QString& name) {
@@ -139,7 +144,7 @@ TEST_F(FolderBrowserTest, TheListOfProjectsFollowsWhatOthersDo) {
 
 TEST_F(FolderBrowserTest, FoldersStandAboveFilesInEitherDirection) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
     picker.on_sortingHeader_sectionClicked(0);
@@ -150,10 +155,10 @@ TEST_F(FolderBrowserTest, FoldersStandAboveFilesInEitherDirection) {
 
 TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
     Picker picker(true);
-    Tests::waitUntil([&] { return picker.m_samplesItem->rowCount() > 0; });
-    for (int row = 0; row < picker.m_projectsItem->rowCount(); ++row)
-        EXPECT_NE(picker.m_projectsItem->child(row)->text(), "Samples");
-    picker.click("Samples", &Picker::m_samplesItem);
+    Tests::waitUntil([&] { return picker.entries("Samples")->rowCount() > 0; });
+    for (int row = 0; row < picker.entries()->rowCount(); ++row)
+        EXPECT_NE(picker.entries()->child(row)->text(), "Samples");
+    picker.click("Samples", "Samples");
     Tests::waitUntil([&] { return picker.rowOf("Desk Lamp") >= 0; });
     EXPECT_FALSE(picker.m_newFolderButton->isEnabled());
     EXPECT_TRUE(picker.m_folderTable->isColumnHidden(1));
@@ -163,7 +168,7 @@ TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
 
 TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.m_newFolderButton->isEnabled() && picker.rows().size() == 3; });
     picker.m_newFolderButton->click();
@@ -194,20 +199,20 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Tests::waitUntil([&] { return service.folders(zeta.id).size() == 2; });
     ASSERT_TRUE(service.answers("good").isOk());
 
-    const int projects = picker.m_projectsItem->rowCount();
+    const int projects = picker.entries()->rowCount();
     Tests::waitUntil(
         [&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
     // The list of the service comes later, if at all.
     ASSERT_TRUE(service.answers("slow", 30'000, "projects").isOk());
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > projects; });
     Tests::waitUntil([&] { return picker.crumbs() == "Tower"; });
 }
 
 TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     Tests::waitUntil([&] { return picker.crumbs() == "Bridge"; });
     ASSERT_TRUE(service.answers("failing").isOk());
     picker.click("Workshop");
@@ -224,21 +229,21 @@ TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     auto closed = std::make_unique<Picker>();
     closed.reset();
     picker.openRow("zeta");
-    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
+    Q_EMIT picker.bar()->pathItemClicked(0);
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
     EXPECT_EQ(picker.crumbs(), "Bridge");
 }
 
 TEST_F(FolderBrowserTest, AFolderThatCannotBeListedStaysTheChosenOneWhenProjectsChange) {
     Picker picker;
-    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.entries()->rowCount() > 0; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
     ASSERT_TRUE(service.answers("failing", 0, "content").isOk());
     picker.openRow("zeta");
     Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
     ASSERT_TRUE(service.renameProject(project.id, "Dam").isOk());
-    Tests::waitUntil([&] { return picker.m_projectsItem->child(0)->text() == "Dam"; });
+    Tests::waitUntil([&] { return picker.entries()->child(0)->text() == "Dam"; });
     ASSERT_TRUE(service.answers("good").isOk());
     picker.findChild<QPushButton*>("TryAgainButton")->click();
     Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
@@ -260,13 +265,13 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     // Projects that the service names later change nothing of that.
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.rows(), Names{"deeper"});
-    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
+    Q_EMIT picker.bar()->pathItemClicked(0);
     EXPECT_EQ(picker.rows().size(), 2u);
     picker.click("Bridge");
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.crumbs(), "Bridge");
     std::filesystem::remove_all(root);
-    picker.click("My designs", &Picker::m_defaultsItem);
+    picker.click("My designs", "Defaults");
     EXPECT_EQ(picker.message(), "Can't open right now. Please try again.");
     EXPECT_EQ(picker.crumbs(), "");
 }

@@ -20,14 +20,11 @@ class CommandContext;
 /// NewDocumentHandler, which owns them.
 class BaseDocumentCreationInfo {
 public:
-    enum class BaseDocumentType : std::uint8_t { part, assembly, drawing, other };
-
     virtual ~BaseDocumentCreationInfo() = default;
 
     /// Positive, and the order in which kinds are offered.
     int getId() const { return id_; }
     const Ks::IString& getTitle() const { return title_; }
-    BaseDocumentType getDocumentType() const { return documentType_; }
     /// The large picture, and a small badge on it; both may be missing.
     Ks::ImageSetResource* getIconResource() const { return iconResource_; }
     Ks::ImageSetResource* getSubIconResource() const { return subIconResource_; }
@@ -57,21 +54,13 @@ public:
     virtual bool updateDocument(const Ks::Document* document, AssetSession* session) const { return true; }
 
 protected:
-    BaseDocumentCreationInfo(int id, BaseDocumentType type, Ks::IString title)
-        : id_(id), documentType_(type), title_(std::move(title)) {}
-
-    virtual std::optional<Ks::GeneralOptionGroup::DocumentTypes> getPreferencesDocType() const { return {}; }
-    void updateDefaultDocTypePreference() const {
-        if (const auto type = getPreferencesDocType())
-            Ks::GeneralOptionGroup::get()->defaultDocumentType(*type);
-    }
+    BaseDocumentCreationInfo(int id, Ks::IString title) : id_(id), title_(std::move(title)) {}
 
     Ks::ImageSetResource* iconResource_ = nullptr;
     Ks::ImageSetResource* subIconResource_ = nullptr;
 
 private:
     const int id_;
-    const BaseDocumentType documentType_;
     const Ks::IString title_;
     bool saveAsPreferences_ = false;
     bool preselected_ = false;

@@ -20,7 +20,6 @@ public:
     void setDescription(const QString& text) { descriptionLabel_->setText(text); }
     void setSaveAsPreference(bool value);
     bool isSaveAsPreferenceEnabled() const { return saveAsPreference_ && saveAsPreference_->isChecked(); }
-    QCheckBox* getSaveAsPreferenceCheckBox() const { return saveAsPreference_; }
 
     BaseDocumentCreationInfo* getDocumentCreationInfo() const { return info_; }
     void setDocumentCreationInfo(BaseDocumentCreationInfo* info) { info_ = info; }

@@ -24,7 +24,6 @@ using Options = Ks::GeneralOptionGroup;
 /// What is said about a kind, and whether it comes as sheet metal too.
 struct Kind {
     int id;
-    BaseDocumentCreationInfo::BaseDocumentType type;
     Ks::EDocumentStructureType structure;
     const char* key;
     const char* title;
@@ -35,15 +34,14 @@ struct Kind {
 };
 
 const Kind kinds[] = {
-    {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign",
-     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign,
+    {1, Ks::EDocumentStructureType::part, "PartDesign", "Part",
+     "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign,
      Options::partDesign},
-    {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly,
-     "AssemblyDesign", "Assembly",
+    {2, Ks::EDocumentStructureType::assembly, "AssemblyDesign", "Assembly",
      "Several components that belong together. They may come from other designs.", false,
      &Resources::AssemblyDesign, Options::assemblyDesign},
-    {3, BaseDocumentCreationInfo::BaseDocumentType::other, Ks::EDocumentStructureType::hybrid, "HybridDesign",
-     "Part and Assembly", "Components that are made here, beside others that come from other designs.", false,
+    {3, Ks::EDocumentStructureType::hybrid, "HybridDesign", "Part and Assembly",
+     "Components that are made here, beside others that come from other designs.", false,
      &Resources::HybridDesign, Options::veltraDesign},
 };
 
@@ -116,7 +114,7 @@ private:
 class DesignKind : public BaseDocumentCreationInfo {
 public:
     explicit DesignKind(const Kind& kind)
-        : BaseDocumentCreationInfo(kind.id, kind.type, localizedString(kind.key, kind.title)), kind_(kind) {
+        : BaseDocumentCreationInfo(kind.id, localizedString(kind.key, kind.title)), kind_(kind) {
         iconResource_ = kind.icon();
     }
 

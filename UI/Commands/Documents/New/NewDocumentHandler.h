@@ -26,7 +26,6 @@ public:
     bool setDocumentCreationArguments(CommandContext& context, Ks::IString& commandId) const;
 
     /// After a design was made without a question, the user may be offered the choice once.
-    bool shouldShowNonModalPrompt() const { return shouldShowNonModalPrompt_; }
     void setShouldShowNonModalPrompt(bool value) { shouldShowNonModalPrompt_ = value; }
     void showNonModalPromptIfNeeded();
 

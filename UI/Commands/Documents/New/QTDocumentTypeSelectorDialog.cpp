@@ -223,11 +223,6 @@ void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
         showRightPanel(selected);
 }
 
-void QTDocumentTypeSelectorDialog::onDynamicButtonDoubleClicked(int documentId) {
-    onDynamicButtonClicked(documentId);
-    accept();
-}
-
 BaseRightPanelWidget* QTDocumentTypeSelectorDialog::rightPanel() const {
     return qobject_cast<BaseRightPanelWidget*>(panel_.data());
 }
@@ -301,7 +296,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
         const auto tile = std::find(tiles_.begin(), tiles_.end(), watched);
         const bool isLeft = static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
         if (tile != tiles_.end() && (*tile)->isEnabled() && isLeft) {
-            onDynamicButtonDoubleClicked(infos_[std::size_t(tile - tiles_.begin())]->getId());
+            onDynamicButtonClicked(infos_[std::size_t(tile - tiles_.begin())]->getId());
+            accept();
             return true;
         }
     }

@@ -33,15 +33,12 @@ public:
     QPushButton* okButton() const { return okButton_; }
     QPushButton* cancelButton() const { return cancelButton_; }
 
+    void onDynamicButtonClicked(int documentId);
     void accept() override;
     void reject() override;
 
 Q_SIGNALS:
     void dialogShown();
-
-public Q_SLOTS:
-    void onDynamicButtonClicked(int documentId);
-    void onDynamicButtonDoubleClicked(int documentId);
 
 protected:
     void showEvent(QShowEvent* event) override;

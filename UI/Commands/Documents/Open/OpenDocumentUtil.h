@@ -75,8 +75,9 @@ private:
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
 /// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
-/// The same one after the other, until the user would rather keep what is open. Returns how many were opened.
-std::size_t openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
+/// The same one after the other, until the user would rather keep what is open. A design is opened once, from
+/// its latest copy, and earlier ones stay in the list. False when a copy could not be opened.
+bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
 
 /// Whether the command makes a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);

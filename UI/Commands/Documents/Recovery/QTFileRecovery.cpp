@@ -252,7 +252,7 @@ void QTFileRecovery::openFile() {
         return switchToDocumentHub(selected);
     std::vector<Ks::AutoSavedFileInfo> copies;
     std::ranges::transform(selected, std::back_inserter(copies), &Row::info);
-    if (OpenDocumentUtil::openRecoveryFiles(copies) == copies.size())
+    if (OpenDocumentUtil::openRecoveryFiles(copies))
         accept();
     else
         onUpdateList();

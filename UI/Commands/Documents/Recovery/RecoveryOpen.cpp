@@ -185,6 +185,14 @@ bool isUsable(const Ks::IString& path) {
     return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
+/// The same for all copies of a design, also when its project has lost it. A file outside the projects can
+/// have the lineage of the design that it was exported from.
+Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
+    if (isUsable(copy.oriSourceFile))
+        return copy.oriSourceFile;
+    return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);
+}
+
 /// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile))
@@ -293,28 +301,28 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     return recover(copy, params, status);
 }
 
-std::size_t openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status) {
+bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status) {
     auto& isRecovering = Ks::AutoSaveController::get()->inFileRecoveryProcess;
     isRecovering(true);
     const auto guard = qScopeGuard([&] { isRecovering(false); });
-    std::size_t opened = 0;
-    // The latest copy of a design takes its place. Earlier ones open beside it, as new designs.
+    bool complete = true;
     std::ranges::stable_sort(copies, std::greater(), &Ks::AutoSavedFileInfo::fileSavedTime);
-    std::set<std::pair<Ks::IString, Ks::HString>> taken;
-    for (Ks::AutoSavedFileInfo& copy : copies) {
-        if (!taken.emplace(copy.oriSourceFile, copy.lineageID).second) {
-            copy.oriSourceFile.clear();
-            copy.lineageID.clear();
-            copy.versionUrn.clear();
-        }
+    std::set<Ks::IString> opened;
+    for (const Ks::AutoSavedFileInfo& copy : copies) {
+        const Ks::IString design = designOf(copy);
+        if (opened.contains(design))
+            continue;
         Ks::Status outcome;
-        opened += openRecoveryFile(copy, outcome) != nullptr;
+        if (openRecoveryFile(copy, outcome))
+            opened.insert(design);
+        else
+            complete = false;
         if (status)
             *status += outcome;
         if (Ks::LongWork::wasCancelled(outcome))
             break;
     }
-    return opened;
+    return complete;
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {

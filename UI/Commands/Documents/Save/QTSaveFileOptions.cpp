@@ -37,6 +37,8 @@ bool isNameProposed(const QLineEdit& field) {
 /// The file type of the last export.
 int lastExportTypeIndex = 0;
 
+bool lastReplaceAll = false;
+
 const Preference configuredComponents{
     Preference::saving, "exportConfiguredComponents", "Export configured components as configured designs",
     [] {
@@ -81,9 +83,6 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
     setObjectName("dlgSaveFileOptions");
     setWindowModality(Qt::ApplicationModal);
-    m_bResizableDialog = true;
-    // Nothing was typed yet that a key could belong to.
-    m_ignoreEventsSince = 0;
     setTitle(Ks::toQString(question.title.empty() ? localizedString("QTSaveFileOptions_Save_1", "Save")
                                                   : question.title));
     build();
@@ -103,9 +102,9 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
     setMinimumWidth(narrowest);
     const auto place = Ks::toQString(UIBaseOptionGroup::get()->SaveDialogUIWindowRect()).split(',');
     resize(std::max(narrowest, place.size() == 4 ? place[2].toInt() : 0), 0);
-    setLocationExpanded(UIBaseOptionGroup::get()->showSaveDialogExpanded() && !m_bOffline);
+    setLocationExpanded(UIBaseOptionGroup::get()->showSaveDialogExpanded() && !isOffline());
     updateTargets();
-    setCloudSaveEnabled(!m_bOffline);
+    setCloudSaveEnabled(!isOffline());
     explainOffline();
     fitHeight();
     if (question.cloud.intent != Intent::notOffered && !initializeProjectList(true, false)) {
@@ -116,9 +115,13 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
 
 QTSaveFileOptions::~QTSaveFileOptions() {
     if (m_replaceAllInstancesCheck)
-        s_bLastReplaceAllInstances = m_replaceAllInstancesCheck->isChecked();
+        lastReplaceAll = m_replaceAllInstancesCheck->isChecked();
     if (m_IncludeDrawingsButton && m_IncludeDrawingsButton->isEnabled())
         changeIncludeDrawingsState(m_IncludeDrawingsButton->isChecked());
+}
+
+bool QTSaveFileOptions::lastReplaceAllInstances() {
+    return lastReplaceAll;
 }
 
 void QTSaveFileOptions::resetLastExportTypeIndex() {
@@ -319,11 +322,11 @@ void QTSaveFileOptions::on_editName_textChanged() {
 }
 
 void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection& selected,
-                                                            const QItemSelection& unselected) {
+                                                            const QItemSelection&) {
     updateLabels();
-    if (folderSelectionHandled(selected, unselected))
+    if (folderSelectionHandled(selected))
         return;
-    const QTableWidgetItem* item = selectedItem(m_folderTable);
+    const QTableWidgetItem* item = selectedItem();
     if (!item || isFolder(item->row()))
         return;
     // News of the folder fill the list again and select the same file, but the user may have changed the
@@ -383,7 +386,7 @@ void QTSaveFileOptions::fileTypeChanged(const QString& fileType) {
         m_editName->setText(m_editName->text().replace(' ', '_'));
     askCallback();
     if (!m_question.callback)
-        setCloudSaveEnabled(!m_bOffline && (!m_question.isExport || fileType.contains(".v3d")));
+        setCloudSaveEnabled(!isOffline() && (!m_question.isExport || fileType.contains(".v3d")));
     updateExportAsConfiguredDesigns(fileType);
     updateSaveButtonState();
 }
@@ -456,8 +459,8 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
         (!isNameProposed(*m_editName) && !nameProblem().isEmpty()) || !localFolderProblem().isEmpty())
         return false;
     const FolderPath place = selectedPath();
-    return !cloud || (!place.empty() && (m_bOffline ? !place.back()->contentLink().empty()
-                                                    : place.back()->permission(Actions::WRITE_ACTION)));
+    return !cloud || (!place.empty() && (isOffline() ? !place.back()->contentLink().empty()
+                                                     : place.back()->permission(Actions::WRITE_ACTION)));
 }
 
 void QTSaveFileOptions::save() {
@@ -509,7 +512,6 @@ void QTSaveFileOptions::accept() {
     if (m_partNumberType)
         UIBaseOptionGroup::get()->lastPartNumberTypeIndex(m_partNumberType->currentIndex());
     rememberPlace();
-    m_bCanceled = false;
     QTFolderBrowser::accept();
 }
 

@@ -32,6 +32,7 @@ public:
     std::filesystem::path getLocalSavePath() const;
     /// Empty: the design keeps the one that it shares.
     QString getPartNumber() const;
+    bool replaceAllInstances() const { return isChecked(m_replaceAllInstancesCheck); }
     bool isIncludeDrawingsChecked() const { return isChecked(m_IncludeDrawingsButton); }
     bool isIncludeConfigRulesChecked() const { return isChecked(m_IncludeConfigRulesButton); }
     bool isExportAsConfiguredDesignsChecked() const { return isChecked(m_ExportAsConfiguredDesignsButton); }
@@ -40,6 +41,8 @@ public:
                               bool block);
     void hideFileFilterStatus();
 
+    /// What the last dialog that offered it was told.
+    static bool lastReplaceAllInstances();
     /// The next export starts with the first file type again, as after a sign-in.
     static void resetLastExportTypeIndex();
 
@@ -49,7 +52,8 @@ protected:
     QWidget* getQWidget() override { return m_editName; }
     void resizeEvent(QResizeEvent* event) override;
 
-    bool setPath(FolderPath path, bool byUser) override;
+    bool setPath(FolderPath path) override;
+    void saveUISize() override;
     void selectLastUsedProject() override;
     void initializeAfterContentError() override;
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
@@ -122,6 +126,9 @@ private:
     QPointer<QLabel> m_drawingsErrorIcon;
 
     SaveQuestion& m_question;
+    /// `m_contentLayout` is the section that is being built, `m_hideableUI` has the projects and folders.
+    QPointer<QVBoxLayout> m_mainLayout, m_contentLayout;
+    QPointer<QWidget> m_hideableUI;
     QPointer<QLineEdit> m_editName, m_partNumberEdit;
     QPointer<QLabel> m_labelNameWarning, m_hiddenFileLabelWarning, m_labelLocationWarning,
         m_labelLocalWarning;
@@ -130,7 +137,8 @@ private:
     QPointer<QComboBox> m_comboType, m_configExportType, m_partNumberType;
     QPointer<QTPathControl> m_pahSaveIn;
     QPointer<ElideLabel> m_ExpandButton, m_labelLocalSavePath;
-    QPointer<QCheckBox> m_checkSaveIn, m_checkLocalSave, m_ExportAsConfiguredDesignsButton;
+    QPointer<QCheckBox> m_checkSaveIn, m_checkLocalSave, m_ExportAsConfiguredDesignsButton,
+        m_replaceAllInstancesCheck;
     QPointer<QPushButton> m_BrowseLocalSave;
     QPointer<QTCheckBox> m_IncludeDrawingsButton, m_IncludeConfigRulesButton;
     bool m_bBlockNextSave = false;

@@ -228,15 +228,14 @@ void QTSaveFileOptions::buildLocation() {
     m_hideableUI = new QWidget(this);
     m_hideableUI->setObjectName("hideableUI");
     m_hideableUI->setMinimumHeight(250);
-    setupPathSelector(m_hideableUI, true);
-    m_projectLabel->setText(localizedQString("dlgSaveFileOptions_Projects", "Project"));
+    setupPathSelector(m_hideableUI, localizedQString("dlgSaveFileOptions_Projects", "Project"));
     m_mainLayout->addWidget(m_hideableUI, 1);
     withTheme(m_ExpandButton, [this] { showExpandIcon(); });
 }
 
 void QTSaveFileOptions::showExpandIcon() {
-    setLabelIcon(m_ExpandButton,
-                 m_hideableUI->isHidden() ? Resources::SaveAsDnArrow() : Resources::SaveAsUpArrow());
+    m_ExpandButton->setPixmap(
+        picture(m_hideableUI->isHidden() ? Resources::SaveAsDnArrow() : Resources::SaveAsUpArrow()));
 }
 
 void QTSaveFileOptions::buildLocalTarget() {
@@ -311,24 +310,24 @@ void QTSaveFileOptions::buildOptions() {
 }
 
 void QTSaveFileOptions::buildButtons() {
-    m_newButtonsLayout = new QHBoxLayout;
-    m_newButtonsLayout->setSpacing(8);
-    const auto add = [this](const char* name, const Ks::IString& text) {
-        return addButton(m_newButtonsLayout, name, text);
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    const auto add = [this, row](const char* name, const Ks::IString& text) {
+        return addButton(row, name, text);
     };
     if (m_hideableUI) {
         m_newProjectButton =
             add("NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
         m_newFolderButton =
             add("NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
-        updateNewProjectButtonState(true);
+        updateNewProjectButtonState();
         updateNewFolderButtonState();
     }
-    m_newButtonsLayout->addStretch();
+    row->addStretch();
     if (m_question.offerDontSave)
         m_dontSaveButton =
             add("DoNotSaveButton", localizedString("dlgSaveFileOptions_DontSave", "Don't Save"));
-    m_cancelButton = add("CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
+    add("CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
     const bool replaces =
         m_question.replaceAllInstances && Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled();
     m_saveButton =
@@ -336,10 +335,20 @@ void QTSaveFileOptions::buildButtons() {
                           : replaces ? localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace")
                                      : localizedString("QTSaveFileOptions_Save_1", "Save"));
     m_saveButton->setDefault(true);
-    m_mainLayout->addLayout(m_newButtonsLayout);
+    m_mainLayout->addLayout(row);
 }
 
 // The size.
+
+void QTSaveFileOptions::saveUISize() {
+    const QRect place = geometry();
+    UIBaseOptionGroup::get()->SaveDialogUIWindowRect(QString("%1,%2,%3,%4")
+                                                         .arg(place.x())
+                                                         .arg(place.y())
+                                                         .arg(place.width())
+                                                         .arg(place.height())
+                                                         .toStdWString());
+}
 
 void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     if (!m_hideableUI)

@@ -56,18 +56,18 @@ void QTSaveFileOptions::selectLastUsedProject() {
     FolderPath path = pathTo(m_bUserNavigated ? getFolder() : lastSave.folder);
     if (path.empty())
         path = getCurrentDatapanelPath();
-    if (!path.empty() && openPath(path, false))
+    if (!path.empty() && openPath(path))
         return;
     std::shared_ptr<Group> project;
     Browser::get()->getGroupById(Browser::get()->getLastUsedProjectId(), project);
     if (const auto root = project ? project->rootFolder() : nullptr)
-        openPath({root}, true);
+        openPath({root});
     else
         m_pahSaveIn->setPathLabel({});
 }
 
-bool QTSaveFileOptions::setPath(FolderPath path, bool byUser) {
-    if (!QTFolderBrowser::setPath(std::move(path), byUser))
+bool QTSaveFileOptions::setPath(FolderPath path) {
+    if (!QTFolderBrowser::setPath(std::move(path)))
         return false;
     updateLabels();
     return true;
@@ -79,7 +79,7 @@ void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
     lastSave.folder.reset();
     QTFolderBrowser::initializeAfterContentError();
-    if (!m_path.empty())
+    if (!getPath().empty())
         return;
     m_pahSaveIn->setPathLabel({});
     // Whether there are projects is not known, and the reason and the way to try again have to be seen.
@@ -129,8 +129,8 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
 void QTSaveFileOptions::updateLabels() {
     const FolderPath place = selectedPath();
     if (!place.empty())
-        m_pahSaveIn->setPathWithProject(place, m_activeProjectId, false);
-    const bool readOnly = isCloudSaveChosen() && !m_bOffline && !place.empty() &&
+        m_pahSaveIn->setPathWithProject(place, getProjectId(), false);
+    const bool readOnly = isCloudSaveChosen() && !isOffline() && !place.empty() &&
                           !place.back()->permission(Actions::WRITE_ACTION);
     const Ks::IString closed =
         readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::ToIString(place.back()->projectId()),
@@ -158,7 +158,7 @@ void QTSaveFileOptions::onSetOffline(bool offline) {
 void QTSaveFileOptions::explainOffline() {
     const auto explain = [this](QPushButton* button, const char* key, const char* english) {
         if (button)
-            button->setToolTip(m_bOffline ? localizedQString(key, english) : QString());
+            button->setToolTip(isOffline() ? localizedQString(key, english) : QString());
     };
     explain(m_newFolderButton, "NewFolderOfflineToolTip",
             "You're in offline mode right now.\nSwitch to online to create a new folder.");

@@ -9,9 +9,9 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
-#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -86,7 +86,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
     question.name = question.cloud.name = original->displayName();
-    question.replaceAllInstances = QTFolderBrowser::lastReplaceAllInstances();
+    question.replaceAllInstances = QTSaveFileOptions::lastReplaceAllInstances();
     if (!takeRecorded(context, question)) {
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
             return CommandTranscript::drop();

@@ -1,13 +1,11 @@
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
 
-#include "Platform/Base/Log.h"
-#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Conversion.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
-#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
-#include "UI/Commands/FolderBrowser/QTPathControl.h"
+#include "UI/Commands/Projects/Upload/UploadChecks.h"
+#include "UI/Commands/Projects/Upload/UploadTeamInvitation.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
@@ -20,9 +18,8 @@
 #include <QtGui/QScreen>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
-#include <QtWidgets/QHeaderView>
 #include <QtWidgets/QPushButton>
-#include <QtWidgets/QTableWidget>
+#include <QtWidgets/QStyle>
 
 namespace Ku {
 
@@ -30,8 +27,6 @@ namespace {
 
 using Commands::localizedQString;
 using Commands::Resources;
-using Ks::CloudBrowser::Browser;
-using Ks::CloudBrowser::Folder;
 
 constexpr int dialogWidth = 750, smallestHeight = 503;
 
@@ -40,16 +35,6 @@ Widget* named(const char* objectName, const Arguments&... arguments) {
     auto* const widget = new Widget(arguments...);
     widget->setObjectName(objectName);
     return widget;
-}
-
-/// Hidden until it has something to say, which is never rich text.
-QLabel* hint(const char* objectName, const char* look, const QString& text = {}) {
-    auto* const label = named<QLabel>(objectName, text);
-    label->setTextFormat(Qt::PlainText);
-    label->setProperty("look", look);
-    label->setWordWrap(true);
-    label->hide();
-    return label;
 }
 
 /// An icon for rich text, in the colours of the theme.
@@ -74,10 +59,13 @@ void acceptCopy(QDropEvent& event) {
     event.accept();
 }
 
-std::shared_ptr<Folder> folderOf(const Ks::HString& id) {
-    std::shared_ptr<Folder> folder;
-    Browser::get()->getFolderById(id, folder);
-    return folder;
+void markError(QWidget* widget, bool isError) {
+    if (!widget || widget->property("error").toBool() == isError)
+        return;
+    widget->setProperty("error", isError);
+    widget->style()->unpolish(widget);
+    widget->style()->polish(widget);
+    widget->update();
 }
 
 }  // namespace
@@ -130,10 +118,8 @@ QTUploadFileOptions::QTUploadFileOptions(Setup given) : QTFrameWindow(given.pare
     geometryAnimation = new QPropertyAnimation(this, "geometry", this);
     geometryAnimation->setDuration(120);
     connect(geometryAnimation, &QPropertyAnimation::finished, this,
-            [this] { QTimer::singleShot(450, this, &QTUploadFileOptions::updateHubOnboardingWidget); });
-    initLocation();
-    setOffline(!Browser::get()->isOnline());
-    Ks::OnlineStatusEventSource::get()->subscribe(this);
+            [this] { QTimer::singleShot(450, this, &QTUploadFileOptions::followChoice); });
+    followChoice();
 }
 
 // ---- the form
@@ -153,13 +139,29 @@ void QTUploadFileOptions::setupUi() {
     column->addWidget(makeDragZone(), 1);
 
     auto* const header = new QHBoxLayout;
-    header->addWidget(tableHeaderLabel = hint("tableHeaderLabel", ""), 1);
-    header->addWidget(partsOnlyCheckbox = named<QCheckBox>("partsOnlyCheckbox"), 0, Qt::AlignRight);
-    partsOnlyCheckbox->hide();
-    connect(partsOnlyCheckbox, &QCheckBox::clicked, this, &QTUploadFileOptions::UpdateTable);
     column->addLayout(header);
-    column->addWidget(makeTable(), 100);
-    column->addWidget(makeLocation());
+    tableHeaderLabel = named<QLabel>("tableHeaderLabel");
+    tableHeaderLabel->setTextFormat(Qt::PlainText);
+    tableHeaderLabel->setWordWrap(true);
+    tableHeaderLabel->hide();
+    header->addWidget(tableHeaderLabel, 1);
+    partsOnlyCheckbox = named<QCheckBox>("partsOnlyCheckbox");
+    partsOnlyCheckbox->hide();
+    connect(partsOnlyCheckbox, &QCheckBox::clicked, this, &QTUploadFileOptions::followChoice);
+    header->addWidget(partsOnlyCheckbox, 0, Qt::AlignRight);
+
+    fileTableFrame = named<QFrame>("fileTableFrame");
+    fileTableFrame->hide();
+    auto* const frame = new QHBoxLayout(fileTableFrame);
+    frame->setContentsMargins(1, 1, 1, 1);
+    filesTable = new UploadFilesTable(setup.types);
+    connect(filesTable, &UploadFilesTable::changed, this, &QTUploadFileOptions::followChoice);
+    frame->addWidget(filesTable);
+    column->addWidget(fileTableFrame, 100);
+
+    destination = new UploadDestination(setup.start, setup.types.reImport);
+    connect(destination, &UploadDestination::changed, this, &QTUploadFileOptions::followChoice);
+    column->addWidget(destination);
     column->addWidget(makeActions());
 }
 
@@ -192,78 +194,13 @@ QWidget* QTUploadFileOptions::makeDragZone() {
     return dragZoneFrame;
 }
 
-QWidget* QTUploadFileOptions::makeTable() {
-    filesTable = named<QTableWidget>("filesTable", 0, int(columns));
-    filesTable->setSelectionMode(QAbstractItemView::NoSelection);
-    filesTable->setEditTriggers(QAbstractItemView::NoEditTriggers);
-    filesTable->setTabKeyNavigation(false);
-    filesTable->setShowGrid(false);
-    filesTable->setWordWrap(false);
-    filesTable->verticalHeader()->hide();
-    const struct {
-        const char *key, *text;
-        int width;
-    } headers[] = {{"UploadFileOptionsTop", "Top", 56},    {"UploadFileOptionsName", "Name", 0},
-                   {"UploadFileOptionsType", "Type", 104}, {"UploadFileOptionsIcon", "   ", 32},
-                   {"UploadFileOptionsSize", "Size", 80},  {"UploadFileOptionsRemove", "Remove", 88}};
-    QHeaderView* const header = filesTable->horizontalHeader();
-    header->setObjectName("sortingHeader");
-    for (int i = 0; i < columns; ++i) {
-        auto* const item = new QTableWidgetItem(localizedQString(headers[i].key, headers[i].text));
-        item->setTextAlignment(Qt::AlignVCenter |
-                               (i == topColumn || i == removeColumn ? Qt::AlignHCenter : Qt::AlignLeft));
-        filesTable->setHorizontalHeaderItem(i, item);
-        header->setSectionResizeMode(i, i == nameColumn ? QHeaderView::Stretch : QHeaderView::Fixed);
-        header->resizeSection(i, headers[i].width);
-    }
-    fileTableFrame = named<QFrame>("fileTableFrame");
-    auto* const layout = new QHBoxLayout(fileTableFrame);
-    layout->setContentsMargins(1, 1, 1, 1);
-    layout->addWidget(filesTable);
-    fileTableFrame->hide();
-    return fileTableFrame;
-}
-
-QWidget* QTUploadFileOptions::makeLocation() {
-    auto* const frame = named<QFrame>("changeLocationFrame");
-    auto* const column = new QVBoxLayout(frame);
-    column->setContentsMargins(0, 4, 0, 0);
-    auto* const caption = new QHBoxLayout;
-    auto* const label =
-        named<QLabel>("locationLabel", localizedQString("UploadFileOptionsUploadingTo", "Location") + ":");
-    caption->addWidget(label);
-    caption->addWidget(
-        locationWarning = hint("locationWarning", "error",
-                               localizedQString("QTUploadFileOptions_NoWriteAccessWarning",
-                                                "You do not have permission to upload to this location.")),
-        1);
-    column->addLayout(caption);
-
-    auto* const row = new QHBoxLayout;
-    const Theme& theme = *Theme::get();
-    locationPath = named<QTPathControl>("locationPath");
-    locationPath->setAppearance(theme.color("surface"), theme.color("text"), theme.color("line"), 1, 12,
-                                theme.size("control-height"));
-    row->addWidget(locationPath, 1);
-    changeLocationButton = DialogParts::addButton(
-        row, "changeLocationButton", localizedQString("UploadFileOptionsChangeLocation", "Change Location"));
-    column->addLayout(row);
-    column->addWidget(noProjectLabel =
-                          hint("noProjectLabel", "warning",
-                               localizedQString("QTUploadFileOptions_NoProjectInstruction",
-                                                "No projects available. Create one to save your design.")));
-    column->addWidget(demoProjectLabel = hint("demoProjectLabel", "warning"));
-    // A new version goes where its item is.
-    for (QWidget* part : std::initializer_list<QWidget*>{label, locationPath, changeLocationButton})
-        part->setHidden(setup.types.reImport);
-    return frame;
-}
-
 QWidget* QTUploadFileOptions::makeActions() {
     auto* const frame = named<QFrame>("standardActionsFrame");
     auto* const actionsRow = new QHBoxLayout(frame);
     actionsRow->setContentsMargins(0, 8, 0, 0);
-    actionsRow->addWidget(makeHubOnboardingWidget());
+    invitation = new UploadTeamInvitation;
+    connect(invitation, &QTHubOnboardingWidget::click, this, &QDialog::reject);
+    actionsRow->addWidget(invitation);
     actionsRow->addStretch();
     connect(DialogParts::addButton(actionsRow, "cancelButton",
                                    localizedQString("UploadFileOptionsCancel", "Cancel")),
@@ -305,7 +242,7 @@ void QTUploadFileOptions::on_selectButton_clicked() {
 }
 
 void QTUploadFileOptions::on_uploadButton_clicked() {
-    if (validateFiles())
+    if (explain(describedFiles()))
         accept();
 }
 
@@ -316,116 +253,101 @@ void QTUploadFileOptions::reject() {
         UploadFilesSource::get()->fireFileUploadCancel(event);
 }
 
-void QTUploadFileOptions::onlineStatusChanged(Ks::OnlineStatusChangeEvent&) {
-    QTimer::singleShot(0, this, [this] { setOffline(!Browser::get()->isOnline()); });
+// ---- the files
+
+void QTUploadFileOptions::dragDrop(const FileDialog::Filenames& pathList) {
+    filesTable->add(pathList);
+    getQWidget()->setFocus();
 }
 
-void QTUploadFileOptions::setOffline(bool offline) {
-    changeLocationButton->setEnabled(!offline || QTSaveFileDestinationOffline::isInUse());
+UploadFiles QTUploadFileOptions::describedFiles() const {
+    UploadFiles files = filesTable->files();
+    if (partsOnlyCheckbox->isHidden() || !partsOnlyCheckbox->isChecked())
+        return files;
+    for (UploadFile& file : files) {
+        file.isTopLevel = false;
+        if (UploadFileTypes::isPartOrAssemblyType(file.fileType))
+            file.kind = UploadFileKind::part;
+    }
+    return files;
 }
 
-// ---- the destination
+UploadFiles QTUploadFileOptions::getUploadFiles() const {
+    UploadFiles files = describedFiles();
+    // Project files travel with their assembly.
+    if (std::ranges::count(files, L"zam", &UploadFile::fileType) > 0) {
+        for (UploadFile& file : files)
+            file.kind = file.fileType == L"zpj" ? UploadFileKind::part : file.kind;
+    }
+    return files;
+}
 
-void QTUploadFileOptions::initLocation() {
-    projectId = Browser::get()->getLastUsedProjectId();
-    if (const Ks::JSONNode ids(setup.folderHierarchy); ids.isArray() && ids.size() > 0) {
-        projectId = setup.projectGroupId.empty() ? ids[0].asHString() : setup.projectGroupId;
-        for (const Ks::JSONRef& id : ids.children()) {
-            if (const auto folder = folderOf(id.asHString()))
-                folders.push_back(folder);
+void QTUploadFileOptions::followChoice() {
+    updatePartsOnlyCheckbox(filesTable->files());
+    UploadFiles files = describedFiles();
+    if (std::ranges::none_of(files, &UploadFile::isTopLevel)) {
+        if (const auto top = obviousTopLevel(files)) {
+            filesTable->chooseTop(*top);
+            files = describedFiles();
         }
-    } else if (!setup.folderId.empty()) {
-        startIn(folderOf(setup.folderId));
-    } else {
-        initDefaultLocation();
     }
-    updateLocation();
-}
-
-void QTUploadFileOptions::initDefaultLocation() {
-    std::vector<Ks::HString> ids;
-    if (Browser::get()->getcurrentPath(ids)) {
-        const auto folder = Browser::get()->getCachedFolderById(ids.back());
-        locationResolved = folder != nullptr;
-        return startIn(folder);
+    filesTable->showTopChoices(std::ranges::count(files, UploadFileKind::assembly, &UploadFile::kind) > 1);
+    constexpr int heightWithTable = 743;
+    if (fileTableFrame->isHidden() != files.empty()) {
+        fileTableFrame->setHidden(files.empty());
+        animateToHeight(files.empty() ? 0 : heightWithTable);
     }
-    // The data panel lists the projects: the last one that was used will do, or any.
-    for (const auto& project : Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant())) {
-        if (!project->isExcluded() &&
-            (folders.empty() || project->id() == Browser::get()->getLastUsedProjectId()))
-            startIn(project->rootFolder());
+    explain(files);
+
+    const auto isRefused = [this](const auto& file) { return !whyRefused(file, setup.types).isEmpty(); };
+    uploadButton->setEnabled(!files.empty() && destination->mayWrite() &&
+                             std::ranges::none_of(files, isRefused));
+    uploadButton->setToolTip(destination->refusal());
+    if (geometryAnimation->state() != QAbstractAnimation::Running)
+        invitation->offer(files, destination->projectId());
+}
+
+void QTUploadFileOptions::updatePartsOnlyCheckbox(const UploadFiles& files) {
+    QStringList types;
+    for (const UploadFile& file : files) {
+        if (UploadFileTypes::isPartOrAssemblyType(file.fileType))
+            types << "." + Ks::toQString(file.fileType).toUpper();
+        else if (file.kind == UploadFileKind::assembly)
+            return partsOnlyCheckbox->hide();
     }
+    types.removeDuplicates();
+    partsOnlyCheckbox->setText(
+        localizedQString("QTUploadFileOptionsPartsOnly", "{0} files are not assembly files")
+            .replace("{0}", types.join('/')));
+    partsOnlyCheckbox->setHidden(types.isEmpty() || files.size() == 1);
 }
 
-void QTUploadFileOptions::startIn(const std::shared_ptr<Folder>& folder) {
-    folders.clear();
-    for (auto each = folder; each; each = each->isRoot() ? nullptr : each->parent())
-        folders.insert(folders.begin(), each);
-}
-
-void QTUploadFileOptions::on_changeLocationButton_clicked() {
-    if (!Browser::get()->isOnline()) {
-        QTSaveFileDestinationOffline projects(this, true);
-        if (projects.doModal() != 0)
-            startIn(projects.rootFolder());
-        return updateLocation();
+bool QTUploadFileOptions::explain(const UploadFiles& files) {
+    if (const auto problem = findUploadProblem(files, setup.types)) {
+        filesTable->markRed(problem->files);
+        showMessage(problem->text, problem->isIncomplete ? dragZoneFrame : fileTableFrame);
+        return false;
     }
-    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
-    picker->setTitle(localizedQString("QTDestinationsDlg_ChangeLocation", "Change Location"));
-    picker->wantToAddProjectAndFolder(true);
-    if (!folders.empty())
-        picker->setFolderUrn(folders.back()->id());
-    if (picker->doModal() != 0) {
-        startIn(picker->getFolder());
-        updateLocation();
-        checkProject(picker->getProject().get(), picker->availableProjects());
+    const auto top = std::ranges::find_if(files, &UploadFile::isTopLevel);
+    QString text;
+    if (top != files.end() && files.size() > 1) {
+        text = localizedQString("QTUploadFileOptionsUploadedAs",
+                                "Assembly {0} will be uploaded as a Veltra Design");
+        if (!Ks::CloudService::canConvert(Ks::ToHString(top->fileType)))
+            text += localizedQString("QTUploadFileOptionsNotTranslated",
+                                     ", but not translated: it is stored as it is");
+        text.replace("{0}", Ks::toQString(top->fileName));
     }
-    raise();
+    showMessage(text);
+    return true;
 }
 
-void QTUploadFileOptions::updateLocation() {
-    if (!folders.empty())
-        projectId = folders.back()->projectId();
-    locationPath->setPathWithProject(folders, projectId, false);
-    const auto project = Browser::get()->getGroupByIdAsync(projectId);
-    checkProject(project.get(), project ? 1 : 0);
-    updateUploadButton();
-    updateHubOnboardingWidget();
-}
-
-void QTUploadFileOptions::checkProject(const Group* project, int projectCount) {
-    noProjectLabel->setHidden(projectCount > 0);
-    demoProjectLabel->setHidden(!project || !project->isDemo() || setup.types.reImport);
-    if (project)
-        demoProjectLabel->setText(localizedQString(
-            "QTUploadFileOptions_DemoProjectWarning",
-            "%1% is usually used for trying out project features such as data uploads, project settings, and "
-            "so on.\nAlthough you can save your design in %1%, consider using or creating a different "
-            "project.",
-            Ks::ToIString(project->name())));
-    const bool refused = !folders.empty() && !mayWrite();
-    locationWarning->setHidden(!refused);
-    uploadButton->setToolTip(refused ? locationWarning->text() : QString());
-}
-
-bool QTUploadFileOptions::mayWrite() const {
-    return !folders.empty() && folders.back()->permission(Ks::CloudBrowser::Actions::WRITE_ACTION);
-}
-
-void QTUploadFileOptions::updateUploadButton() {
-    const auto isRefused = [this](const auto& entry) { return !warningAbout(entry.second).isEmpty(); };
-    uploadButton->setEnabled(!listed.empty() && mayWrite() && std::ranges::none_of(listed, isRefused));
-}
-
-Ks::HString QTUploadFileOptions::getMergedProjectJson() const {
-    if (folders.empty())
-        return {};
-    Ks::Status status;
-    const Ks::JSONNode json = folders.back()->mergedProjectJson(&status);
-    if (status.isOk())
-        return json.stringify();
-    Ks::appLog(Ks::LogType::error, L"QTUploadFileOptions::getMergedProjectJson(): " + status.toString());
-    return {};
+void QTUploadFileOptions::showMessage(const QString& text, QWidget* widget) {
+    tableHeaderLabel->setText(text);
+    tableHeaderLabel->setHidden(text.isEmpty());
+    markError(tableHeaderLabel, widget != nullptr);
+    markError(dragZoneFrame, widget == dragZoneFrame);
+    markError(fileTableFrame, widget == fileTableFrame);
 }
 
 }  // namespace Ku

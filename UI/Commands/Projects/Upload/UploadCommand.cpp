@@ -208,9 +208,9 @@ QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
     return {
         .types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
         .dmsId = dmsId_,
-        .folderId = folderId_,
-        .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
-        .projectGroupId = Ks::ToHString(argument("projectGroupId")),
+        .start = {.folderId = folderId_,
+                  .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
+                  .projectGroupId = Ks::ToHString(argument("projectGroupId"))},
         .publicShare = isSet("publicShare"),
         .filesAvailableToUpload = isSet("filesAvailableToUpload"),
         .parent = parent == widgets.end() ? nullptr : *parent};

@@ -23,8 +23,7 @@ namespace {
 class Kind : public Ku::BaseDocumentCreationInfo {
 public:
     Kind(int id, bool preselected, bool enabled = true)
-        : BaseDocumentCreationInfo(id, BaseDocumentType::other, L"Kind " + std::to_wstring(id)),
-          enabled_(enabled) {
+        : BaseDocumentCreationInfo(id, L"Kind " + std::to_wstring(id)), enabled_(enabled) {
         setPreselected(preselected);
     }
     bool enabled() const override { return enabled_; }

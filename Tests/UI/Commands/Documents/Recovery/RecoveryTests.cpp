@@ -22,13 +22,14 @@ namespace {
 
 class Recovery : public Tests::DesignsInProject {
 protected:
-    /// Leaves the copies as a killed program does.
+    /// Leaves the copies as a killed program does, and signs in again.
     void crash(Document* changed) {
         activate(changed);
         run("Commands.Start AutoSaveFilesCommand");
         autoSave->remoteTermination(true);
         closeAll();
         autoSave->remoteTermination(false);
+        CloudService::CloudFileStore::get()->authenticate();
     }
     Document* openFromDialog(std::initializer_list<const wchar_t*> answers = {}) {
         for (const wchar_t* answer : answers)
@@ -53,7 +54,9 @@ protected:
         const HString holder = ToHString(design("Holder", {shown()})->lineageId());
         const HString other = ToHString(design("Other", {open(pin)})->lineageId());
         closeAll();
-        Document* const changed = componentOf(open(holder));
+        // From now on, its copies are the same as its newest version.
+        save(open(holder));
+        Document* const changed = componentOf(shown());
         PartNumbers::set(*changed, L"P-2");
         changed->markDirty(true);
         crash(shown());
@@ -430,20 +433,20 @@ TEST_F(Recovery, EndsWhenTheUserKeepsAnOpenDesign) {
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 2u);
 }
 
-TEST_F(Recovery, OpensAllCopiesOfADesignTheLatestInItsPlace) {
+TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
     const HString id = ToHString(design("Lever")->lineageId());
-    const IString original = shown()->path();
     for (const char* number : {"L-2", "L-3"}) {
         edit(open(id), number);
         crash(shown());
         waitFor([] { return false; }, 1100);  // their times are full seconds
     }
-    run("AutoSave.Recovery");
-    ASSERT_EQ(documents->documents(), 2);
-    EXPECT_EQ(PartNumbers::of(*documents->document(original)), L"L-3");
-    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
-    EXPECT_TRUE(shown()->path().empty());
-    EXPECT_NE(shown()->lineageId(), ToIString(id));
+    for (const wchar_t* number : {L"L-3", L"L-2"}) {
+        run("AutoSave.Recovery");
+        ASSERT_EQ(documents->documents(), 1);
+        EXPECT_EQ(PartNumbers::of(*shown()), number);
+        EXPECT_EQ(shown()->lineageId(), ToIString(id));
+        closeAll();
+    }
 }
 
 TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {

@@ -67,7 +67,7 @@ TEST(UploadFileTypes, AnItemDecidesWhatItsNextVersionMayBe) {
 class UploadDialog : public Tests::Uploads {
 protected:
     void show(std::initializer_list<const char*> names, const UploadFileTypes& types = UploadFileTypes()) {
-        dialog = QTUploadFileOptions::create({.types = types, .folderId = inbox.id});
+        dialog = QTUploadFileOptions::create({.types = types, .start = {.folderId = inbox.id}});
         dialog->show();
         Ku::FileDialog::Filenames paths;
         for (const char* name : names)

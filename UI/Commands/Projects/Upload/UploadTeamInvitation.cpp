@@ -1,10 +1,9 @@
-#include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
+#include "UI/Commands/Projects/Upload/UploadTeamInvitation.h"
 
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
-#include "UI/Commands/Cloud/Teams/TeamIntroduction.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 
@@ -13,29 +12,24 @@ namespace Ku {
 using Ks::CloudBrowser::Browser;
 using Ks::CloudBrowser::Tenant;
 
-QWidget* QTUploadFileOptions::makeHubOnboardingWidget() {
-    hubOnboardingWidget = new QTHubOnboardingWidget;
-    connect(hubOnboardingWidget, &QTHubOnboardingWidget::animationDone, this,
-            &QTUploadFileOptions::displayHubOnboardingCoachMark);
-    connect(hubOnboardingWidget, &QTHubOnboardingWidget::click, this, [this] {
-        TeamIntroductionDlgTask::queueOnce();
-        done(Rejected);
-    });
-    return hubOnboardingWidget;
+UploadTeamInvitation::UploadTeamInvitation() {
+    connect(this, &QTHubOnboardingWidget::animationDone, this, &UploadTeamInvitation::explain);
+    connect(this, &QTHubOnboardingWidget::click, this, &TeamIntroductionDlgTask::queueOnce);
 }
 
-/// Only teams can refer to another program's parts, so whoever uploads some without a team is invited.
-void QTUploadFileOptions::updateHubOnboardingWidget() {
+void UploadTeamInvitation::offer(const UploadFiles& files, const Ks::HString& projectId) {
+    const bool hasForeignParts = std::ranges::any_of(
+        files, [](const auto& file) { return file.fileType == L"zpt" || file.fileType == L"sldprt"; });
     auto* const browser = Browser::get();
-    if (!hasNonDestructivePart || !browser->supportsTeamHubOnboarding())
+    if (!hasForeignParts || !browser->supportsTeamHubOnboarding())
         return;
     const bool hasTeamHub = std::ranges::count(browser->getTenants(), int(Tenant::team), &Tenant::type) > 0;
     if (const auto project = browser->getGroupByIdAsync(projectId);
         !hasTeamHub && project && project->role() == "ADMIN")
-        hubOnboardingWidget->showAnimated();
+        showAnimated();
 }
 
-void QTUploadFileOptions::displayHubOnboardingCoachMark() {
+void UploadTeamInvitation::explain() {
     if (!isVisible())
         return;
     AnalyticsMgr::get()->track(Ks::Analytics::Report(L"THO button display",
@@ -45,9 +39,9 @@ void QTUploadFileOptions::displayHubOnboardingCoachMark() {
     if (!isDue())
         return;
     isDue(false);
-    auto* const coachMarks = new QTCoachMarkContainer(this);
+    auto* const coachMarks = new QTCoachMarkContainer(window());
     coachMarks->addCoachMark(
-        {.target = {hubOnboardingWidget->mapToGlobal(QPoint()), hubOnboardingWidget->size()},
+        {.target = {mapToGlobal(QPoint()), size()},
          .title = Commands::localizedQString("TeamHubOnboardingCoachMarkTitle", "Ready for Team!"),
          .content = teamHubOnboardingMessage(),
          .size = {380, 180},

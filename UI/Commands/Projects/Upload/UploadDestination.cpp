@@ -1,0 +1,177 @@
+#include "UI/Commands/Projects/Upload/UploadDestination.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
+#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
+#include "UI/Commands/FolderBrowser/QTPathControl.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Widgets/DialogParts.h"
+
+#include <QtCore/QTimer>
+
+namespace Ku {
+
+namespace {
+
+using Commands::localizedQString;
+using Ks::CloudBrowser::Browser;
+using Ks::CloudBrowser::Folder;
+
+std::shared_ptr<Folder> folderOf(const Ks::HString& id) {
+    std::shared_ptr<Folder> folder;
+    Browser::get()->getFolderById(id, folder);
+    return folder;
+}
+
+/// Hidden until it has something to say, which is never rich text.
+QLabel* hint(const char* objectName, const char* look, const QString& text = {}) {
+    auto* const label = new QLabel(text);
+    label->setObjectName(objectName);
+    label->setTextFormat(Qt::PlainText);
+    label->setProperty("look", look);
+    label->setWordWrap(true);
+    label->hide();
+    return label;
+}
+
+}  // namespace
+
+UploadDestination::UploadDestination(const Start& start, bool isFixed) : isFixed_(isFixed) {
+    setObjectName("changeLocationFrame");
+    auto* const column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 4, 0, 0);
+    auto* const caption = new QHBoxLayout;
+    column->addLayout(caption);
+    auto* const label = new QLabel(localizedQString("UploadFileOptionsUploadingTo", "Location") + ":");
+    label->setObjectName("locationLabel");
+    caption->addWidget(label);
+    warning_ = hint("locationWarning", "error",
+                    localizedQString("QTUploadFileOptions_NoWriteAccessWarning",
+                                     "You do not have permission to upload to this location."));
+    caption->addWidget(warning_, 1);
+
+    auto* const row = new QHBoxLayout;
+    column->addLayout(row);
+    const Theme& theme = *Theme::get();
+    path_ = new QTPathControl;
+    path_->setObjectName("locationPath");
+    path_->setAppearance(theme.color("surface"), theme.color("text"), theme.color("line"), 1, 12,
+                         theme.size("control-height"));
+    row->addWidget(path_, 1);
+    changeButton_ = DialogParts::addButton(
+        row, "changeLocationButton", localizedQString("UploadFileOptionsChangeLocation", "Change Location"));
+    connect(changeButton_, &QPushButton::clicked, this, &UploadDestination::ask);
+    for (QWidget* part : std::initializer_list<QWidget*>{label, path_, changeButton_})
+        part->setHidden(isFixed);
+
+    noProject_ = hint("noProjectLabel", "warning",
+                      localizedQString("QTUploadFileOptions_NoProjectInstruction",
+                                       "No projects available. Create one to save your design."));
+    column->addWidget(noProject_);
+    demoProject_ = hint("demoProjectLabel", "warning");
+    column->addWidget(demoProject_);
+
+    projectId_ = Browser::get()->getLastUsedProjectId();
+    if (const Ks::JSONNode ids(start.folderHierarchy); ids.isArray() && ids.size() > 0) {
+        projectId_ = start.projectGroupId.empty() ? ids[0].asHString() : start.projectGroupId;
+        for (const Ks::JSONRef& id : ids.children()) {
+            if (const auto folder = folderOf(id.asHString()))
+                folders_.push_back(folder);
+        }
+    } else if (!start.folderId.empty()) {
+        setFolder(folderOf(start.folderId));
+    } else {
+        startWhereTheUserIs();
+    }
+    showPlace();
+    enableButton();
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+}
+
+void UploadDestination::startWhereTheUserIs() {
+    std::vector<Ks::HString> ids;
+    if (Browser::get()->getcurrentPath(ids)) {
+        const auto folder = Browser::get()->getCachedFolderById(ids.back());
+        isResolved_ = folder != nullptr;
+        return setFolder(folder);
+    }
+    // The data panel lists the projects: the last one that was used will do, or any.
+    for (const auto& project : Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant())) {
+        if (!project->isExcluded() &&
+            (folders_.empty() || project->id() == Browser::get()->getLastUsedProjectId()))
+            setFolder(project->rootFolder());
+    }
+}
+
+void UploadDestination::setFolder(const std::shared_ptr<Folder>& folder) {
+    folders_.clear();
+    for (auto each = folder; each; each = each->isRoot() ? nullptr : each->parent())
+        folders_.insert(folders_.begin(), each);
+}
+
+void UploadDestination::ask() {
+    if (Browser::get()->isOnline()) {
+        const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+        picker->setTitle(localizedQString("QTDestinationsDlg_ChangeLocation", "Change Location"));
+        picker->wantToAddProjectAndFolder(true);
+        if (!folders_.empty())
+            picker->setFolderUrn(folders_.back()->id());
+        if (picker->doModal() != 0)
+            setFolder(picker->getFolder());
+        window()->raise();
+    } else {
+        QTSaveFileDestinationOffline projects(window(), true);
+        if (projects.doModal() != 0)
+            setFolder(projects.rootFolder());
+    }
+    showPlace();
+    Q_EMIT changed();
+}
+
+void UploadDestination::showPlace() {
+    if (!folders_.empty())
+        projectId_ = folders_.back()->projectId();
+    path_->setPathWithProject(folders_, projectId_, false);
+    const auto project = Browser::get()->getGroupByIdAsync(projectId_);
+    noProject_->setHidden(project != nullptr);
+    demoProject_->setHidden(!project || !project->isDemo() || isFixed_);
+    if (project)
+        demoProject_->setText(localizedQString(
+            "QTUploadFileOptions_DemoProjectWarning",
+            "%1% is usually used for trying out project features such as data uploads, project settings, and "
+            "so on.\nAlthough you can save your design in %1%, consider using or creating a different "
+            "project.",
+            Ks::ToIString(project->name())));
+    warning_->setHidden(refusal().isEmpty());
+}
+
+bool UploadDestination::mayWrite() const {
+    return !folders_.empty() && folders_.back()->permission(Ks::CloudBrowser::Actions::WRITE_ACTION);
+}
+
+QString UploadDestination::refusal() const {
+    return folders_.empty() || mayWrite() ? QString() : warning_->text();
+}
+
+void UploadDestination::onlineStatusChanged(Ks::OnlineStatusChangeEvent&) {
+    QTimer::singleShot(0, this, &UploadDestination::enableButton);
+}
+
+void UploadDestination::enableButton() {
+    changeButton_->setEnabled(Browser::get()->isOnline() || QTSaveFileDestinationOffline::isInUse());
+}
+
+Ks::HString UploadDestination::mergedProjectJson() const {
+    if (folders_.empty())
+        return {};
+    Ks::Status status;
+    const Ks::JSONNode json = folders_.back()->mergedProjectJson(&status);
+    if (status.isOk())
+        return json.stringify();
+    Ks::appLog(Ks::LogType::error, L"QTUploadFileOptions::getMergedProjectJson(): " + status.toString());
+    return {};
+}
+
+}  // namespace Ku

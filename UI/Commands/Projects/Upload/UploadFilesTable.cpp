@@ -1,0 +1,214 @@
+#include "UI/Commands/Projects/Upload/UploadFilesTable.h"
+
+#include "Platform/Data/Cloud/Conversion.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Commands/Projects/Upload/UploadChecks.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtCore/QDirIterator>
+#include <QtWidgets/QHeaderView>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QRadioButton>
+
+namespace Ku {
+
+namespace {
+
+using Commands::localizedQString;
+using Commands::localizedString;
+using Commands::Resources;
+using Kind = UploadFileKind;
+
+constexpr int pathRole = Qt::UserRole;
+constexpr std::size_t mostFilesOfAFolder = 1000;
+
+/// Ascending lists the largest file first.
+class QTableWidgetItemBytes : public QTableWidgetItem {
+public:
+    explicit QTableWidgetItemBytes(std::uint64_t bytes)
+        : QTableWidgetItem(Ks::toQString(sizeText(bytes))), bytes_(bytes) {}
+    bool operator<(const QTableWidgetItem& other) const override {
+        const auto* const size = dynamic_cast<const QTableWidgetItemBytes*>(&other);
+        return size ? bytes_ > size->bytes_ : QTableWidgetItem::operator<(other);
+    }
+
+private:
+    const std::uint64_t bytes_;
+};
+
+/// Without hidden files and links. False when there are too many.
+bool collectFolderFiles(const QString& folder, FileDialog::Filenames& paths) {
+    QDirIterator files(folder, QDir::Files | QDir::Readable | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    while (files.hasNext() && paths.size() <= mostFilesOfAFolder)
+        paths.push_back(files.next().toStdWString());
+    return paths.size() <= mostFilesOfAFolder;
+}
+
+QIcon iconOf(const Ks::ImageResource* image) {
+    return Icons::fromFile(Ks::toQString(image->localPath().string()));
+}
+
+/// What becomes of a design: only some formats can be translated.
+QTableWidgetItem* outcomeOf(const UploadFile& file) {
+    auto* const item = new QTableWidgetItem;
+    if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {
+        item->setIcon(iconOf(file.isConfiguredDesign ? Resources::ConfiguredFileImage()
+                                                     : Resources::VeltraFileImage()));
+        item->setToolTip(
+            localizedQString("UploadFolderIconTooltip", "This file will be translated into a Veltra Design"));
+    } else {
+        item->setIcon(Theme::get()->picture("information", 16));
+        item->setToolTip(
+            localizedQString("UploadNotTranslatedTooltip",
+                             "Files of this kind can't be translated. It will be stored as it is."));
+    }
+    return item;
+}
+
+}  // namespace
+
+UploadFilesTable::UploadFilesTable(const UploadFileTypes& types)
+    : QTableWidget(0, int(columns)), types_(types) {
+    setObjectName("filesTable");
+    setSelectionMode(QAbstractItemView::NoSelection);
+    setEditTriggers(QAbstractItemView::NoEditTriggers);
+    setTabKeyNavigation(false);
+    setShowGrid(false);
+    setWordWrap(false);
+    verticalHeader()->hide();
+    const struct {
+        const char *key, *text;
+        int width;
+    } headers[] = {{"UploadFileOptionsTop", "Top", 56},    {"UploadFileOptionsName", "Name", 0},
+                   {"UploadFileOptionsType", "Type", 104}, {"UploadFileOptionsIcon", "   ", 32},
+                   {"UploadFileOptionsSize", "Size", 80},  {"UploadFileOptionsRemove", "Remove", 88}};
+    QHeaderView* const header = horizontalHeader();
+    header->setObjectName("sortingHeader");
+    for (int i = 0; i < columns; ++i) {
+        auto* const item = new QTableWidgetItem(localizedQString(headers[i].key, headers[i].text));
+        item->setTextAlignment(Qt::AlignVCenter |
+                               (i == topColumn || i == removeColumn ? Qt::AlignHCenter : Qt::AlignLeft));
+        setHorizontalHeaderItem(i, item);
+        header->setSectionResizeMode(i, i == nameColumn ? QHeaderView::Stretch : QHeaderView::Fixed);
+        header->resizeSection(i, headers[i].width);
+    }
+}
+
+void UploadFilesTable::add(const FileDialog::Filenames& paths) {
+    setSortingEnabled(false);
+    for (const Ks::IString& path : paths)
+        QFileInfo(Ks::toQString(path)).isDir() ? addFolder(path) : addFile(path);
+    sortRows();
+    Q_EMIT changed();
+}
+
+void UploadFilesTable::addFile(const Ks::IString& path) {
+    const UploadFile file = types_.classifyFile(path);
+    if (types_.isUploadable(file) && files_.emplace(Ks::toQString(file.filePath), file).second)
+        addRow(file);
+}
+
+void UploadFilesTable::addFolder(const Ks::IString& path) {
+    const Ks::IString shown = Ks::Strings::sanitizeName(path);
+    FileDialog::Filenames paths;
+    if (Ks::toQString(path).contains(".lpdf", Qt::CaseInsensitive))
+        MessageBox::warning(localizedString(
+            "UploadFolderIsPackage", "The folder is a package and can not be uploaded: \n %1%.", shown));
+    else if (!collectFolderFiles(Ks::toQString(path), paths))
+        MessageBox::warning(localizedString(
+            "UploadFolderTooLarge", "%1% holds more than %2% files. Add the folders inside it one by one.",
+            shown, mostFilesOfAFolder));
+    else
+        std::ranges::for_each(paths, [this](const Ks::IString& each) { addFile(each); });
+}
+
+void UploadFilesTable::addRow(const UploadFile& file) {
+    const int row = rowCount();
+    const QString path = Ks::toQString(file.filePath);
+    insertRow(row);
+    // With one blank, assemblies sort before all else.
+    setItem(row, topColumn, new QTableWidgetItem(file.kind == Kind::assembly ? " " : "  "));
+    if (file.kind == Kind::assembly) {
+        auto* const choice = new QRadioButton;
+        choice->setObjectName("top " + Ks::toQString(file.fileName));
+        choice->setAccessibleName(Ks::toQString(file.fileName));
+        connect(choice, &QRadioButton::clicked, this, &UploadFilesTable::changed);
+        setCellWidget(row, topColumn, choice);
+    }
+
+    auto* const name = new QTableWidgetItem(Ks::toQString(file.displayName));
+    const QString warning = whyRefused(file, types_);
+    name->setData(pathRole, path);
+    name->setToolTip("<qt>" + path.toHtmlEscaped() + (warning.isEmpty() ? "" : "<br><br>" + warning));
+    if (!warning.isEmpty())
+        name->setIcon(iconOf(Resources::cdWarningImage()));
+    setItem(row, nameColumn, name);
+    setItem(row, typeColumn, new QTableWidgetItem(Ks::toQString(file.fileType).toUpper()));
+    const bool isDesign = !types_.reImport && types_.isListed(file);
+    setItem(row, iconColumn, isDesign ? outcomeOf(file) : new QTableWidgetItem);
+    setItem(row, sizeColumn, new QTableWidgetItemBytes(file.size));
+
+    auto* const remove = new QPushButton(Icons::named("close"), {});
+    remove->setObjectName("removeButton");
+    remove->setFlat(true);
+    remove->setAutoDefault(false);
+    remove->setAccessibleName(localizedQString("UploadFileOptionsRemove", "Remove") + " " + name->text());
+    connect(remove, &QPushButton::clicked, this, [this, path] {
+        for (int each = 0; each < rowCount(); ++each) {
+            if (pathIn(each) == path)
+                removeRow(each);
+        }
+        files_.erase(path);
+        Q_EMIT changed();
+    });
+    setCellWidget(row, removeColumn, remove);
+}
+
+QString UploadFilesTable::pathIn(int row) const {
+    return item(row, nameColumn)->data(pathRole).toString();
+}
+
+void UploadFilesTable::sortRows() {
+    // Equal rows keep their order, so the last column decides first.
+    for (const Column column : {sizeColumn, typeColumn, nameColumn, topColumn})
+        sortItems(column);
+    setSortingEnabled(true);
+    horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder);
+}
+
+QRadioButton* UploadFilesTable::topChoice(int row) const {
+    return qobject_cast<QRadioButton*>(cellWidget(row, topColumn));
+}
+
+void UploadFilesTable::chooseTop(int row) {
+    if (QRadioButton* const choice = topChoice(row))
+        choice->setChecked(true);
+}
+
+UploadFiles UploadFilesTable::files() const {
+    UploadFiles files;
+    for (int row = 0; row < rowCount(); ++row) {
+        UploadFile& file = files.emplace_back(files_.at(pathIn(row)));
+        file.isTopLevel = topChoice(row) && topChoice(row)->isChecked();
+    }
+    return files;
+}
+
+void UploadFilesTable::markRed(const std::set<Ks::IString>& paths) {
+    // All are found first: a changed item may move its row.
+    std::vector<QTableWidgetItem*> names;
+    for (int row = 0; row < rowCount(); ++row) {
+        if (paths.contains(pathIn(row).toStdWString()))
+            names.push_back(item(row, nameColumn));
+    }
+    for (QTableWidgetItem* name : names)
+        name->setForeground(Theme::get()->color("error"));
+    // The user has to see which ones are meant.
+    if (!names.empty())
+        scrollToItem(names.front());
+}
+
+}  // namespace Ku

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Commands/Projects/Upload/UploadFileTypes.h"
+
+#include <QtWidgets/QTableWidget>
+
+class QRadioButton;
+
+namespace Ku {
+
+/// The files that the user has gathered, a row each, with a button that removes it. Where there are several
+/// assemblies, the user chooses the top one here.
+class UploadFilesTable : public QTableWidget {
+    Q_OBJECT
+public:
+    explicit UploadFilesTable(const UploadFileTypes& types);
+
+    /// Adds files, and all files below folders.
+    void add(const FileDialog::Filenames& paths);
+    /// In the order of the rows.
+    UploadFiles files() const;
+    void chooseTop(int row);
+    void showTopChoices(bool shown) { setColumnHidden(topColumn, !shown); }
+    void markRed(const std::set<Ks::IString>& paths);
+
+Q_SIGNALS:
+    /// There are other files, or another one is the top assembly.
+    void changed();
+
+private:
+    enum Column { topColumn, nameColumn, typeColumn, iconColumn, sizeColumn, removeColumn, columns };
+
+    void addFile(const Ks::IString& path);
+    void addFolder(const Ks::IString& path);
+    void addRow(const UploadFile& file);
+    QString pathIn(int row) const;
+    void sortRows();
+    QRadioButton* topChoice(int row) const;
+
+    const UploadFileTypes types_;
+    /// By their paths, which the rows carry.
+    std::map<QString, UploadFile> files_;
+};
+
+}  // namespace Ku
