@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
@@ -321,17 +322,25 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Looks again for the designs that weren't there when this one was opened.
+/// Looks again for the designs that weren't there when this one was opened, or that its components lack.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
     const Ks::StrongRef<Ks::Document> document = context.asset()->document();
-    fetchReferences(*document);
-    if (!hasTab(document.get()))
-        return;
-    document->linkMgr()->resolve(status);
-    Ks::AssetEvent event(context.asset(), Ks::Event::after);
-    Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    std::vector<Ks::StrongRef<Ks::Document>> incomplete;
+    for (Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(document.get())) {
+        if (!Ks::MissingXRefUtil::missingLinks(*component).empty())
+            incomplete.emplace_back(component);
+    }
+    incomplete.push_back(document);
+    for (const auto& each : incomplete) {
+        fetchReferences(*each);
+        if (!hasTab(document.get()))
+            return;
+        each->linkMgr()->resolve(status);
+        Ks::AssetEvent event(each->activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
     MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 

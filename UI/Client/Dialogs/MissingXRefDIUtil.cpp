@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -35,10 +36,18 @@ struct Missing {
     }
 };
 
+/// Also what components lack.
 std::vector<Missing> missingOf(const Ks::Document& document) {
+    auto designs = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
+    designs.push_back(const_cast<Ks::Document*>(&document));
     std::vector<Missing> missing;
-    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document))
-        missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    std::set<Ks::IString> seen;
+    for (const Ks::Document* design : designs) {
+        for (const auto& link : Ks::MissingXRefUtil::missingLinks(*design)) {
+            if (seen.insert(link->lineageId().empty() ? link->toPath() : link->lineageId()).second)
+                missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+        }
+    }
     return missing;
 }
 

@@ -192,12 +192,13 @@ TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
 }
 
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
-    const HString id = ToHString(rack->lineageId());
+    const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trashFolder");
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
-    rack = open(id);
-    ASSERT_TRUE(rack);
+    const Document* const shelf = open(id);
+    ASSERT_TRUE(shelf);
+    rack = componentOf(shelf)->targetComponent()->asset()->document();
     EXPECT_FALSE(componentOf(rack)->targetComponent());
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr(pinName));
     NotificationStore::get()->activate(notice(L"missingReferences")->id);
@@ -255,7 +256,7 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
 }
 
 TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
-    const Document* const shelf = design("Shelf " + pinName, {rack});
+    Document* const shelf = design("Shelf " + pinName, {rack});
     pin->close();
     colleague("save");
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
