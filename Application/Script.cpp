@@ -95,19 +95,17 @@ void Script::fail(const Ks::IString& message) {
     }
     if (!message.empty() && message == std::exchange(notice_, {}))
         return;
-    if (!mayFail_)
-        std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(message) << std::endl;
-    else if (!message.empty())
-        std::cout << Ks::ToHString(message) << std::endl;
+    tell(Ks::ToHString(message));
+}
+
+/// Says which line has failed. What may fail is no error.
+void Script::tell(const Ks::HString& reason) const {
+    (mayFail_ ? std::cout : std::cerr) << Ks::ToHString(line_) << ": " << reason << std::endl;
 }
 
 void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
-    const QString text = QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText();
     notice_ = event.message;
-    if (mayFail_)
-        std::cout << text.toStdString() << std::endl;
-    else
-        std::cerr << Ks::ToHString(line_) << ": " << text.toStdString() << std::endl;
+    tell(QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText().toStdString());
 }
 
 /// What was saved last is still on its way to its project. It would go on at the next start, but scripts look

@@ -27,6 +27,7 @@ private:
     void run(const Ks::IString& line);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
+    void tell(const Ks::HString& reason) const;
     /// Nobody sees the notices of an automated run, and some are given only once.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
     void waitForUploads();

@@ -159,6 +159,7 @@ export async function showTips({ samples }) {
     on("expireAllInsights", () => (fitting.clear(), draw()));
     on("clickOn", ({ insightId, elementId }) => elementOf(insightId, elementId)?.click());
     on("walkthroughStarted", () => [...fitting].map((id) => known.get(id)).filter((tip) => tip.tour).forEach(close));
+    on("walkthroughEnded", foldIfEmpty);
     on("UpdateUiTheme", ({ ThemeName }) => (document.documentElement.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     call("initialized");
 }

@@ -134,15 +134,6 @@ void LongWork::InSteps::goOn() const {
     Application::get()->wake();
 }
 
-void LongWork::InSteps::makeWay() const {
-    // A dialog that has opened above the window belongs to it, and would go with it.
-    const auto isDialog = [](const QObject* child) { return child->inherits("QDialog"); };
-    if (isRunning() || (series->window && std::ranges::any_of(series->window->children(), isDialog)))
-        return;
-    series->window.reset();
-    series->start = Time::now();
-}
-
 LongWork::Undisturbed::Undisturbed() {
     ++undisturbed;
 }

@@ -76,8 +76,6 @@ public:
     using Series::Series;
 
     void goOn() const;
-    /// Closes the progress window, since a dialog or the like needs the user. It comes back with later steps.
-    void makeWay() const;
 };
 
 /// While it lives, this thread's work is simply called, so that no timer or paint sees what is half made.

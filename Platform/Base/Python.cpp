@@ -15,8 +15,6 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
-#include <QtCore/QTimer>
-
 #include <condition_variable>
 #include <csignal>
 #include <thread>
@@ -258,13 +256,6 @@ struct ThreadCalls {
 
 TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
-    // A command that runs an event loop may need the user.
-    QTimer busy;
-    busy.callOnTimeout([] {
-        if (watched)
-            watched->makeWay();
-    });
-    busy.start(300);
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
         TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
@@ -274,7 +265,7 @@ TextCommandResult runNow(const IString& line) {
         Application::get()->idleTasks()->executeOne();
     }
     if (const IString late = commands->takeFailure(); !late.empty())
-        result = {1, Strings::trimmed(result.message + L" " + late)};
+        result = {1, result.code == 0 ? late : Strings::trimmed(result.message + L" " + late)};
     return result;
 }
 

@@ -270,10 +270,10 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     TextCommandResult result = call(*command, std::move(words), viaUI);
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
-        result.code = 1;
-        // Nobody has cancelled what nobody could answer.
-        if (result.status.isOk() && result.status.exitCode() != 0)
+        // An answer that tells of success or of a cancellation is no reason.
+        if (result.status.isOk() && result.status.exitCode() == result.code)
             result.message.clear();
+        result.code = 1;
         if (!toQString(result.message).simplified().contains(toQString(reason)))
             result.message = Strings::trimmed(result.message + L" " + reason);
     }

@@ -77,7 +77,11 @@ thread_local Store::Change* runningChange = nullptr;
 
 /// Takes the folder's lock, which ends with this process however it ends.
 int lockFolder(const fs::path& folder, int wait) {
-    FileUtil::makePrivateFolder(folder);
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error)
+        throw Store::Refusal(FileUtil::failure(folder, error.value()));
+    FileUtil::makePrivate(folder);
     const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0)
         throw Store::Refusal(FileUtil::failure(folder, errno));

@@ -3,7 +3,6 @@
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QTimer>
-#include <QtWidgets/QDialog>
 
 using namespace Ks;
 using namespace std::chrono_literals;
@@ -79,25 +78,4 @@ TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {
     }
     LongWork::showWith(nullptr);
     EXPECT_TRUE(piece());
-}
-
-TEST(LongWork, TheProgressOfAScriptStaysBelowTheDialogsOfItsCommands) {
-    static QPointer<QWidget> progress;
-    LongWork::showWith([](const IString&, Progress&) -> std::unique_ptr<QObject> {
-        auto window = std::make_unique<QWidget>();
-        progress = window.get();
-        return window;
-    });
-    const LongWork::InSteps script(L"Script");
-    Tests::waitUntil([&] {
-        script.goOn();
-        return !progress.isNull();
-    });
-    const auto question = std::make_unique<QDialog>(progress);
-    script.makeWay();
-    EXPECT_TRUE(progress);
-    question->setParent(nullptr);
-    script.makeWay();
-    EXPECT_FALSE(progress);
-    LongWork::showWith(nullptr);
 }

@@ -2,6 +2,7 @@
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QPushButton>
@@ -49,7 +50,14 @@ public:
 private:
     static constexpr int width = 400, refreshInterval = 50, steps = 1000;
 
-    void timerEvent(QTimerEvent*) override { follow(); }
+    void timerEvent(QTimerEvent*) override {
+        follow();
+        // Between the steps of a script, one of its commands may ask the user something.
+        const auto asks = [this](const QWidget* each) {
+            return each != this && each->isVisible() && qobject_cast<const QDialog*>(each);
+        };
+        setVisible(Ks::LongWork::isRunning() || std::ranges::none_of(QApplication::topLevelWidgets(), asks));
+    }
     void follow() {
         const double done = progress_.done();
         bar_->setRange(0, done < 0 ? 0 : steps);

@@ -469,6 +469,9 @@ void ToolbarWidget::follow(Entry& entry) const {
         colors += "background-color: " + item.backgroundColor().name() + ";";
     if (item.textColor().isValid())
         colors += "color: " + item.textColor().name() + ";";
+    // The tooltip, which belongs to the button, keeps its own.
+    if (!colors.isEmpty())
+        colors = "QToolButton {" + colors + '}';
     if (button->styleSheet() != colors)
         button->setStyleSheet(colors);
 }

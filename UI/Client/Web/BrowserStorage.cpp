@@ -27,16 +27,31 @@ Ks::HString folderName(const Ks::HString& hash) {
                               .toStdString();
 }
 
+/// The folder and those around it that don't exist, the innermost first.
+std::vector<std::filesystem::path> missingFolders(std::filesystem::path folder) {
+    std::vector<std::filesystem::path> missing;
+    std::error_code ignored;
+    for (; folder.has_relative_path() && !std::filesystem::exists(folder, ignored);
+         folder = folder.parent_path())
+        missing.push_back(folder);
+    return missing;
+}
+
 /// A profile begins in the application's standard folder, by its name, before it can be given another one.
 std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QString& folder) {
     // The engine starts with the first one, and gives the application's true name to its processes.
     [[maybe_unused]] static const bool hasStarted = (QWebEngineProfile(), true);
     const QDir standard(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
+    const std::vector<std::filesystem::path> missing = missingFolders(standard.path().toStdString());
     const QString application = QCoreApplication::applicationName();
     QCoreApplication::setApplicationName(standard.relativeFilePath(folder));
     auto profile = std::make_unique<QWebEngineProfile>(name);
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(folder + '/' + name);
+    // The engine has made them on its way to our folder. Only empty ones are removed.
+    std::error_code ignored;
+    for (const std::filesystem::path& each : missing)
+        std::filesystem::remove(each, ignored);
     return profile;
 }
 

@@ -87,7 +87,8 @@ void FirstLaunchMgr::followUser() {
         // The welcome takes place in the Design workspace, and waits until the user gets there.
         Ks::JSONNode notes;
         const bool knowsDesign =
-            UIBaseOptionGroup::get()->getEnvironmentVisited(L"VeltraSolidEnvironment", notes);
+            UIBaseOptionGroup::get()->getEnvironmentVisited(L"VeltraSolidEnvironment", notes) &&
+            notes.exists("firstDisplay");
         UIApplication::firstLaunch(options->getLoginCount() == 0 || !knowsDesign);
         options->setLoginCount(options->getLoginCount() + 1);
     }

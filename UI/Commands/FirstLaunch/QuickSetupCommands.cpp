@@ -81,32 +81,34 @@ private:
             return true;
         auto* const options = UIBaseOptionGroup::get();
         Ks::JSONNode state;
-        if (options->getEnvironmentVisited(environment->id(), state)) {
-            show(state["firstDisplay"].asHString() == "1");
-            return true;
-        }
+        const bool isKnown = options->getEnvironmentVisited(environment->id(), state);
         // One panel is enough, should the guide have opened itself.
         const bool welcomes = UIApplication::firstLaunch() && isOnline() && !options->showGuidePanel() &&
                               !FirstLaunchUtils::isSkipped() &&
                               environment->id() == L"VeltraSolidEnvironment";
-        show(welcomes || options->gettingStartedPaletteVisible());
+        show(isKnown ? state["firstDisplay"].asHString() == "1"
+                     : welcomes || options->gettingStartedPaletteVisible());
         remember();
         return true;
     }
 
-    /// A workspace that still has to introduce itself counts as new at the next start too.
     static bool isIntroductionDue() {
         return UIApplication::firstLaunch() && HomeTabSelectionUtility::isHomeTabEnabled() &&
                OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design");
     }
 
-    static void remember() {
-        if (isIntroductionDue())
-            return;
+    /// A workspace that still has to introduce itself counts as new at the next start too. Without a state,
+    /// the palette stays hidden there.
+    static void remember(bool refused = false) {
         auto* const options = UIBaseOptionGroup::get();
-        if (const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment())
+        const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();
+        if (!environment)
+            return;
+        if (!isIntroductionDue())
             options->addEnvironmentKey(environment->id(), "firstDisplay",
                                        options->gettingStartedPaletteVisible() ? "1" : "0");
+        else if (refused)
+            options->environmentVisited(environment->id());
     }
 
     static void restoreSoon() {
@@ -122,7 +124,7 @@ private:
         auto& wanted = UIBaseOptionGroup::get()->gettingStartedPaletteVisible;
         if (event.option() != &wanted || event.timing() == Ks::Event::before)
             return;
-        remember();
+        remember(!wanted());
         show(wanted());
     }
 };

@@ -169,8 +169,8 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// It is offered again after so many days.
     int pause;
-    /// It is about an update: not for installations that somebody else updates.
-    bool followsUpdate;
+    /// Who can't update the program himself isn't asked about updates.
+    bool isForManagedInstallations;
 };
 
 bool canShowSurveyNotification() {
@@ -238,7 +238,7 @@ private:
 
     bool isSurveyEnabled() const {
         return Ks::FlagsManager::get()->isOn(kind_.flag) && isShareYourThoughtsEnabled() &&
-               !(kind_.followsUpdate && isManagedInstallation());
+               (kind_.isForManagedInstallations || !isManagedInstallation());
     }
 
     /// Returns whether there is a survey to offer.
@@ -248,18 +248,15 @@ private:
         if (address.empty())
             return false;
         const Ks::HString id = kind_.name + "SurveyNotification";
-        Ks::NotificationInfo notice{.presentation = Ks::NotificationInfo::unstickyToast,
-                                    .id = Ks::ToIString(id),
-                                    .heading = localizedString(id + "Heading", kind_.heading),
-                                    .category = L"SHARE_YOUR_THOUGHTS",
-                                    .linkText = localizedString(id + "LinkText", "Click here"),
-                                    .linkUrl = kind_.followsUpdate ? L"updatesurveynotification?" +
-                                                                         shareFeedbackTitle() + L"?" + address
-                                                                   : address,
-                                    .time = std::chrono::system_clock::now()};
-        if (kind_.followsUpdate || address.starts_with(L"file:"))
-            notice.linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); };
-        return Ks::NotificationStore::get()->createNotification(std::move(notice));
+        return Ks::NotificationStore::get()->createNotification(
+            {.presentation = Ks::NotificationInfo::unstickyToast,
+             .id = Ks::ToIString(id),
+             .heading = localizedString(id + "Heading", kind_.heading),
+             .category = L"SHARE_YOUR_THOUGHTS",
+             .linkText = localizedString(id + "LinkText", "Click here"),
+             .linkUrl = address,
+             .linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); },
+             .time = std::chrono::system_clock::now()});
     }
 
     Ks::TextCommandResult showAfter(const Ks::TextCommandParameters& parameters) {
@@ -278,7 +275,7 @@ private:
             return {};
         }
         timer_.stop();
-        if (showSurvey() && !kind_.followsUpdate)
+        if (showSurvey())
             writeRecord();
         return {};
     }
@@ -314,10 +311,9 @@ private:
             const QDate day = QLocale::c().toDate(text, form);
             if (!day.isValid())
                 continue;
-            const qint64 days = day.daysTo(QDate::currentDate());
-            const bool seen = (kind_.followsUpdate ? days : std::abs(days)) < kind_.pause;
-            if (seen && !kind_.followsUpdate)
-                log("Profile Survey notification blocked by already seen survey once");
+            const bool seen = std::abs(day.daysTo(QDate::currentDate())) < kind_.pause;
+            if (seen)
+                log(kind_.name + " Survey notification blocked by already seen survey once");
             return seen;
         }
         log(kind_.name + " Survey exception for survey date: " + text.toStdString());
@@ -334,13 +330,13 @@ private:
 struct UpdateStartupSurvey : StartupSurvey {
     UpdateStartupSurvey()
         : StartupSurvey({"Update", "update", "Share feedback about this update.", "update-user-survey",
-                         L"anytimeSurveyUrl", 181, true}) {}
+                         L"anytimeSurveyUrl", 181, false}) {}
 };
 
 struct ProfileStartupSurvey : StartupSurvey {
     ProfileStartupSurvey()
         : StartupSurvey({"Profile", "profile", "Shape the future of Veltra: Take our annual survey",
-                         "profile-user-survey", L"profileSurveyUrl", 365, false}) {}
+                         "profile-user-survey", L"profileSurveyUrl", 365, true}) {}
 };
 
 KU_ADDIN_MEMBER(UpdateStartupSurvey);

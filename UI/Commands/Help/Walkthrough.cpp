@@ -163,14 +163,19 @@ bool WalkthroughMgr::start() {
         return false;
     stop();
     QObject::connect(tour.get(), &QDialog::finished, tour.get(), &QObject::deleteLater);
+    QObject::connect(tour.get(), &QObject::destroyed, [this] { tellPages("walkthroughEnded"); });
     tour->showCoachMarks(false);
     tour->activateWindow();
     running_ = tour.release();
+    tellPages("walkthroughStarted");
+    return true;
+}
+
+void WalkthroughMgr::tellPages(const Ks::HString& event) const {
     for (const KorvaneWebWalkthroughClient* client : clients_) {
         if (client->script_.isReady())
-            client->script_.send("walkthroughStarted", "{}");
+            client->script_.send(event, "{}");
     }
-    return true;
 }
 
 void WalkthroughMgr::stop() {

@@ -29,7 +29,8 @@ public:
 };
 
 /// A web page that takes part in walkthroughs, as long as this object lives: steps can point at it by its
-/// name, it can start one with the message "startWalkthrough", and it gets the event "walkthroughStarted".
+/// name, it can start one with the message "startWalkthrough", and it gets the events "walkthroughStarted"
+/// and "walkthroughEnded".
 class KorvaneWebWalkthroughClient {
 public:
     KorvaneWebWalkthroughClient(Ks::HString name, IKorvaneWebWalkthroughViewIntegration& view,
@@ -78,6 +79,7 @@ private:
     friend class KorvaneWebWalkthroughClient;
     WalkthroughMgr() = default;
     QWidget* targetOf(const Ks::JSONRef& step) const;
+    void tellPages(const Ks::HString& event) const;
 
     Ks::JSONNode steps_{"[]"}, texts_;
     std::map<Ks::IString, bool> known_;

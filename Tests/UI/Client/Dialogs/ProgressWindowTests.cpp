@@ -27,3 +27,21 @@ TEST(ProgressWindow, CancelsTheWorkAndStaysUntilItHasEnded) {
     EXPECT_GE(seenAfterCancel, 3);
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
+
+TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
+    const Ks::LongWork::InSteps script(L"Script");
+    Tests::waitUntil([&] {
+        script.goOn();
+        return QApplication::activeModalWidget() != nullptr;
+    });
+    const QWidget* const window = QApplication::activeModalWidget();
+    ASSERT_TRUE(window);
+    {
+        QDialog question;
+        question.show();
+        Tests::waitUntil([&] { return !window->isVisible(); });
+        EXPECT_FALSE(window->isVisible());
+    }
+    Tests::waitUntil([&] { return window->isVisible(); });
+    EXPECT_TRUE(window->isVisible()) << "the command only waits";
+}

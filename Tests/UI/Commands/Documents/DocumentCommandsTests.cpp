@@ -160,9 +160,10 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
 
     Ks::FileUtil::writeFile(folder / "taken.v3d", "somebody's");
     for (const wchar_t* answer : {L"No", L""}) {
+        Ku::ScriptedAnswers::get()->add(Ks::ToIString(folder / "taken"));
         if (*answer)
             Ku::ScriptedAnswers::get()->add(answer);
-        tryTo("KuCommands.SaveDocumentAsCmd " + quoted(folder / "taken"));
+        tryTo("KuCommands.SaveDocumentAsCmd");
         EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "taken.v3d"), "somebody's");
     }
 

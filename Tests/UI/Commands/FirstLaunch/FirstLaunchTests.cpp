@@ -175,6 +175,8 @@ TEST_F(FirstLaunch, AnIntroductionThatCouldNotComeIsDueAtTheNextStart) {
         newDesign(L"Plate");
         settle();
         EXPECT_FALSE(viewer() || QTProductTutorial::LearningPanelVisible());
+        QTProductTutorial::ShowLearningPanel();
+        QTProductTutorial::HideLearningPanel();
     }
     ScriptedAnswers::get()->automated(true);
     run(L"KuCommands.WorkOffline 0");

@@ -2,29 +2,24 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
-#include "UI/Commands/Collaboration/Comments/CommentImages.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 namespace Ku::Commands {
 
-using Comments::Service;
 using Ks::HString;
 using Ks::JSONNode;
-using Ks::CloudService::CloudFileStore;
 
 namespace {
 
@@ -42,50 +37,11 @@ CommentsHandler& handler() {
     return CommentsHandler::instance();
 }
 
-bool hasSession() {
-    const auto* const store = CloudFileStore::get();
-    return store && !store->isBlocking() && store->isSignedIn();
-}
-
-bool isOnline() {
-    return Ks::OnlineStatusController::get()->isOnline();
-}
-
-Ks::Document* shownDocument() {
-    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    return session ? session->document() : nullptr;
-}
-
-/// Also for a design whose first version is still on its way.
-std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path) {
-    return CloudFileStore::get() ? CloudFileStore::get()->fileByPath(Ks::toPath(path)) : nullptr;
-}
-
 Ks::IString activityFeedUrl() {
     const HString offline = "activity_feed_offline_rel.html", folder = "ActivityFeedController/src/";
-    return isOnline()
+    return Ks::OnlineStatusController::get()->isOnline()
                ? DataPanel::pageAddress("comments/activity_feed_rel.html", folder + "activity_feed.html")
                : DataPanel::pageAddress("comments/" + offline, folder + offline);
-}
-
-/// Others' comments are followed only while the user is online.
-void updateCommentTaskExecutor() {
-    handler().isOnline(hasSession() && isOnline());
-    Comments::ServiceTaskExecutor& executor = *Service::get()->taskExecutor();
-    if (handler().isOnline())
-        executor.currentStatus() == executor.paused ? executor.resume() : executor.start();
-    else if (executor.currentStatus() == executor.running)
-        executor.pause();
-}
-
-/// Samples are there for everybody, and nobody would read a comment on them.
-void updateAreaVisibility() {
-    const Ks::Document* const document = shownDocument();
-    if (!document)
-        return;
-    const bool isSample = document->isReadOnlyOnDisk() && document->isReadOnly(Ks::ROType::sample);
-    LayoutUtil::setAreaVisibility(WorkspaceMgr::get()->workspace(SessionMgr::get()->activeAssetSession()),
-                                  areaName(), wanted()() && !isSample);
 }
 
 }  // namespace
@@ -97,17 +53,10 @@ ActivityFeedController::ActivityFeedController() : IJavaScriptHandler(jsObjectId
                                          L"ViewCommentCmd"};
     on("run", &offered, &PageCommandList::run);
     on("DashboardReady", [] {});
-    on("ActivityFeedRefresh", [this] { sendDocumentInfo("ActivityFeedRefresh"); });
+    on("ActivityFeedRefresh", [this] { follower_.sendDocumentInfo("ActivityFeedRefresh"); });
 
     ApplicationEventSource::get()->subscribe(this);
-    Ks::DocumentEventSource::get()->subscribe(this);
-    Ks::DRSEventSource::get()->subscribe(this);
-    Ks::CloudFileStoreEventSource::get()->subscribe(this);
-    SessionEventSource::get()->subscribe(this);
     CommandEventSource::get()->subscribe(this);
-    SnapshotEventSource::get()->subscribe(this);
-    Ks::OnlineStatusEventSource::get()->subscribe(this);
-    Ks::PulsaroEventSource::get()->subscribe(this);
     Ks::CloudBrowser::AggregatorEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
 }
@@ -139,7 +88,7 @@ bool ActivityFeedController::canCreateWebControl(Area*, const Ks::UniqueString* 
 }
 
 WebControl* ActivityFeedController::createWebControl(Area*, QWidget* parent) {
-    if (!hasSession())
+    if (!CommentsFollower::hasSession())
         return nullptr;
     // Each design's layout has a place for the panel, and the page moves from one to the other as it is.
     if (webControl && webControl->getQWidget())
@@ -168,9 +117,26 @@ void ActivityFeedController::releaseWebControl() {
         webControl->destroy();
 }
 
+/// Samples are there for everybody, and nobody would read a comment on them.
+void ActivityFeedController::updateVisibility() {
+    const Ks::Document* const document = CommentsFollower::shownDocument();
+    if (!document)
+        return;
+    const bool isSample = document->isReadOnlyOnDisk() && document->isReadOnly(Ks::ROType::sample);
+    LayoutUtil::setAreaVisibility(WorkspaceMgr::get()->workspace(SessionMgr::get()->activeAssetSession()),
+                                  areaName(), wanted()() && !isSample);
+}
+
+void ActivityFeedController::fillEmptyPlace() {
+    if (webControl || !wanted()())
+        return;
+    WebControlFactoryEvent event(this);
+    WebControlFactoryEventSource::get()->fireAdded(event);
+}
+
 void ActivityFeedController::expandIfCollapsed() {
     wanted()(true);
-    updateAreaVisibility();
+    updateVisibility();
     std::vector<Area*> areas;
     if (LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), areaName(), areas))
         LayoutWindow::open(areas.front()->parent());
@@ -178,14 +144,14 @@ void ActivityFeedController::expandIfCollapsed() {
 
 void ActivityFeedController::commandResetToDefaultLayout(CommandManagerEvent&) {
     wanted()(true);
-    updateAreaVisibility();
+    updateVisibility();
 }
 
 // ---- the page
 
 void ActivityFeedController::load(bool force) {
-    updateCommentTaskExecutor();
-    if (!hasSession() || !getWebBrowser() || (std::exchange(loaded_, true) && !force))
+    CommentsFollower::updateOnline();
+    if (!CommentsFollower::hasSession() || !getWebBrowser() || (std::exchange(loaded_, true) && !force))
         return;
     // The new page would know nothing of them.
     CommentCommands::end();
@@ -198,7 +164,7 @@ void ActivityFeedController::loadFinished(bool succeeded) {
         return;
     handler().isPanelPostProxySupported(true);
     handler().repeatReports();
-    documentSwitched();
+    follower_.documentSwitched();
 }
 
 bool ActivityFeedController::linkClicked(const Ks::IString& url) {
@@ -230,27 +196,6 @@ void ActivityFeedController::sendJavascriptEvent(const HString& name, const HStr
         page->sendJavascriptEvent(name, payload);
 }
 
-void ActivityFeedController::sendDocumentInfo(const HString& event) {
-    // While the home tab is shown, the page stays with the design that the user comes back to.
-    const Ks::Document* const document = currentDocument_.get();
-    if (!jsObject() || !document || !document->activeAsset())
-        return;
-    const auto file = cloudFileOf(document->path());
-    const JSONNode json;
-    json["whileSaving"] = file && file->isUploading();
-    json["documentInfo"]["documentUri"] = file ? file->versionUrn : "";
-    json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
-    json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
-    sendJavascriptEvent(event, json.stringify());
-}
-
-/// The page needs a small one: the file is what it posts.
-void ActivityFeedController::snapshotTaken(SnapshotEvent& event) {
-    const JSONNode picture(event.payload);
-    picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
-    sendJavascriptEvent(SnapshotEvent::pageEvent, picture.stringify());
-}
-
 void ActivityFeedController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
     sendJavascriptEvent(event.commandId(), event.jsonArgs());
 }
@@ -271,127 +216,12 @@ void followTheme(const Ks::OptionEvent& event, JavaScriptObject* page) {
     page->sendJavascriptEvent("UpdateUiTheme", json.stringify());
 }
 
-// ---- designs
-
-void ActivityFeedController::documentSwitched() {
-    const Ks::Document* const document = currentDocument_.get();
-    const JSONNode json;
-    json["lineage"] = document ? document->lineageUrl() : Ks::IString();
-    json["documentUri"] = document ? document->url() : Ks::IString();
-    sendJavascriptEvent("preDocumentSwitch", json.stringify());
-    using Operation = Ks::OperationContext;
-    if (!document || Operation::isOperationActive(Operation::eApplicationClosing) ||
-        Operation::isOperationActive(Operation::eUserLoggingOut))
-        return;
-    updateCommentTaskExecutor();
-    if (handler().isOnline())
-        Service::get()->onDocumentSwitched(document);
-    sendDocumentInfo("DocumentSwitched");
-}
-
-void ActivityFeedController::sessionPostActivateForAsset(SessionEvent& event) {
-    if (!event.assetSession())
-        return;
-    Ks::Document* const document = event.assetSession()->documentSession()->document();
-    const bool isOther = document && document != currentDocument_.get();
-    if (isOther) {
-        CommentCommands::end();
-        currentDocument_ = document;
-    }
-    // Also for the same design, which may have turned out to be a sample while the home tab was shown.
-    updateAreaVisibility();
-    if (isOther)
-        documentSwitched();
-    handler().onSessionPostActivateForAsset();
-}
-
-/// Only the service knows that a design is a sample, and says so when the design is already shown.
-void ActivityFeedController::readOnlyStateChanged(Ks::DRSEvent& event) {
-    if (event.document() == shownDocument())
-        updateAreaVisibility();
-}
-
-void ActivityFeedController::documentPreSave(Ks::DocumentEvent& event) {
-    if (event.document() == shownDocument())
-        sendJavascriptEvent("SavingDocument", "{}");
-}
-
-void ActivityFeedController::documentSaved(Ks::DocumentEvent& event) {
-    if (event.document() != shownDocument())
-        return;
-    updateAreaVisibility();
-    // After Save As the tab shows another design.
-    sendDocumentInfo("ActivityFeedRefresh");
-}
-
-void ActivityFeedController::documentPreClose(Ks::DocumentEvent& event) {
-    const auto file = cloudFileOf(event.document()->path());
-    // Another version of the design may stay open.
-    if (file && !CommentsHandler::openDesign(file->lineageUrn, event.document()))
-        Service::get()->onCloudFileToBeClosed(*file);
-    if (event.document() != currentDocument_.get())
-        return;
-    currentDocument_ = nullptr;
-    documentSwitched();
-}
-
-void ActivityFeedController::fileUploaded(Ks::CloudFileStoreEvent& event) {
-    const auto file = cloudFileOf(event.getFilePath());
-    if (!file || !file->isReady())
-        return;
-    updateCommentTaskExecutor();
-    Service::get()->onCloudFileUploaded(*file);
-    handler().onDocumentUploaded(*file);
-    // A new design is followed from here on.
-    if (const Ks::Document* const design = CommentsHandler::openDesign(file->lineageUrn))
-        Service::get()->onDocumentSwitched(design);
-    if (currentDocument_ && currentDocument_->path() == event.getFilePath())
-        sendDocumentInfo("ActivityFeedRefresh");
-}
-
-void ActivityFeedController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    handler().onDocumentUploadCanceled(Ks::ToHString(event.getLineageUri()));
-    sendDocumentInfo("ActivityFeedRefresh");
-}
-
-// ---- the session
-
-void ActivityFeedController::hubSwitched(Ks::CloudFileStoreEvent&) {
-    load(true);
-}
-
-void ActivityFeedController::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
-    load(event.messageType() == Ks::PulsaroEvent::signedIn);
-}
-
-void ActivityFeedController::onlineStatusChanged(Ks::OnlineStatusChangeEvent&) {
-    load(true);
-    // The panel stood empty while there was no session.
-    if (!webControl && wanted()()) {
-        WebControlFactoryEvent event(this);
-        WebControlFactoryEventSource::get()->fireAdded(event);
-    }
-    if (!handler().isOnline())
-        return;
-    for (const auto& session : SessionMgr::documentSessions())
-        Service::get()->onDocumentSwitched(session->document());
-}
-
-void ActivityFeedController::onSignOut(Ks::CloudFileStoreEvent&) {
-    handler().onSignOut();
-    Service::get()->taskExecutor()->stop();
-    releaseWebControl();
-}
-
 void ActivityFeedController::applicationClosing(ApplicationEvent& event) {
-    Service::get()->taskExecutor()->stop();
+    follower_.stop();
     if (event.timing() != Ks::Event::before)
         return;
     handler().onApplicationClosing();
     releaseWebControl();
-    Ks::DocumentEventSource::get()->unsubscribe(this);
-    Ks::OnlineStatusEventSource::get()->unsubscribe(this);
-    Ks::PulsaroEventSource::get()->unsubscribe(this);
     Ks::OptionEventSource::get()->unsubscribe(this);
 }
 

@@ -95,6 +95,7 @@ CommentsHandler::CommentsHandler()
     Service::get()->uiAdapter(&uiAdapter_);
     Comments::CommentsEventSource::get()->subscribe(this);
     Ks::NotificationsEventSource::get()->subscribe(this);
+    SnapshotEventSource::get()->subscribe(this);
 }
 
 CommentsHandler::~CommentsHandler() {
@@ -174,6 +175,13 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
     if (call.status.isError())
         Ks::appLog(Ks::LogType::error, L"status in CommentsHandler::handle " + call.status.toString());
     return call.status.isOk();
+}
+
+/// The page needs a small one: the file is what it posts.
+void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
+    const JSONNode picture(event.payload);
+    picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
+    send(SnapshotEvent::pageEvent, picture);
 }
 
 void CommentsHandler::dispatch(Call& call) {

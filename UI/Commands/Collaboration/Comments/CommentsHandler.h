@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/Selection.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Commands/Collaboration/Comments/CommentsUIAdapter.h"
+#include "UI/Commands/Render/Capture/SnapshotEvents.h"
 
 #include <list>
 
@@ -26,7 +27,9 @@ struct CommentedDesign {
 /// Stands between the comments page and the comments service: it answers the page's "Comments." messages, and
 /// turns what the service reports into events for the page and notices for the user. On the user-interface
 /// thread.
-class CommentsHandler : private Comments::CommentsEventSite, private Ks::NotificationsEventSite {
+class CommentsHandler : private Comments::CommentsEventSite,
+                        private Ks::NotificationsEventSite,
+                        private SnapshotEventSite {
 public:
     static CommentsHandler& instance();
     /// The tab's document that shows a design, the active one first.
@@ -102,6 +105,7 @@ private:
     void downloadOssImage(Call& call);
     void onViewScreenshot(Call& call);
     static Ks::IString takeScreenShot(Ks::Status& status);
+    void snapshotTaken(SnapshotEvent& event) override;
 
     // Posting.
     void handlePost(Call& call);

@@ -126,11 +126,16 @@ Result copyToDesktop(const Parameters& parameters) {
 }
 
 /// The picture that was saved with the design, else a new one.
-bool saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
-    const Ks::HString saved =
+Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
+    Ks::HString png =
         asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());
-    return saved.empty() ? asset->adapter()->saveThumbnail(picture, false)
-                         : Ks::FileUtil::writeFile(Ks::toPath(picture), saved).isOk();
+    if (png.empty()) {
+        const Ks::TemporaryFile drawn(".png");
+        if (!asset->adapter()->saveThumbnail(Ks::ToIString(drawn.path()), false))
+            return Ks::StatusCode::makeError(L"It can't be drawn: " + picture);
+        png = Ks::FileUtil::readTextFile(drawn.path()).value_or("");
+    }
+    return Ks::FileUtil::writeFile(Ks::toPath(picture), png);
 }
 
 Result saveThumbnail(const Parameters& parameters) {
@@ -164,11 +169,12 @@ Result saveThumbnail(const Parameters& parameters) {
     const Ks::Asset* asset = document->findAsset(Ks::veltraAssetType);
     if (!asset)
         asset = document->activeAsset();
-    const bool saved = asset && saveAssetThumbnail(asset, picture);
+    const Ks::Status saved =
+        asset ? saveAssetThumbnail(asset, picture) : Ks::StatusCode::makeError(L"The design is empty.");
     if (openedHere)
         document->close();
-    return saved ? Result(0, L"Save thumbnail to specific file successfully")
-                 : Result(1, L"Failed to save thumbnail to specific file " + picture);
+    return saved.isOk() ? Result(0, L"Save thumbnail to specific file successfully")
+                        : Result(1, L"Failed to save thumbnail to specific file. " + saved.toString());
 }
 
 Result uploadThumbnail(const Parameters& parameters) {

@@ -243,7 +243,7 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
     };
     if (!saved || outcome.isError())
         status.addError(
-            commandContext().runAPIMode()
+            commandContext().runAPIMode() && outcome.isOk()
                 ? localizedString("SaveDocumentCmd_ErrorSaveCanceled", "Save operation was canceled.")
                 : text("SaveDocumentCmd_ErrorSaving", "Save of document %1% failed"));
     else if (outcome.isWarning())
@@ -276,15 +276,15 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     const auto* const type = document.documentType();
     const Ks::IString filter = type->name() + L" (*" + type->extension() + L")";
     const Ks::IString title = localizedString("SaveDocumentAsCaption", "Save Document As");
+    const bool isGiven = !commandContext().argumentAsString(CommandContext::pathArgumentName()).empty();
     constexpr int attempts = 5;
     for (int i = 0; i < attempts; ++i) {
         if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
             return false;
         const Ks::IString named = std::exchange(path, Ks::ToIString(designFile(Ks::toPath(path), document)));
-        if (path == named)
-            return true;
+        // A line that names its file replaces it, with or without the extension.
         std::error_code ignored;
-        if (!std::filesystem::exists(Ks::toPath(path), ignored))
+        if (isGiven || path == named || !std::filesystem::exists(Ks::toPath(path), ignored))
             return true;
         MessageBox box;
         const auto text =

@@ -26,6 +26,9 @@ using Ks::BatchRender::BatchRenderManager;
 
 namespace {
 
+/// Milliseconds until a page's own call has surely returned.
+constexpr int afterItsCall = 10;
+
 Ks::HString objectWith(const char* member, const Ks::HString& value) {
     const Ks::JSONNode object;
     object[member] = value;
@@ -91,6 +94,10 @@ RenderPage::RenderPage(Kind kind)
         return context.stringify();
     });
     onRequest("getAuthToken", [](Payload) { return getAuthToken(); });
+    onRequest("shutDown", [this](Payload) {
+        if (isClosing())
+            closeTimer_.start(afterItsCall);
+    });
 
     closeTimer_.setSingleShot(true);
     connect(&closeTimer_, &QTimer::timeout, this, [this] { tearDown(); });
@@ -146,16 +153,25 @@ void RenderPage::sendUiTheme() {
     send("updateUiTheme", objectWith("ThemeName", Ks::ToHString(theme)));
 }
 
+void RenderPage::close() {
+    if (!browser() || isClosing())
+        return;
+    constexpr int patience = 3000;
+    send("requestShutdown");
+    closeTimer_.start(browser()->loaded() ? patience : afterItsCall);
+}
+
 /// No other page ever takes the place of one that may ask for the user's token.
 bool RenderPage::linkClicked(const Ks::IString& url) {
     Ks::OS::platformShellOpen(url);
     return true;
 }
 
-void RenderDialogPage::showDialog(const char* name, const Ks::IString& title, QSize size) {
-    if (!dialog_) {
+bool RenderDialogPage::showDialog(const char* name, const Ks::IString& title, QSize size) {
+    const bool isNew = !dialog_ || isClosing();
+    if (isNew) {
         tearDown();
-        dialog_ = new Dialog(title, [this] { requestClose(); });
+        dialog_ = new Dialog(title, [this] { close(); });
         dialog_->setObjectName(name);
         browser_ = std::make_unique<SingleTabBrowser>(browserSettings(), dialog_);
         static_cast<QBoxLayout*>(dialog_->layout())->addWidget(browser_->getQWidget(), 1);
@@ -167,6 +183,7 @@ void RenderDialogPage::showDialog(const char* name, const Ks::IString& title, QS
     dialog_->raise();
     dialog_->activateWindow();
     browser_->setFocus();
+    return isNew;
 }
 
 /// The dialog belongs to the designs, and waits while the home tab is shown.
@@ -200,8 +217,7 @@ void RenderDialogPage::pageEvent(const Ks::HString& event, Payload message) {
 }
 
 void RenderDialogPage::tearDown() {
-    closeTimer_.stop();
-    isClosing_ = false;
+    RenderPage::tearDown();
     modalDepth_ = 0;
     browser_.reset();
     if (QDialog* const dialog = std::exchange(dialog_, nullptr)) {

@@ -55,13 +55,11 @@ protected:
     virtual void pageEvent(const Ks::HString& event, Payload message) = 0;
     virtual void completeContext(Payload) {}
 
-    /// Runs `tearDown` after a while, outside the page's own call.
-    void tearDownIn(int milliseconds) { closeTimer_.start(milliseconds); }
-    virtual void tearDown() = 0;
-    /// For a page that doesn't answer "requestShutdown".
-    static constexpr int shutdownPatience = 3000;
-
-    QTimer closeTimer_;
+    /// Lets the page finish what it does, and tears it down as soon as it has, or after a while.
+    void close();
+    bool isClosing() const { return closeTimer_.isActive(); }
+    /// Destroys the page at once, which must not happen in its own call.
+    virtual void tearDown() { closeTimer_.stop(); }
 
 private:
     Ks::HString serve(const Ks::JSONNode& request);
@@ -74,6 +72,7 @@ private:
     const Kind kind_;
     const WebBrowserSettings settings_;
     std::vector<std::pair<const char*, std::function<Ks::HString(Payload)>>> requests_;
+    QTimer closeTimer_;
 };
 
 /// A render page in a window of its own, which doesn't block the application.
@@ -84,17 +83,14 @@ public:
 
 protected:
     using RenderPage::RenderPage;
-    /// Opens the dialog, or brings it to the front.
-    void showDialog(const char* name, const Ks::IString& title, QSize size);
-    /// The user wants the dialog closed.
-    virtual void requestClose() = 0;
+    /// Opens the dialog, or brings it to the front. True: it was opened.
+    bool showDialog(const char* name, const Ks::IString& title, QSize size);
     /// Handles "resize", "modalOpen" and "modalClose".
     void pageEvent(const Ks::HString& event, Payload message) override;
     void tearDown() override;
     void sessionPostActivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }
 
     QPointer<QDialog> dialog_;
-    bool isClosing_ = false;
 
 private:
     void sessionDeactivateForAsset(SessionEvent&) override { makeRoomForHomeTab(); }

@@ -108,15 +108,9 @@ NimboThumbnailPreviewer::NimboThumbnailPreviewer(const RenderPage& gallery)
         BatchRenderManager::get()->stop(id.asHString());
     });
     onRequest("doDeleteJob", [](Payload id) { BatchRenderManager::get()->remove(id.asHString()); });
-    onRequest("shutDown", [this](Payload) {
-        if (isClosing_)
-            tearDownIn(10);
-    });
 }
 
 void NimboThumbnailPreviewer::show(Payload selection) {
-    if (isClosing_)
-        tearDown();
     selection_ = Ks::JSONNode(selection);
     send("boardcast", selection.stringify());
     showDialog("DialogOfCloudRenderingGallery", localizedString("RenderingGallery", "Rendering Gallery"),
@@ -132,8 +126,8 @@ void NimboThumbnailPreviewer::completeContext(Payload context) {
 
 void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload message) {
     if (event == "close" && message["sender"].asHString() == "viewer")
-        requestClose();
-    else if (event == "navigate" && isClosing_)
+        close();
+    else if (event == "navigate" && isClosing())
         return;  // clicked just before; and opening the dialog anew would destroy the page in its own call
     else if (event == "navigate" && !gallery_.browser())
         show(message);  // the viewer outlasts the render workspace
@@ -143,13 +137,6 @@ void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload messag
         RenderDialogPage::pageEvent(event, message);
     else if (auto* const share = CommandDefinitionMgr::get()->findCommandDefinitionById(shareCommand))
         share->executeCommand(CommandContext::activeContext(CommandContext::programCode));
-}
-
-void NimboThumbnailPreviewer::requestClose() {
-    if (!dialog_ || std::exchange(isClosing_, true))
-        return;
-    send("requestShutdown");
-    tearDownIn(shutdownPatience);
 }
 
 void NimboThumbnailPreviewer::tearDown() {
@@ -204,10 +191,6 @@ NimboRenderGalleryFactoryImpl::NimboRenderGalleryFactoryImpl()
     onRequest("sendLoaded", [this](Payload) { designId_ = getActiveCloudFile().lineageUrn; });
     onRequest("createGallery", [](Payload) { createGallery(); });
     answerJobRequests();
-    onRequest("shutDown", [this](Payload) {
-        if (closeTimer_.isActive())
-            tearDownIn(10);
-    });
     followTimer_.setSingleShot(true);
     connect(&followTimer_, &QTimer::timeout, this, &NimboRenderGalleryFactoryImpl::follow);
     CommandEventSource::get()->subscribe(this);
@@ -240,24 +223,17 @@ void NimboRenderGalleryFactoryImpl::follow() {
     if (const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow())
         LayoutUtil::setAreaVisibility(window->workspace(), galleryArea(), isWanted);
     if (!isWanted)
-        return leave();
+        return close();
     const Ks::HString design = getActiveCloudFile().lineageUrn;
-    if (closeTimer_.isActive() || design != designId_)
+    if (isClosing() || design != designId_)
         tearDown();
     designId_ = design;
     if (webControl && !browser() && webControl->makeBrowser())
         load();
 }
 
-void NimboRenderGalleryFactoryImpl::leave() {
-    if (!browser() || closeTimer_.isActive())
-        return;
-    send("requestShutdown");
-    tearDownIn(browser()->loaded() ? shutdownPatience : 10);
-}
-
 void NimboRenderGalleryFactoryImpl::tearDown() {
-    closeTimer_.stop();
+    RenderPage::tearDown();
     if (webControl)
         webControl->destroyBrowser();
 }

@@ -20,7 +20,6 @@ public:
 private:
     void pageEvent(const Ks::HString& event, Payload message) override;
     void completeContext(Payload context) override;
-    void requestClose() override;
     void tearDown() override;
     Ks::HString getImage(const Ks::HString& jobId);
     bool getSuggestedDownloadDestination(const Ks::IString& name, Ks::IString& destination) override;
@@ -56,7 +55,6 @@ private:
     void fileUploaded(Ks::CloudFileStoreEvent&) override { followSoon(); }
     void followSoon() { followTimer_.start(0); }
     void follow();
-    void leave();
 
     void pageEvent(const Ks::HString& event, Payload message) override;
     void tearDown() override;

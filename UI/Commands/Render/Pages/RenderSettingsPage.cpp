@@ -155,18 +155,14 @@ implNimboRenderCmdDef::implNimboRenderCmdDef()
     onRequest("getDesignContext", [this](Payload saveFirst) {
         const Ks::HString design = buildDesignContext(saveFirst.asBool(), dialog_);
         if (design.empty())
-            requestClose();
+            close();
         return design;
     });
     onRequest("doStoreState", [this](Payload state) { storeState(state); });
     onRequest("doCloudRender", [this](Payload answer) { noteCloudRender(answer); });
     onRequest("doLocalRender", [this](Payload job) { return startLocalRender(job); });
     onRequest("doOpenUrl", [](Payload url) { Ks::OS::platformShellOpen(url.asIString()); });
-    onRequest("doClose", [this](Payload) { closeIn(100); });
-    onRequest("shutDown", [this](Payload) {
-        if (isClosing_)
-            tearDownIn(10);
-    });
+    onRequest("doClose", [this](Payload) { close(); });
     CommandEventSource::get()->subscribe(this);
     Ks::OnlineStatusEventSource::get()->subscribe(this);
 }
@@ -179,18 +175,9 @@ void implNimboRenderCmdDef::startToRender() {
     // Its next save has a question about its configurations.
     if (Ks::IConfigMemberUtil::get()->saveState(document, false) >= Ks::IConfigMemberUtil::convert)
         return showRenderMessage(RenderMessage::unsaved);
-    if (isClosing_)
-        tearDown();
-    const bool isNew = !dialog_;
-    showDialog("DialogOfRenderWithCloudRendering", localizedString("lclzCloudRendering1", "Render Settings"),
-               {504, 444});
-    if (isNew)
+    if (showDialog("DialogOfRenderWithCloudRendering",
+                   localizedString("lclzCloudRendering1", "Render Settings"), {504, 444}))
         showWaitingWidget(browser()->getQWidget(), true);
-}
-
-void implNimboRenderCmdDef::closeIn(int milliseconds) {
-    if (dialog_ && !std::exchange(isClosing_, true))
-        tearDownIn(milliseconds);
 }
 
 void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
@@ -199,7 +186,7 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
     if (dialog_ && event.command() && event.command()->commandType() == CommandBase::ordinary &&
         !event.commandDefinition()->isInCommandGroup(CommandGroup::CameraGroup) &&
         !std::ranges::count(harmless, event.commandDefinition()->id()))
-        requestClose();
+        close();
 }
 
 void implNimboRenderCmdDef::sessionPostActivateForAsset(SessionEvent& event) {

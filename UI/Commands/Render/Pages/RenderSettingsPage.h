@@ -17,8 +17,6 @@ public:
     void startToRender();
 
 private:
-    void requestClose() override { closeIn(10); }
-    void closeIn(int milliseconds);
     void commandPreBegin(CommandEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent& event) override;
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { send("updateConnection"); }

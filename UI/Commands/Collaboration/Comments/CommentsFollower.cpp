@@ -1,0 +1,189 @@
+#include "UI/Commands/Collaboration/Comments/CommentsFollower.h"
+
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
+#include "UI/Commands/Collaboration/Comments/CommentCommands.h"
+#include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
+
+namespace Ku::Commands {
+
+using Comments::Service;
+using Ks::HString;
+using Ks::JSONNode;
+using Ks::CloudService::CloudFileStore;
+
+namespace {
+
+CommentsHandler& handler() {
+    return CommentsHandler::instance();
+}
+
+/// Also for a design whose first version is still on its way.
+std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path) {
+    return CloudFileStore::get() ? CloudFileStore::get()->fileByPath(Ks::toPath(path)) : nullptr;
+}
+
+}  // namespace
+
+CommentsFollower::CommentsFollower(ActivityFeedController& panel) : panel_(panel) {
+    Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::DRSEventSource::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    SessionEventSource::get()->subscribe(this);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+    Ks::PulsaroEventSource::get()->subscribe(this);
+}
+
+void CommentsFollower::stop() {
+    Service::get()->taskExecutor()->stop();
+    Ks::DocumentEventSource::get()->unsubscribe(this);
+    Ks::OnlineStatusEventSource::get()->unsubscribe(this);
+    Ks::PulsaroEventSource::get()->unsubscribe(this);
+}
+
+// ---- the session
+
+bool CommentsFollower::hasSession() {
+    const auto* const store = CloudFileStore::get();
+    return store && !store->isBlocking() && store->isSignedIn();
+}
+
+/// Others' comments are followed only while the user is online.
+void CommentsFollower::updateOnline() {
+    handler().isOnline(hasSession() && Ks::OnlineStatusController::get()->isOnline());
+    Comments::ServiceTaskExecutor& executor = *Service::get()->taskExecutor();
+    if (handler().isOnline())
+        executor.currentStatus() == executor.paused ? executor.resume() : executor.start();
+    else if (executor.currentStatus() == executor.running)
+        executor.pause();
+}
+
+void CommentsFollower::hubSwitched(Ks::CloudFileStoreEvent&) {
+    panel_.load(true);
+}
+
+void CommentsFollower::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
+    panel_.load(event.messageType() == Ks::PulsaroEvent::signedIn);
+}
+
+void CommentsFollower::onlineStatusChanged(Ks::OnlineStatusChangeEvent&) {
+    panel_.load(true);
+    panel_.fillEmptyPlace();
+    if (!handler().isOnline())
+        return;
+    for (const auto& session : SessionMgr::documentSessions())
+        Service::get()->onDocumentSwitched(session->document());
+}
+
+void CommentsFollower::onSignOut(Ks::CloudFileStoreEvent&) {
+    handler().onSignOut();
+    Service::get()->taskExecutor()->stop();
+    panel_.releaseWebControl();
+}
+
+// ---- designs
+
+Ks::Document* CommentsFollower::shownDocument() {
+    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    return session ? session->document() : nullptr;
+}
+
+void CommentsFollower::documentSwitched() {
+    const Ks::Document* const document = currentDocument_.get();
+    const JSONNode json;
+    json["lineage"] = document ? document->lineageUrl() : Ks::IString();
+    json["documentUri"] = document ? document->url() : Ks::IString();
+    panel_.sendJavascriptEvent("preDocumentSwitch", json.stringify());
+    using Operation = Ks::OperationContext;
+    if (!document || Operation::isOperationActive(Operation::eApplicationClosing) ||
+        Operation::isOperationActive(Operation::eUserLoggingOut))
+        return;
+    updateOnline();
+    if (handler().isOnline())
+        Service::get()->onDocumentSwitched(document);
+    sendDocumentInfo("DocumentSwitched");
+}
+
+void CommentsFollower::sendDocumentInfo(const HString& event) {
+    // While the home tab is shown, the page stays with the design that the user comes back to.
+    const Ks::Document* const document = currentDocument_.get();
+    if (!panel_.jsObject() || !document || !document->activeAsset())
+        return;
+    const auto file = cloudFileOf(document->path());
+    const JSONNode json;
+    json["whileSaving"] = file && file->isUploading();
+    json["documentInfo"]["documentUri"] = file ? file->versionUrn : "";
+    json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
+    json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
+    panel_.sendJavascriptEvent(event, json.stringify());
+}
+
+void CommentsFollower::sessionPostActivateForAsset(SessionEvent& event) {
+    if (!event.assetSession())
+        return;
+    Ks::Document* const document = event.assetSession()->documentSession()->document();
+    const bool isOther = document && document != currentDocument_.get();
+    if (isOther) {
+        CommentCommands::end();
+        currentDocument_ = document;
+    }
+    // Also for the same design, which may have turned out to be a sample while the home tab was shown.
+    panel_.updateVisibility();
+    if (isOther)
+        documentSwitched();
+    handler().onSessionPostActivateForAsset();
+}
+
+/// Only the service knows that a design is a sample, and says so when the design is already shown.
+void CommentsFollower::readOnlyStateChanged(Ks::DRSEvent& event) {
+    if (event.document() == shownDocument())
+        panel_.updateVisibility();
+}
+
+void CommentsFollower::documentPreSave(Ks::DocumentEvent& event) {
+    if (event.document() == shownDocument())
+        panel_.sendJavascriptEvent("SavingDocument", "{}");
+}
+
+void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
+    if (event.document() != shownDocument())
+        return;
+    panel_.updateVisibility();
+    // After Save As the tab shows another design.
+    sendDocumentInfo("ActivityFeedRefresh");
+}
+
+void CommentsFollower::documentPreClose(Ks::DocumentEvent& event) {
+    const auto file = cloudFileOf(event.document()->path());
+    // Another version of the design may stay open.
+    if (file && !CommentsHandler::openDesign(file->lineageUrn, event.document()))
+        Service::get()->onCloudFileToBeClosed(*file);
+    if (event.document() != currentDocument_.get())
+        return;
+    currentDocument_ = nullptr;
+    documentSwitched();
+}
+
+void CommentsFollower::fileUploaded(Ks::CloudFileStoreEvent& event) {
+    const auto file = cloudFileOf(event.getFilePath());
+    if (!file || !file->isReady())
+        return;
+    updateOnline();
+    Service::get()->onCloudFileUploaded(*file);
+    handler().onDocumentUploaded(*file);
+    // A new design is followed from here on.
+    if (const Ks::Document* const design = CommentsHandler::openDesign(file->lineageUrn))
+        Service::get()->onDocumentSwitched(design);
+    if (currentDocument_ && currentDocument_->path() == event.getFilePath())
+        sendDocumentInfo("ActivityFeedRefresh");
+}
+
+void CommentsFollower::uploadCanceled(Ks::CloudFileStoreEvent& event) {
+    handler().onDocumentUploadCanceled(Ks::ToHString(event.getLineageUri()));
+    sendDocumentInfo("ActivityFeedRefresh");
+}
+
+}  // namespace Ku::Commands
