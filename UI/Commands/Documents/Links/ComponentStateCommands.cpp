@@ -43,8 +43,7 @@ void restore(const CommandContext& context, Ks::Status& status) {
 }
 
 void requestAccess(const CommandContext&, Ks::Status&) {
-    MissingXRefDIUtil::requestAccess(
-        Ks::CloudBrowser::BlockedReferences::accessRequestTo(selectedLineage()));
+    MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequestTo(selectedLineage()));
 }
 
 /// Runs a command on the whole design: its components come and go together.

@@ -273,6 +273,16 @@ TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
     EXPECT_FALSE(notice(L"outOfDate")) << "what is in the trash can't be updated";
 }
 
+TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
+    run("Store.DeleteProject \"" + project.name + '"');
+    settle();
+    addBody(rack, L"Foot", 1);
+    save(rack);
+    Tests::waitUntil([] { return notice(L"deletedComponents").has_value(); });
+    ASSERT_TRUE(notice(L"deletedComponents"));
+    EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
+}
+
 TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
     colleague("role reader");
     const auto request = CloudBrowser::BlockedReferences::accessRequestTo(lineage);
