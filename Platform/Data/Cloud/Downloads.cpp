@@ -7,6 +7,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LostVersions.h"
@@ -186,9 +187,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const auto isAhead = [&] { return queue.hasSave(item.id); };
     // Archiving closes a project for everybody, whatever copies there are; only such a state stays in reach.
     if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
-        return StatusCode::makeError(
-            MissingXRefUtil::missingReasonAndActionUIString({LinkMgmtType::archivedProject}),
-            "NO_PERMISSION");
+        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
     // Whoever was dismissed reaches only own work that never arrived.
     const bool hasAccess = service->role(item.folderId) != Store::Role::none;
     auto working = cache.byId(item.id);
@@ -227,10 +226,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (Status status = ask(); status.isError())
         return status;
     if (!hasAccess)
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("KsData", "NoReadAccess",
-                                            "You have no access to the folder of this design."),
-            "NO_PERMISSION");
+        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
     if (Processing::get().has(file.versionUrn))
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NotYetAvailable",

@@ -53,8 +53,8 @@ std::optional<MissingLinkData> find(const HString& urn);
 void clear();
 }  // namespace MissingXRefMockHelper
 
-/// The links to designs that this one needs, and doesn't have.
-std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document);
+/// The links to designs that this one needs, and doesn't have; also those of its components, if wanted.
+std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents = false);
 
 /// What happened, and what to do now.
 IString missingReasonAndActionUIString(const MissingLinkData& link);

@@ -8,11 +8,14 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QCollator>
+
+#include <set>
 
 namespace Ks::CloudBrowser {
 
@@ -260,10 +263,18 @@ JSONNode usesOf(const std::vector<HString>& ids) {
             found = std::ranges::count(ids, folder->id) > 0;
         return found;
     };
-    const DocumentMgr& documents = *DocumentMgr::get();
-    int here = 0;
-    for (int i = 0; i < documents.documents(); ++i)
-        here += isAmong(ToHString(documents.document(i)->lineageUrl()));
+    // A component that was taken out again stays in memory, for Undo and Redo.
+    std::set<const Document*> shown;
+    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+        Document* const document = DocumentMgr::get()->document(i);
+        if (document->openedForReference())
+            continue;
+        const auto components = Utility::getTopologicallySortedChildren(document);
+        shown.insert(components.begin(), components.end());
+        shown.insert(document);
+    }
+    const auto here = std::ranges::count_if(
+        shown, [&](const Document* document) { return isAmong(ToHString(document->lineageUrl())); });
 
     // Who has reserved a design usually has it open, too.
     std::set<std::pair<HString, HString>> elsewhere;
@@ -276,7 +287,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
 
     const JSONNode open;
     if (here > 0 || !elsewhere.empty()) {
-        open["here"] = here;
+        open["here"] = int(here);
         open["elsewhere"] = int(elsewhere.size());
     }
     return open;

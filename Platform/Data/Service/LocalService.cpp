@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -364,7 +365,7 @@ Status Store::makeChange(const std::function<void(Change&)>& body) {
 std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
     if (runningChange)
         return {&runningChange->db, [](Database*) {}};
-    if (readsLastKnown && lastKnown)
+    if (readsLastKnown && isUIThread() && lastKnown)
         return {lastKnown.get(), [](Database*) {}};
     ensureOpen();
     std::unique_ptr<Database> reader;

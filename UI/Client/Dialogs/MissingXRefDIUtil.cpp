@@ -7,7 +7,6 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -36,17 +35,13 @@ struct Missing {
     }
 };
 
-/// Also what components lack.
+/// Of the design itself, and of its components.
 std::vector<Missing> missingOf(const Ks::Document& document) {
-    auto designs = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
-    designs.push_back(const_cast<Ks::Document*>(&document));
     std::vector<Missing> missing;
-    std::set<Ks::IString> seen;
-    for (const Ks::Document* design : designs) {
-        for (const auto& link : Ks::MissingXRefUtil::missingLinks(*design)) {
-            if (seen.insert(link->lineageId().empty() ? link->toPath() : link->lineageId()).second)
-                missing.push_back({link, Ks::DesignStates::get()->of(*link)});
-        }
+    std::set<Ks::IString> known;
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document, true)) {
+        if (known.insert(link->name()).second)
+            missing.push_back({link, Ks::DesignStates::get()->of(*link)});
     }
     return missing;
 }
@@ -106,13 +101,12 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
     }
     MessageBox box;
     box.icon(MessageBox::question);
-    box.title(text("ReferencesInTrashTitle", "Designs in the Trash"));
-    box.text(
-        (boost::wformat(text("ReferencesInTrash",
-                             "<b>%1%</b> shows designs that are in the trash: %2%.<br><br>Do you want to "
-                             "restore them, or to work without them?")) %
-         Ks::Strings::sanitizeName(document->displayName()) % names)
-            .str());
+    box.title(text("RestorableReferencesTitle", "Missing Designs"));
+    box.text((boost::wformat(text("RestorableReferences",
+                                  "<b>%1%</b> shows designs that are in the trash or in an archived project: "
+                                  "%2%.<br><br>Do you want to restore them, or to work without them?")) %
+              Ks::Strings::sanitizeName(document->displayName()) % names)
+                 .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.addButton(text("OpenWithoutThem", "Open Without Them"));
     if (box.show() == restored && document->isOpen())

@@ -57,8 +57,6 @@ public:
 
     /// Whether nothing was confirmed.
     bool isCanceled() const { return m_bCanceled; }
-    /// How many projects are offered.
-    int availableProjects() const { return m_availableProjects; }
     const FolderPath& getPath() const { return m_path; }
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
     bool isOffline() const { return m_bOffline; }
@@ -224,17 +222,17 @@ private:
     // Creating.
     bool isPendingCreateFolder(int row) const;
     bool isPendingCreateProject(int row) const;
-    bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolderRow); }
+    bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolder.row()); }
     bool justCreatingProject() const { return isPendingCreateProject(0); }
     void createFolder();
-    void folderCreated(const std::shared_ptr<Folder>& folder);
+    void folderCreated(const QPersistentModelIndex& place, const Ks::Status& status,
+                       const std::shared_ptr<Folder>& folder);
     void createProject();
-    void projectCreated(const std::shared_ptr<Group>& project);
+    void projectCreated(const Ks::Status& status, const std::shared_ptr<Group>& project);
     void on_editReallyEnded();
     /// The key that ends the typing of a name must not press a button as well.
     void blockActionButtons(bool block);
-    void showCreationFailed(const Ks::IString& title, const Ks::IString& text);
-    void showFolderCreationFailed();
+    void showFolderCreationFailed(const Ks::Status& status);
 
     // Getting around.
     void slotTreeClick(const QModelIndex& index);
@@ -288,14 +286,10 @@ private:
     FolderColl m_shownFolders;
     /// The name cells by id. Empty when it has to be made again.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;
-    int m_availableProjects = 0;
 
     // What the user is making.
-    int m_newFolderRow = -1;
-    /// Counts the folders that are made here. The row stands for the last one.
-    int m_newFolderNumber = 0;
-    /// Why the service refused a new folder or project.
-    Ks::IString m_creationError;
+    /// The row of the last new folder. Not valid once the user has left its place.
+    QPersistentModelIndex m_newFolder;
     /// Milliseconds of the steady clock.
     std::int64_t m_ignoreEventsSince = 0;
 

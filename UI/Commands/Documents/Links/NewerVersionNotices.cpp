@@ -77,7 +77,7 @@ private:
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.id = idOf(document);
         notice.message = localizedString("LinkOutOfDate",
-                                         "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
+                                         "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
                                          Ks::Strings::sanitizeName(document->displayName()), names);
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
