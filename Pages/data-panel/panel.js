@@ -101,6 +101,7 @@ followApplication();
 followStatus();
 call("DashboardReady", { online: app.online });
 await firstList;
+if (document.activeElement === document.body) list.focus();
 // Online, nothing is shown that another session might have left.
 call(app.online ? "renderFromCacheWasDisabled" : "firstRenderFromCacheDone");
 call("dataViewIsready");

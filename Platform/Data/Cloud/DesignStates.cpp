@@ -121,7 +121,7 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
 
 }  // namespace
 
-DesignState::DesignState(const MissingXRefUtil::MissingLinkData& missing) {
+DesignState::DesignState(const MissingXRefUtil::MissingLinkData& missing) : mayRestore(missing.mayRestore) {
     const auto* const found = std::ranges::find(table, int(missing.getReason()), &About::missing);
     set(found == std::end(table) ? unknown : Condition(found - table));
 }
@@ -136,7 +136,8 @@ DesignState::Condition DesignState::main() const {
 std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const {
     if (!isMissing())
         return {};
-    return MissingXRefUtil::MissingLinkData{LinkMgmtType::EMissingLinkReason(table[main()].missing)};
+    return MissingXRefUtil::MissingLinkData{LinkMgmtType::EMissingLinkReason(table[main()].missing),
+                                            mayRestore};
 }
 
 IString DesignState::reason() const {

@@ -38,6 +38,8 @@ namespace MissingXRefUtil {
 struct MissingLinkData {
     LinkMgmtType::EMissingLinkReason getReason() const { return reason; }
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
+    /// Whether the user has the right to bring it back.
+    bool mayRestore = true;
 };
 
 /// Configurations that were taken out of their table can't be restored by themselves: whoever shows one goes

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -358,6 +359,11 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         }
     }
     const FileOperation deletion(FileOperation::remove, ids);
+    const auto cancel = [&] {
+        deletion.cancel();
+        answer["canceled"] = true;
+        return Status();
+    };
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
     const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
@@ -365,21 +371,25 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         args["confirmed"].asBool() ||
         (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
                                                  : questions.confirmDelete(describe(files, folders), false));
-    if (!agreed) {
-        deletion.cancel();
-        answer["canceled"] = true;
-        return {};
-    }
+    if (!agreed)
+        return cancel();
     deletion.begin();
+    Status status;
     // All or nothing, as the message about a refusal can't tell which ones are gone.
-    const Status status = service().atomically([&] {
-        Status trashed;
-        for (const auto& folder : folders)
-            trashed += service().trashFolder(folder->id());
-        for (const auto& file : files)
-            trashed += service().trashItem(file->id());
-        return trashed;
+    const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
+    LongWork::run(title, [&](const Progress& progress) {
+        status = service().atomically([&] {
+            Status trashed;
+            for (const HString& id : ids) {
+                if (progress.isCancelled())
+                    return LongWork::cancelled();
+                trashed += Store::isFolderId(id) ? service().trashFolder(id) : service().trashItem(id);
+            }
+            return trashed;
+        });
     });
+    if (LongWork::wasCancelled(status))
+        return cancel();
     deletion.end(status);
     return status;
 }

@@ -272,6 +272,9 @@ using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 /// The files are read together, and then become documents one after the other.
 static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
                              Status& status) {
+    // Most components have none, and reading starts a thread.
+    if (files.empty())
+        return;
     auto* const documents = DocumentMgr::get();
     std::vector<IString> closed;
     for (const auto& [link, path] : files) {

@@ -7,7 +7,8 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -139,15 +140,29 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
+/// What is in the trash, and only shown because this computer has a copy.
+static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
+    std::vector<Missing> found;
+    for (Ks::Document* const component :
+         Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document))) {
+        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
+        if (state.isInTrash())
+            found.push_back({Ks::LinkUsers::linksTo(component).front(), state});
+    }
+    return found;
+}
+
 void showWarningForMissingXRefs(const Ks::Document* document) {
-    const auto missing = missingOf(*document);
+    auto missing = missingOf(*document);
+    std::ranges::move(shownFromTrash(*document), std::back_inserter(missing));
     Ks::NotificationInfo notice;
     notice.id = L"missingReferences" + document->lineageId();
     if (missing.empty()) {
         Ks::NotificationStore::get()->deleteNotification(notice.id);
         return;
     }
-    const auto message = text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    const auto message =
+        text("MissingReferences", "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.message =

@@ -2,6 +2,7 @@
 
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/TabOrder.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
@@ -90,8 +91,14 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
         move(wanted);
 }
 
+bool QTFrameWindow::focusNextPrevChild(bool next) {
+    orderTabStops({this});
+    return QDialog::focusNextPrevChild(next);
+}
+
 void QTFrameWindow::showEvent(QShowEvent* event) {
     place();
+    orderTabStops({this});
     QDialog::showEvent(event);
     if (QWidget* first = getQWidget())
         first->setFocus();

@@ -231,6 +231,19 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    colleague("trash");
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr("It is in the trash"));
+    NotificationStore::get()->activate(notice(L"missingReferences")->id);
+    Tests::waitUntil([] { return !notice(L"missingReferences"); });
+    EXPECT_FALSE(service.item(lineage)->trashed);
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
