@@ -14,8 +14,16 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// The reasons why the signed-in user can't open everything that a design refers to. Items in the trash don't
-/// count, since the design is shown without them.
+/// A message to those who can let the user into some projects.
+struct AccessRequest {
+    /// A mail address with subject; empty when there is nobody to ask.
+    IString mail;
+    /// Their names and addresses.
+    IString people;
+};
+
+/// Why the signed-in user can't reach everything that a design refers to. What lies in the trash blocks
+/// nothing: the design is shown without it.
 struct BlockedReferences {
     std::vector<IString> inaccessibleProjects;
     std::vector<IString> archivedProjects;
@@ -35,12 +43,11 @@ struct BlockedReferences {
 
     /// Waits for the service. The user sees this and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
-    /// Returns a mail address with a subject, for a message to the owners of the inaccessible projects; empty
-    /// when there is no owner to ask.
-    static IString accessRequest(const HString& fileId);
-    /// The same for the owner of one item's project.
-    static IString accessRequestTo(const HString& itemId);
-    /// Makes the user a member of the inaccessible projects, which must be joinable.
+    /// For the inaccessible projects.
+    static AccessRequest accessRequest(const HString& fileId);
+    /// For the project of an item.
+    static AccessRequest accessRequestTo(const HString& itemId);
+    /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);
 
 private:

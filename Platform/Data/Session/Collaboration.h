@@ -30,6 +30,7 @@ public:
 
     /// Whether there are data about the design.
     bool hasLineage(std::string_view lineage) const;
+    /// Nobody knows while there is no connection.
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// Returns false when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;

@@ -325,7 +325,7 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Searches again for references that were missing when the design was opened.
+/// Looks again for the designs that weren't there when this one was opened, or that its components lack.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;

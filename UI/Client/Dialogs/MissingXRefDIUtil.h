@@ -6,7 +6,10 @@
 
 namespace Ks {
 class Document;
+namespace CloudBrowser {
+struct AccessRequest;
 }
+}  // namespace Ks
 
 /// Tells the user which referenced designs an open design can't show.
 namespace Ku::MissingXRefDIUtil {
@@ -17,7 +20,9 @@ void showMissingXRefDialogs(const Ks::Document* document);
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Restores these designs from the trash, and shows them in the open design.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
-/// The same for a click on a notice, which may be removed meanwhile. Errors are shown.
+/// Writes to those who can grant access, or names them where no mail can be written.
+void requestAccess(const Ks::CloudBrowser::AccessRequest& request);
+/// The same for a click on a notice, which the search may take away. Shows what went wrong.
 void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 
 }  // namespace Ku::MissingXRefDIUtil
