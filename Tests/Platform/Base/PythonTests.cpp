@@ -32,7 +32,7 @@ const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "<function> Cal
                                            return Ks::TextCommandResult();
                                        });
 
-/// What the script has printed.
+/// Runs the script and returns its output.
 std::string script(std::string_view code, Ks::Status& status, const std::string& name = "<script>") {
     std::string printed;
     Ks::PythonManager::get()->runScript(code, status, name,
@@ -40,7 +40,7 @@ std::string script(std::string_view code, Ks::Status& status, const std::string&
     return printed;
 }
 
-/// Cancels every piece of long work as soon as the user could.
+/// Cancels all long work as soon as its Cancel button would appear.
 struct ImpatientUser {
     ImpatientUser() {
         Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {

@@ -113,8 +113,8 @@ TEST(TextCommandLine, NamesFilesFromTheCurrentFolder) {
         EXPECT_THROW(words.parameterAsTarget(i), std::invalid_argument) << i;
 }
 
-/// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times
-/// longer.
+/// Random lines never break the parser, and every quoted word is read correctly. VELTRA_FUZZ=N runs N times
+/// as many rounds.
 TEST(TextCommandLine, SurvivesAnyText) {
     const int rounds = 20000 * std::max(1, qEnvironmentVariableIntValue("VELTRA_FUZZ"));
     const unsigned seed = rounds > 20000 ? std::random_device{}() : 1u;

@@ -35,7 +35,7 @@ bool isSound(const Camera& camera) {
 
 }  // namespace
 
-// Whatever people, scripts and devices do to a camera: it goes on showing something.
+// Random changes of a camera never make it invalid.
 TEST(Camera, NeverBreaks) {
     std::mt19937 random(7);
     const double odd[] = {0, -0.0, 1,    -1,   1e-300, 1e300,    1e-9,      -1e9, 0.5,

@@ -12,7 +12,7 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// The design from above: 100 pixels show 20 centimetres.
+/// Shows the design from above; 100 pixels are 20 centimetres.
 struct DesignScene : testing::Test, Tests::Design {
     DesignScene() {
         adapter->show(fragment.get());
@@ -80,7 +80,7 @@ TEST_F(DesignScene, MarksStayThroughEdits) {
                 found.push_back(solid->emphasis(0));
         };
         collect(*adapter->scene());
-        return found;  // of the plate, the left and the right knob
+        return found;  // of the plate, the left knob and the right knob
     };
     using enum Emphasis;
     adapter->emphasize(selected, {ObjectPath(left)});
@@ -104,7 +104,7 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     EXPECT_EQ(picture.size(), QSize(256, 256));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
     EXPECT_EQ(picture.pixelColor(128, 128).alpha(), 255);
-    // It is drawn while the design is being written, and goes with it.
+    // The picture is drawn while the design is saved, and stored in its file.
     const IString saved = ToIString(Tests::newFolder() / "saved.v3d");
     Status status;
     ASSERT_TRUE(DesignFile::write(*asset->document(), saved, status));

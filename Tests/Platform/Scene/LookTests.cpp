@@ -21,7 +21,7 @@ struct Look : testing::Test {
         root->addChild(node.get());
         return node.get();
     }
-    /// 200 pixels show 20 centimetres.
+    /// 200 pixels are 20 centimetres.
     void lookFrom(const DrGePoint3d& position, const DrGeVector3d& up = DrGeVector3d::kYAxis) {
         CameraParameters camera;
         camera.position = position;
@@ -36,7 +36,7 @@ struct Look : testing::Test {
     Renderer renderer;
 };
 
-/// The most by which a pixel stands out from the two beside it.
+/// The largest difference between a pixel and the two beside it.
 int grainOf(const QImage& picture, const QRect& area) {
     int grain = 0;
     for (int y = area.top(); y <= area.bottom(); ++y)
@@ -50,7 +50,7 @@ int grainOf(const QImage& picture, const QRect& area) {
 }  // namespace
 
 TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
-    // A wall on a plate, from above.
+    // A wall on a plate, seen from above.
     add(Shapes::box({-8, 0, 0}, {8, 0.5, 9}));
     MeshNode* const wall = add(Shapes::box({-1, 0, -9}, {0, 8, 9}));
     lookFrom({0, 50, 0}, -DrGeVector3d::kZAxis);

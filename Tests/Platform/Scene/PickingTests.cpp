@@ -7,7 +7,7 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// A block of 20 with its middle at (5, 0, 0), seen from the front: 100 pixels show 40 of the world.
+/// A block with sides of 20 and its centre at (5, 0, 0), seen from the front. 100 pixels are 40 units.
 struct Picking : testing::TestWithParam<EProjection> {
     Picking() {
         block = makeRef<MeshNode>(Tests::SolidMaker().box({-10, -10, -10}, {10, 10, 10}).mesh());
@@ -42,7 +42,7 @@ TEST_P(Picking, FindsSolidsWithTheirFaceAndPlace) {
     EXPECT_NEAR(hit.hitInfo.worldPoint().x, hit.hitInfo.localHitPoint.x + 5, 1e-9);
     EXPECT_NEAR(std::abs(hit.hitInfo.localNormal.z), 1, 1e-6);
     EXPECT_EQ(at(115, 60).face, hit.face);
-    // The place leads back to the pixel that was asked for.
+    // The hit point is drawn at the pixel that was picked.
     const auto screen = hit.hitInfo.viewFragmentTransformer.modelToScreen(hit.hitInfo.localRayPoint);
     EXPECT_NEAR(screen.x, 112.5, 1e-3);
     EXPECT_NEAR(screen.y, 49.5, 1e-3);
@@ -92,7 +92,7 @@ TEST_P(Picking, AShapeOfFixedSizeIsFoundWhereItIsDrawn) {
     const auto mark = ShapeNode::polyline({{-10, 0, 12}, {0, 0, 12}});
     mark->pixelScale(1);
     root->addChild(mark.get());
-    // Its first point is at pixel 75, from which it is drawn ten pixels to the right.
+    // The mark's first point is at pixel 75. From there the mark is drawn ten pixels to the right.
     EXPECT_EQ(at(82, 50).scenePath.leaf(), mark.get());
     EXPECT_EQ(at(95, 50).scenePath.leaf(), block.get()) << "ten units of the world would reach this far";
 }

@@ -67,7 +67,7 @@ TEST_F(BrowserTest, AnswersAtOnceAndCompletesLater) {
     root->createFolder("New", [&](const Status& status, std::shared_ptr<Folder>) { refusal = status; });
     Tests::waitUntil([&] { return refusal.isError(); });
     EXPECT_TRUE(refusal.matchingError("NAME_TAKEN"));
-    // Without a completion it just happens.
+    // The completion may be empty.
     root->createFolder("Another", {});
     Tests::waitUntil([&] { return root->folders().count() == 2; });
 }
@@ -92,7 +92,7 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     ASSERT_TRUE(service.trashItem(file->id()).isOk());
     EXPECT_TRUE(root->files().empty());
 
-    // A folder that comes back out of the trash can be in another project by then.
+    // A folder in the trash can be moved to another project, and is restored there.
     Store::Folder outer, inner;
     Store::Project other;
     ASSERT_TRUE(service.createFolder(root->id(), "outer", outer).isOk());
@@ -180,11 +180,11 @@ TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     ASSERT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + drawing + R"("}])", destination).isOk());
     EXPECT_EQ(names(root), (std::vector<HString>{"assembly", "part"}));
     EXPECT_EQ(names(folder).at(2), "drawing (2)");
-    // Cut here, and deleted by a colleague before it was pasted.
+    // The user has cut this file, and a colleague deletes it before the user pastes it.
     ASSERT_TRUE(service.trashItem(part).isOk());
     EXPECT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + part + R"("}])", destination).isError());
     EXPECT_EQ(service.item(part)->folderId, root->id());
-    // Into itself: what was there before is copied once.
+    // A folder is copied into itself. The copy must not contain itself.
     ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
     EXPECT_EQ(folder->folders().count(), 1u);
     EXPECT_TRUE(folder->folders()[0]->folders().empty());

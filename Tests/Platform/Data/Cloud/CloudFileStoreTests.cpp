@@ -31,7 +31,7 @@ using Ks::IString;
 using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 
-/// A signed-in user with a project to write to.
+/// A signed-in user with a folder in a project.
 class CloudFiles : public testing::Test, protected Tests::SignedIn, protected Ks::CloudFileStoreEventSite {
 protected:
     CloudFiles() {
@@ -53,7 +53,7 @@ protected:
     void waitForUploads() {
         Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
     }
-    /// The content of all versions of a design, oldest first.
+    /// The contents of all versions of a design, the oldest first.
     std::vector<HString> stored(const HString& lineage) {
         std::vector<HString> contents;
         for (const auto& version : service.versions(lineage))
@@ -81,7 +81,7 @@ protected:
     bool stillUploading = false;
 };
 
-/// Of the uploads, as the data panel shows it.
+/// Records the progress of uploads that the data panel would show.
 struct ProgressBar : Ks::JavaScriptEventSite {
     ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
@@ -116,7 +116,7 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "one");
-    // The clock was an hour fast then.
+    // Changes the queued save as if the clock had been an hour fast.
     const auto first = store->getAllQueuedFiles().at(0);
     const auto folderOfFirst = first.uploadPath.parent_path();
     const std::int64_t late = first.queuedTime + 3'600'000;
@@ -455,7 +455,7 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     Tests::run(L"Store.Colleague save Crank");
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
-    // By then the download waits for the service.
+    // When this upload has ended, the download is waiting for the service.
     save(other, "other");
     waitForUploads();
     save(path, "mine");
@@ -485,7 +485,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
-    // One that can't be recorded or queued leaves no trace.
+    // An import that can't be recorded or queued must not change the cached file.
     const auto data = Ks::PathInfo::userDataDirectory();
     const auto elsewhere = std::filesystem::path(data) += " elsewhere";
     const auto cached = store->fileById(item->id)->localPath, record = cached.parent_path() / "item.json";
@@ -502,7 +502,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
     status.clear();
 
-    // The copy of an earlier version stays what it is.
+    // An import must not change the cached copy of an earlier version.
     ASSERT_TRUE(store->clearCache().isOk());
     auto content = CloudFileStore::cloudError;
     const auto first = store->downloadVersion(Ks::Store::versionId(item->id, 1), content);
@@ -562,7 +562,7 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     EXPECT_FALSE(store->downloadLatest(lineage, content).empty());
     EXPECT_TRUE(kept.get());
 
-    // Nobody waits for it who wants to leave.
+    // When the program closes, a waiting download ends at once.
     ASSERT_TRUE(store->clearCache().isOk());
     service.answers("slow", 60000, "download");
     std::optional<Ks::OperationContextSetter> closing;
@@ -732,7 +732,7 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
         const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
         EXPECT_TRUE(isKept(data / "service/contents" / queued.content.substr(0, 2) / queued.content) ||
                     isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
-        // A record with another version makes a recovery copy of the cached file.
+        // If the record names another version, the cached file becomes a recovery copy.
         EXPECT_TRUE(isKept(path) ||
                     std::ranges::any_of(Ks::AutoSaveController::get()->getAllRecoverFiles(),
                                         [&](const auto& copy) { return isKept(copy.autoSavedFile); }));

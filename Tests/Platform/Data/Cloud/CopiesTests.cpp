@@ -19,8 +19,8 @@ namespace fs = std::filesystem;
 using Ks::HString;
 using Ks::CloudService::CloudFileStore;
 
-/// A design exists as stored versions, cached, on its way and as a recovery copy. Its note tells which state
-/// one sees.
+/// A design with copies in several places: stored versions, the cache, the upload queue and recovery copies.
+/// Each state has another note, which tells the copies apart.
 class Copies : public testing::Test, protected Tests::SignedIn, private Ks::CloudFileStoreEventSite {
 protected:
     Copies() {
@@ -56,7 +56,7 @@ protected:
     void waitForUploads() {
         Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
     }
-    /// What somebody sees who opens the design now; empty when it can't be opened.
+    /// Opens the design and returns its note; empty if it can't be opened.
     HString open() {
         closeAll();
         auto downloaded = CloudFileStore::contentReady;
@@ -71,7 +71,7 @@ protected:
     static std::vector<Ks::AutoSavedFileInfo> recoveryCopies() {
         return Ks::AutoSaveController::get()->getAllRecoverFiles();
     }
-    /// What the user is told of lost versions.
+    /// The notice about lost versions.
     static HString notice() {
         for (const Ks::NotificationInfo& each : Ks::NotificationStore::get()->getNotifications()) {
             if (each.heading == L"Older projects")
@@ -87,7 +87,7 @@ protected:
             opened->close();
         return note;
     }
-    /// As a cleaning tool does it, which knows nothing of other paths to the same file.
+    /// Changes the file in place. Hard links to it change too.
     static void overwrite(const fs::path& file, const HString& content) {
         std::ofstream(file, std::ios::binary) << content;
     }
@@ -101,7 +101,7 @@ protected:
         EXPECT_TRUE(service.open().isOk());
         return backup;
     }
-    /// And begins a new session.
+    /// Replaces the service's data by the backup, and starts a new session.
     void restore(const fs::path& backup) {
         waitForUploads();
         closeAll();
@@ -229,7 +229,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     save("two");
     waitForUploads();
     EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, true).empty());
-    // As if the program had been killed before the version left the cache.
+    // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed
+    // between the two steps.
     ASSERT_TRUE(
         Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached), .lineageID = lineage}).isOk());
     restore(backup);

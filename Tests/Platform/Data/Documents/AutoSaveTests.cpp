@@ -89,7 +89,7 @@ TEST(RecoveryCopies, OfWorkWithoutAUserGoToWhoeverSignsIn) {
     EXPECT_TRUE(controller->getAllRecoverFiles().empty());
 }
 
-/// Keeps the copies of one design from being written.
+/// Prevents backups of one design.
 struct Blocked : AutoSaveEventSite {
     explicit Blocked(const Document* document) : document(document) {
         AutoSaveEventSource::get()->subscribe(this);

@@ -23,7 +23,7 @@ struct Design {
         Status status;
         document =
             DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("VeltraAssetType"), status, L"Lamp");
-        document->isNoGraphics(true);  // its file then holds no picture
+        document->isNoGraphics(true);  // without a picture in its file
         asset = document->activeAsset();
         adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         root = adapter->rootComponent();
@@ -168,7 +168,7 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
     const std::string sound = design.bytes();
     const auto file = Tests::newFolder() / "bad.v3d";
     int refused = 0, opened = 0;
-    // Cut off anywhere, or with one byte changed: never a crash, never a wrong design.
+    // The file is cut off at many places, or has one wrong byte. It must be refused or open correctly.
     for (std::size_t at = 0; at < sound.size(); at += 1 + sound.size() / 150) {
         for (const bool cut : {true, false}) {
             std::string bytes = cut ? sound.substr(0, at) : sound;
@@ -298,7 +298,7 @@ TEST(SampleDesigns, TellWhichReferencesLeadNowhere) {
     }
 }
 
-/// The processor time that it takes to open a design with so many instances.
+/// The processor time for opening a design with this many instances.
 double timeToOpen(int instances) {
     Design design;
     auto* box = design.addBox(L"Screw");

@@ -16,8 +16,8 @@ using namespace Ks;
 
 namespace {
 
-/// A cube whose sides are cut into squares, in any order, with both kinds of zero and a triangle without
-/// area.
+/// A cube whose sides are divided into squares. Its triangles are shuffled, some coordinates are negative
+/// zeros, and one triangle has no area.
 Triangles shuffledCube(int cuts) {
     using Point = std::array<float, 3>;
     std::vector<std::array<Point, 3>> triangles{{Point{1, 1, 1}, Point{2, 2, 2}, Point{2, 2, 2}}};
@@ -75,7 +75,7 @@ TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     const auto mesh = root->bodies().at(0)->mesh();
     ASSERT_EQ(mesh->faces.size(), 4u) << "bottom, side, fillet and top";
 
-    // It is 2 cm high and wide, with a fillet of 0.4 cm around its top.
+    // The part is 2 cm high and wide, with a fillet of 0.4 cm around its top.
     std::set<long> heights;
     for (const auto& [a, b] : mesh->edges)
         heights.insert(std::lround((mesh->points[a][2] + mesh->points[b][2]) * 500));

@@ -142,7 +142,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     const struct {
         const char* name;
         std::string content;
-        double area;  // 0: refused
+        double area;  // 0 if the file is refused
         const char* message;
     } cases[] = {
         {"mark.stl", "\xEF\xBB\xBFsolid\n" + facet + "endsolid", 1, ""},

@@ -112,7 +112,7 @@ TEST_F(LocalServiceTest, AnUploadSentAgainMakesNoSecondVersion) {
     const auto first = add("Bracket", "one", {}, "upload 1");
     EXPECT_EQ(add("Bracket", "one", first.itemId, "upload 1").id, first.id);
     EXPECT_EQ(service.versions(first.itemId).size(), 1u);
-    // Another design that happens to have the same name is numbered, not mixed up.
+    // Another design with the same name gets a number.
     const auto other = add("Bracket", "other");
     EXPECT_EQ(other.name, "Bracket (2)");
 }
@@ -181,7 +181,7 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     EXPECT_EQ(service.items(inner.id)[0].id, kept.itemId);
     EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());
 
-    // What is thrown away inside goes along to another project, and comes back there.
+    // Items in the trash move with their folder to another project, and are restored there.
     Store::Project other;
     ASSERT_TRUE(service.createProject(hub.id, "Other", other).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
@@ -214,7 +214,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         const LocalServiceActor actor(robin.id);
         ASSERT_EQ(service.invitations().size(), 1u);
         ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
-        EXPECT_EQ(service.projects(hub.id).size(), 2u);  // it and the samples, which everybody may see
+        EXPECT_EQ(service.projects(hub.id).size(), 2u);  // this project and the samples, which everybody can see
     }
     EXPECT_TRUE(service.invite(invitation).matchingError("ALREADY_MEMBER"));
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
@@ -263,7 +263,7 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
         ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
     ASSERT_TRUE(service.setFolderRole(folder.id, robin.id, Store::Role::editor).isOk());
 
-    // Nobody else could end the reservation of a person who can't save the file any more.
+    // If a user can't save a file any more, his reservation ends, since nobody else could end it.
     ASSERT_TRUE(asRobin([&] { return service.reserve(item, ""); }).isOk());
     ASSERT_TRUE(service.setMember(former.id, {robin.id, Store::Role::viewer}).isOk());
     EXPECT_TRUE(service.reservation(item)) << "it is in another project";
@@ -474,7 +474,7 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
-/// What may happen to the database while the program doesn't run. `older` knows only the first of two
+/// Replaces or damages the database while it is closed. The backup `older` has only the first of two
 /// versions.
 TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     namespace fs = std::filesystem;
@@ -541,7 +541,7 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_FALSE(exists(folder / "put aside"));
 }
 
-/// Databases that are opened while it lives have room for only so many more bytes, besides their logs.
+/// While it lives, newly opened databases can only grow by this many bytes. Their logs don't count.
 class SmallDisk {
 public:
     SmallDisk() {
@@ -633,7 +633,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     EXPECT_EQ(read(content), "second");
     service.close();
 
-    // The older list of designs must not pass for the one that belongs to the contents.
+    // The backup doesn't know the second version, but its contents must not be deleted.
     std::filesystem::copy_file(backup, database, std::filesystem::copy_options::overwrite_existing);
     EXPECT_TRUE(service.open(folder).isWarning());
     EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");
@@ -689,7 +689,7 @@ TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
     const Store::Version first = add("Hinge", "first");
     ASSERT_TRUE(service.open(folder).isOk());
     const Store::Version second = add("Hinge", "second", first.itemId);
-    // As a kill leaves them: the second version is in the log only.
+    // Copies the files without closing the database, as after a kill. The second version is only in the log.
     std::vector<std::pair<fs::path, std::string>> files;
     for (const char* name : {"service.db", "service.db-wal", "contents/seal"})
         files.emplace_back(folder / name, read(folder / name));

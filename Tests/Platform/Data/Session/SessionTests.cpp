@@ -111,7 +111,8 @@ TEST_F(SignIn, ANewPasswordReplacesTheForgottenOneAndItsSessions) {
     EXPECT_TRUE(accounts->signIn(L"Ada", L"well remembered", token).isOk());
 }
 
-/// As the message about a damaged database advises, or with the backup of another computer.
+/// The user has deleted a damaged database, as its message advises, or has copied the data of another
+/// computer.
 TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     namespace fs = std::filesystem;
     const fs::path folder = Ks::PathInfo::userDataDirectory() / "service", another = Tests::newFolder();
@@ -122,7 +123,7 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
     ASSERT_TRUE(accounts->keepToken(token).isOk());
     const HString user = service->localUserId();
-    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as his first session does
+    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as the first session does
 
     for (const fs::path& lost : {folder / "service.db", folder}) {
         SCOPED_TRACE(lost);

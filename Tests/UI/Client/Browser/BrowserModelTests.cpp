@@ -12,7 +12,7 @@ using namespace Ks::Comp;
 
 namespace {
 
-/// A frame that holds two bolts, each with a sketch.
+/// A frame with two instances of a bolt. The bolt contains a sketch.
 class ComponentTree : public testing::Test {
 protected:
     ComponentTree() {

@@ -34,7 +34,7 @@ TEST(FrameWindow, TheTabKeyGoesThroughItAsOneReadsIt) {
     QList<QWidget*> rows;
     for (int i = 0; i < 4; ++i)
         column->insertWidget(0, rows.emplaceFront(new QPushButton));
-    // It hands the focus to a field inside.
+    // This widget passes the focus to a field inside it.
     auto* const group = new QWidget;
     rows.insert(2, new QLineEdit(group));
     group->setFocusProxy(rows[2]);

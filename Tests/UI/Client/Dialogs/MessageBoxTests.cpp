@@ -12,7 +12,7 @@ using Ku::MessageBox;
 
 namespace {
 
-/// What a box answers when the user presses these keys.
+/// Shows the box, presses the keys, and returns the box's result.
 int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
     Ku::ScriptedAnswers::get()->automated(false);
     Ks::Application::get()->tasks(0)->add(
@@ -25,7 +25,7 @@ int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
                 QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
                 QApplication::sendEvent(focus, &press);
             }
-            // A box that the key did not close is closed from outside.
+            // If the key hasn't closed the box, closes it with the result 0.
             if (auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
                 open->done(0);
         },

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Commands that count their runs.
+/// A command that counts its runs.
 struct Tool {
     explicit Tool(const wchar_t* id, const char* keys = "")
         : info(id, Ks::IString(L"Name of ") + id, keys),

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 
-/// A sign-out from elsewhere may close a design while a message box is open.
+/// Closes the design while a message box is open, as a sign-out on another thread can do.
 class ClosesTheDesign : private Ku::MessageBoxEventSite {
 public:
     ClosesTheDesign() { Ku::MessageBoxEventSource::get()->subscribe(this); }
@@ -32,7 +32,7 @@ private:
 
 class Diagnostics : public Tests::StartedProgram {
 protected:
-    /// The names and texts of a zip file's parts.
+    /// The names and texts of the parts of a zip file.
     static std::string unpacked(const fs::path& file) {
         Ks::Status status;
         const auto package = Ks::ZipPackage::open(file, status);

@@ -58,7 +58,7 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     Ku::queueEditFileFromUrlTask(foreign);
     Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
     EXPECT_FALSE(follow(link));
-    // The link goes on with whoever signs in, and finds the wrong person again.
+    // After the next sign-in the link is handled again. The new user isn't the right one either.
     Ku::ScriptedAnswers::get()->add(L"Cancel");
     BaseAuth::globalInstance()->login(false);
     Tests::waitUntil([] {

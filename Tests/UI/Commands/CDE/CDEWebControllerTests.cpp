@@ -18,7 +18,7 @@ using testing::Contains;
 
 namespace {
 
-/// Writes a page that talks through the bridge, and answers its address.
+/// Writes a page that uses the bridge, and returns its address.
 Ks::IString page(const std::string& script) {
     const auto folder = Tests::newFolder();
     std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
@@ -129,11 +129,11 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     Controller controller(&component);
     EXPECT_TRUE(controller.showDialog(false));
     EXPECT_FALSE(controller.isDialogVisible());
-    // Before the page has connected.
+    // Sends an event before the page has connected.
     std::thread([&] { controller.sendEventToCDEApp("news", R"({"from":"worker"})"); }).join();
     Tests::waitUntil([&] { return controller.heard(R"(news {"from":"worker"})"); });
 
-    // While it loads again.
+    // Sends an event while the page is loading again.
     controller.webBrowser()->reload();
     std::thread([&] {
         for (int i = 0; i < 20; ++i)
@@ -150,7 +150,7 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     Tests::waitUntil([&] { return controller.heard(R"(UpdateUiTheme {"ThemeName":"loomis-dark-gray"})"); });
     theme.reset();
 
-    // The queue still holds an event when the page is closed, or when nobody is signed in any more.
+    // Events that are still queued are dropped when the page is closed or the user signs out.
     auto ended = std::make_unique<Controller>(&component);
     ended->showDialog(false);
     std::thread([&] { ended->sendEventToCDEApp("news", "\"late\""); }).join();

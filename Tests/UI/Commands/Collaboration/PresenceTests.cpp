@@ -43,7 +43,7 @@ const std::wstring lampArm = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d
 const std::wstring deskLamp = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04";
 const std::wstring lampDrawing = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e05";
 
-/// The user has the design Hinge open, unchanged, at its first version.
+/// The user has opened the first version of the design "Hinge", and has changed nothing.
 class WorkingTogether : protected Tests::SignedIn, public Tests::OpenWindow {
 protected:
     WorkingTogether() {
@@ -78,7 +78,7 @@ protected:
             ->isAvailable(Ku::CommandContext::activeContext(Ku::CommandContext::menu));
     }
     static Ku::Toolbar& banner() { return *Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner"); }
-    /// "<reason>: <action>", or empty while no banner is shown.
+    /// The banner as "<reason>: <action>"; empty while there is none.
     static std::string bannerText() {
         return Ku::ToolbarManager::get()->visible("ReadOnlyBanner")
                    ? Ks::ToHString(banner().item(1)->text() + L": " + banner().item(3)->text())
@@ -107,7 +107,7 @@ protected:
     Ks::HString holder() const {
         return service.reservation(hinge).value_or(Ks::Store::Reservation()).userId;
     }
-    /// Of the versions, oldest first.
+    /// The authors of the versions, the oldest version first.
     std::vector<Ks::HString> authors() const {
         std::vector<Ks::HString> ids;
         for (const auto& version : service.versions(hinge))
@@ -159,7 +159,7 @@ TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
     EXPECT_EQ(holder(), "");
     EXPECT_EQ(service.uses().size(), 1u);
 
-    // What a program leaves that ends without a word to the service.
+    // Closes the design while offline. The service doesn't learn this, like after a crash.
     edit();
     online(false);
     current()->close();
@@ -210,7 +210,7 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     for (const wchar_t* step : {L"reserve", L"save", L"release"})
         colleague(step);
     EXPECT_THAT(notices(), HasSubstr("newer changes"));
-    // It fetches the newer file, and must not take what is open for it.
+    // This downloads the newer file, but the open design still shows the older version.
     run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
     edit();
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
@@ -546,7 +546,7 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
         QRect place;
         return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 90;
     });
-    // It stays inside a canvas that is narrower than its least width.
+    // In a canvas that is narrower than the toolbar's minimum, the toolbar must not be wider than the canvas.
     second.adjustToolbarWidthForPositioning(0, second.toolbar()->size().width(), 40);
     EXPECT_LE(second.toolbar()->item(0)->width(), 40);
     Host::removeToolbarDefinition(second);

@@ -43,7 +43,7 @@ using namespace std::string_literals;
 
 namespace {
 
-/// A user who doesn't wait for downloads.
+/// Cancels each download.
 class ClicksCancel {
 public:
     ClicksCancel() {
@@ -59,7 +59,7 @@ private:
     QTimer timer_;
 };
 
-/// "Bracket" in five versions, of which each has as many bodies as its number says.
+/// The design "Bracket" has five versions. Each version has as many bodies as its number.
 class Versions : public Tests::DesignsInProject {
 protected:
     Versions() {
@@ -104,7 +104,7 @@ protected:
         SelectionMgr::activeSessionSelectionSet()->set(
             {LogicalSelection::make(ObjectPath(inserted(shown())))});
     }
-    /// Starts Choose Version for the design's first component.
+    /// Starts Choose Version for the first component of the design.
     static CyclonChooseVersionInput* startChooser() {
         selectInserted();
         start(L"ChooseVersionCmd");
@@ -127,13 +127,14 @@ protected:
         EXPECT_TRUE(commit());
     }
 
-    /// What the panel answers its page; "-" for a message that it leaves alone.
+    /// Sends a message of the page to the panel and returns its answer; "-" if the panel doesn't handle the
+    /// message.
     static HString say(const HString& message, const HString& arguments = "{}") {
         HString answer;
         return ShowHistoryController::get()->handle(message, arguments, answer, nullptr) ? answer : "-";
     }
 
-    /// Below the panel's page.
+    /// The button below the panel's page.
     static QPushButton* commitButton() {
         const QWidget* const page = ShowHistoryController::get()->webBrowser()->getQWidget();
         return page->parentWidget()->findChild<QPushButton*>("historyCommit");
@@ -151,7 +152,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     EXPECT_EQ(first->displayName(), L"Bracket v1");
     EXPECT_TRUE(isOffered(L"CyclonSaveAsLatestCommand"));
 
-    // Unsaved work on the latest one is never thrown away.
+    // Unsaved changes of the latest version must not be lost.
     addBody(bracket, L"Unsaved", 3);
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
     EXPECT_TRUE(EarlierVersions::isEarlierVersion(*first));
@@ -166,7 +167,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     EXPECT_FALSE(first->isReadOnly());
     EXPECT_FALSE(isOffered(L"CyclonSaveAsLatestCommand"));
 
-    // It is an ordinary design now, and the version that it came from is still what it was.
+    // The design can be saved normally now, and the version that it came from is unchanged.
     addVersion(first);
     EXPECT_NE(open(urn(1)), first);
     closeAll();
@@ -306,7 +307,8 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     save(assembly);
     EXPECT_EQ(service.references(service.item(frame)->tipVersionId()).at(0).toVersion, 2);
 
-    // Neither a later version nor another design that follows the newest one gets mixed up with it.
+    // The chosen version stays the same when there is a later version, and when another design uses the
+    // newest version.
     addVersion(bracket);
     const HString other = ToHString(design("Stand", {bracket})->lineageId());
     closeAll();
@@ -327,7 +329,7 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Document* const assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId()), first = ToHString(assembly->url());
     addBody(bracket, L"Rib", 2);
-    addVersion(assembly);  // saves the bracket along
+    addVersion(assembly);  // saves the bracket too
     addVersion(bracket);
     EXPECT_EQ(insertedBodies(open(first)), 5) << "beside the latest";
     EXPECT_EQ(insertedBodies(assembly), 7);
@@ -354,12 +356,13 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     EXPECT_EQ(insertedBodies(open(first)), 5);
     run("Service.Cable in");
 
-    // As a component, too.
+    // The same when the assembly is a component itself.
     const Document* const rig = design("Rig", {open(frame)});
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
 
-    // A copy keeps that state; as the latest version it follows the bracket again.
+    // A copy of the earlier version keeps its components. Once it is saved as the latest version, it follows
+    // the newest bracket again.
     closeAll();
     open(first);
     Ku::DialogScript::get()->add(L"editName", L"Old");
@@ -461,7 +464,7 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        // A component that has to come keeps the download going until the click.
+        // A component has to be downloaded, so the download lasts until the click.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });
@@ -502,7 +505,7 @@ TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     }
 }
 
-/// A click that the program does while the components of this design are fetched.
+/// Clicks in the window while the components of this design are downloaded.
 class ClickDuringOpening : DocumentEventSite {
 public:
     ClickDuringOpening(const HString& lineage, std::function<void()> click)
@@ -684,7 +687,7 @@ TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     const auto pinTip = [&] { return service.item(ToHString(pin->lineageId())).value().tipVersion; };
     EXPECT_EQ(pinTip(), 2);
 
-    // Those that the design shows already are asked about one by one.
+    // The user is asked separately about each design that the assembly already shows.
     run("Store.Colleague save Frame");
     waitUntil([&] { return !frame->isCloudTipVersion(); });
     activate(frame);
@@ -931,7 +934,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     Document* const assembly = design("Frame", {bracket});
     choose(2);
     run("Store.Colleague save Bracket");
-    // The open design is at version 5 still.
+    // The bracket that is open in the window is still at version 5.
     choose(5);
     addBody(bracket, L"Unsaved", 3);
     EXPECT_EQ(insertedBodies(assembly), 5);
@@ -941,7 +944,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     const Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
-    // The open design, which is a later version of what the frame shows.
+    // The frame contains version 5, and a later version of the same design is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
         testing::HasSubstr("contains the one that is open"));
@@ -964,7 +967,7 @@ TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     open(urn(6));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));
     EXPECT_EQ(tip(), 7);
-    // The versions without that component still can.
+    // Earlier versions without that component can still become the latest.
     open(urn(2));
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
@@ -1092,7 +1095,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     waitForUploads();
     EXPECT_EQ(milestone(6), "With lug");
 
-    // The named design is meant, though the active one has changes.
+    // The command applies to the design in its arguments, not to the active one.
     addVersion(bracket);
     Document* const other = design("Other");
     addBody(other, L"Lug", 3);
@@ -1104,7 +1107,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     told(L"Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
-    // What a colleague saves while the name is asked for doesn't get it.
+    // A colleague saves a version while the user enters the name. The name must not be given to that version.
     activate(bracket);
     Application::get()->tasks()->add(LambdaTask::make([] {
         QWidget* const question = QApplication::activeModalWidget();
@@ -1215,7 +1218,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     }
     run("Store.Colleague role Bracket editor");
 
-    // Another tab has no panel, and this one has it back.
+    // The panel is hidden for a design without a history, and visible again for the bracket.
     Document* const unsaved = newDesign(L"Sketchy");
     EXPECT_FALSE(panel->isWebControlVisible());
     activate(bracket);

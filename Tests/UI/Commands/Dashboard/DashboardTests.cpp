@@ -178,7 +178,7 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     waitUntil([&] { return instances().size() == 2; });
     EXPECT_DOUBLE_EQ(first->transform().origin().y, 5) << "a movement that was under way stays";
 
-    // What was saved without a connection is only on this computer.
+    // A design that was saved offline exists only on this computer.
     goOnline(false);
     const Document* const lid = newDesign(L"Lid");
     ASSERT_TRUE(DashboardUtils::SaveCurrentDocument("Lid", project.rootFolderId));
@@ -294,7 +294,7 @@ TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     expectBox(L"is releasing an update");
     run(L"Commands.Start WorkOfflineCommand");
     expectBox(L"released an update while you were offline");
-    // The cloud browser's wish passes the same checks.
+    // A request of the cloud browser to go online is checked in the same way.
     DataPanel::startSwitchToOnlineIfAvailable();
     waitUntil([] { return !DataPanel::isSwitchToOnlineQueued(); });
     EXPECT_FALSE(OnlineStatusController::get()->isOnline());

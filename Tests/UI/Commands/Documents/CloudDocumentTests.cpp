@@ -39,7 +39,7 @@ using testing::Not;
 
 namespace {
 
-/// A signed-in user with an open design that was never saved.
+/// A signed-in user with a new design that was never saved.
 class CloudDocuments : public testing::Test, protected Tests::SignedIn {
 protected:
     CloudDocuments() {
@@ -75,7 +75,7 @@ protected:
         auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
         return adapter->rootComponent()->instances().size();
     }
-    /// Saves the current design and answers its lineage once it has arrived.
+    /// Saves the current design, waits for the upload, and returns its lineage.
     std::wstring save(const std::wstring& arguments) {
         Tests::run(L"Dashboard.SaveCmd " + arguments);
         Tests::waitUntil([this] {
@@ -173,7 +173,7 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
 
-    // Also when that happens while the user is telling what is new.
+    // The same if a colleague deletes the design while the save dialog is open.
     change(L"Bolt");
     QTimer colleague;
     QObject::connect(&colleague, &QTimer::timeout, [&] {

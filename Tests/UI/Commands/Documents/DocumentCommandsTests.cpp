@@ -24,7 +24,7 @@ protected:
     }
     static std::string run(const std::string& line) { return Tests::run(Ks::ToIString(line)); }
 
-    /// A design with one component more than an empty one.
+    /// Saves a design with one component and returns its file.
     std::filesystem::path savedDesign(const std::string& name) {
         run("KuCommands.NewDocumentCmd");
         change(documents->currentDocument());
@@ -221,7 +221,7 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
     auto* const autoSave = Ks::AutoSaveController::get();
     change(documents->currentDocument());
     ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(documents->currentDocument()));
-    // Closing the design removes its recovery copy, a crash doesn't.
+    // Keeps the recovery copy elsewhere, since closing the design deletes it.
     const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     fs::copy(recovery, folder / "left");
     documents->currentDocument()->close();
@@ -285,7 +285,8 @@ TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_amon
 
     Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
     const auto notices = Ks::NotificationStore::get()->getNotifications().size();
-    // The saved design, then its recovery copy, for which the saved one must not step in.
+    // Opens the saved design first, then its recovery copy. Both fail, and the saved design must not open in
+    // place of the copy.
     for (const wchar_t* recover : {L"No", L"Yes"}) {
         SCOPED_TRACE(Ks::ToHString(recover));
         user.hasCancelled = false;

@@ -58,7 +58,7 @@ protected:
     }
     static QTCDEWebViewer* viewer() { return openWindow<QTCDEWebViewer>("CDEViewer"); }
 
-    /// Runs `start`, and `use` inside the modal window that it leads to, which `use` has to close.
+    /// Calls `start`, which opens a modal window, and then `use`, which has to close it.
     static void inModal(const char* name, const std::function<void()>& start,
                         const std::function<void()>& use) {
         bool done = false;
@@ -86,7 +86,7 @@ protected:
                         name + "]'))",
                     value);
     }
-    /// For a button that ends the page, which then can't answer any more.
+    /// Presses a button that closes the page. The page can't answer afterwards.
     static void leaveWith(const PageDriver& page, const std::string& text) {
         page.see("button", text);
         viewer()->getWebBrowser()->injectScript(
@@ -106,7 +106,7 @@ protected:
         return PathInfo::userDataDirectoryLocal() / OptionMgr::get()->userFolderId() /
                "FirstLaunchState.json";
     }
-    /// The manager forgets the user, as at a sign-out, and reads what is stored.
+    /// Makes the manager read the stored state again, as after a new sign-in.
     static void comeBack() {
         AuthenticationEvent event(L"");
         PulsaroEventSource::get()->fireLoggedOut(event);
@@ -120,7 +120,7 @@ protected:
 
 TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_FALSE(viewer()) << "a script is not asked";
-    // Quick Setup would give way to the guide.
+    // The guide would be shown in place of Quick Setup.
     run(L"Service.Flag common-veltra-guide false");
     letAPersonIn();
     comeBack();
@@ -139,7 +139,7 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
     EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
 
-    // The program ends before the first design opens, and starts again.
+    // Simulates a restart of the program before the first design was opened.
     comeBack();
     EXPECT_FALSE(manager->shouldLaunchPersonalization());
     inModal(

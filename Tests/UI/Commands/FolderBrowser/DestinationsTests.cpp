@@ -406,7 +406,7 @@ TEST_F(Destinations, SaysWhyItemsCantGo) {
 TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
     Ks::Utility::isVersionRebrandingEnabled.set(false);
     Ks::Utility::selworthCopyDrawingsEnabled.set(true);
-    /// Looks at the check box as soon as it is there.
+    /// Examines the check box as soon as it is shown.
     struct Watcher : QObject {
         Watcher() { qApp->installEventFilter(this); }
         bool eventFilter(QObject* object, QEvent* event) override {

@@ -24,7 +24,7 @@ class Assistant : public Tests::HelpSession {
 protected:
     void SetUp() override {
         HelpSession::SetUp();
-        // Everything else in the test's folder counts as the user's own.
+        // Files outside this folder count as the user's own files.
         qputenv("TMPDIR", QByteArray::fromStdString(temporary.string()));
     }
     void TearDown() override {

@@ -160,7 +160,7 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
-    // The tabs of two designs can stand in different workspaces.
+    // Two designs can be in different workspaces.
     auto* const first = Ku::SessionMgr::get()->activeDocumentSession();
     switchTo(L"VeltraRenderEnvironment");
     run(L"Document.Create VeltraAssetType");
@@ -171,7 +171,7 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     EXPECT_FALSE(guide().visible());
     switchTo(L"VeltraSolidEnvironment");
 
-    // A wide dialog on the same side leaves no trace.
+    // After a wide dialog on the same side was closed, the guide has its former width again.
     const auto width = [] { return VeltraGuideController::palette()->size().width(); };
     Tests::waitUntil([&] { return width() == 320; });
     start(L"PreviewImageCommand");
@@ -229,7 +229,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     EXPECT_TRUE(notices->deleteNotification(L"NewInsights"));
     run(L"VeltraGuide.MockInsight /many");
     EXPECT_FALSE(notices->deleteNotification(L"NewInsights"));
-    // The second one is shown too, though the first is still listed.
+    // The second notice is shown even if the first one is still in the list.
     const auto takeShown = [] { return std::unique_ptr<QFrame>(widget<QFrame>("notice")) != nullptr; };
     while (takeShown()) {
     }
@@ -239,7 +239,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
         EXPECT_TRUE(takeShown());
     }
 
-    // The next user's session takes them too.
+    // The guide also receives tips in the session of the next user.
     signOut();
     ASSERT_TRUE(Ku::CloudSessionManager::get()->startSession());
     Tests::waitUntil([] { return Ks::OnlineStatusController::get()->isOnline(); });

@@ -164,7 +164,7 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     EXPECT_EQ(Browser::get()->currentHubId(), former);
     EXPECT_EQ(page.next("ScopeChangeInProgress").stringify(), "true");
     while (page.next("ScopeChangeInProgress").asBool()) {
-        // The page that loads again hears once more what it had not confirmed.
+        // After a reload, the page gets the event again if it hadn't confirmed it.
     }
     page.call("switchTeam", object({{"hubId", "lost"}, {"name", "Lost Team"}}));
     while (page.next("ScopeChangeInProgress").asBool()) {
@@ -216,7 +216,7 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     auto* const inPanel = SingleBrowserHomeTabController::get();
     ASSERT_NE(inPanel, controller);
     Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); });
-    // Each page is answered by its own controller.
+    // Each page's messages are answered by its own controller.
     bool answered = false;
     inPanel->homeTab()->on("who", [&] { answered = true; });
     home.on("who", [] { ADD_FAILURE(); });

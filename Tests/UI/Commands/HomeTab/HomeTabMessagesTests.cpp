@@ -22,7 +22,7 @@ using Tests::object;
 
 namespace {
 
-/// The home tab with a browser that loads nothing; the test plays the page.
+/// The home tab with a browser that loads nothing. The test sends the page's messages.
 class HomeTabMessages : public Tests::ProjectTest {
 protected:
     HomeTabMessages() {
@@ -97,7 +97,8 @@ TEST_F(HomeTabMessages, ThePageStartsWithTheHubAndTheUsersChoices) {
     page->call("HomeTabSamples");
     EXPECT_EQ(page->next("HomeTabCurrentContentType")["contentType"].asHString(), "Samples");
 
-    // The page asks again after a change of flags or rights, and stays where it is.
+    // After a change of flags or permissions, the page reloads its configuration and continues at the same
+    // place.
     page->call("getCDEConfig");
     home.reload(true);
     const JSONNode config = page->call("getCDEConfig");
@@ -136,7 +137,7 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     service.addRecent(add("foreign", elsewhere.rootFolderId));
     EXPECT_THAT(recentNames(), ElementsAre("own"));
 
-    // A removal that fails brings the row back.
+    // If the removal fails, the row is shown again.
     service.answers("failing", 0, "remove_item_from_recent");
     page->call("removeItemFromRecent", object({{"id", own}}));
     EXPECT_EQ(page->next("RecentDataLoaded")["files"].size(), 1u);

@@ -9,7 +9,7 @@ using namespace Ku::Commands::HomeTabSchemas;
 
 namespace {
 
-/// The ids of a menu, with "|" after each group.
+/// The ids of a menu's entries, with "|" after each group.
 std::string outline(const char* section, const char* kind) {
     std::string text;
     for (const JSONRef& group : JSONNode(getContextMenuSchema())[section][kind].children()) {

@@ -69,7 +69,7 @@ TEST_F(CaptureImage, HandsASnapshotToAPage) {
 
 TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
     canvas->resize(1600, 800);
-    // Its numbers are written with a comma, which is taken as well.
+    // German numbers have a comma. The dialog must accept it as well as the dot.
     QLocale::setDefault(QLocale::German);
     const auto restore = qScopeGuard([] { QLocale::setDefault(QLocale::system()); });
     SaveAsImageOptions options;
@@ -107,7 +107,7 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
 class InCanvasRender : public DesignOnCanvas, protected LXTRenderingProgressEventSite {
 protected:
     InCanvasRender() {
-        Ks::Test::TestMgr::get()->testing(true);  // no gallery
+        Ks::Test::TestMgr::get()->testing(true);  // prevents the gallery
         settings.resolutionLimit = 0.2f;
         settings.qualityLimit = 0.125f;
         LXTRenderingProgressEventSource::get()->subscribe(this);
@@ -120,7 +120,7 @@ protected:
     }
     void renderingProgress(LXTRenderingProgressEvent& event) override {
         if (event.GetIterations() == 0)
-            iterations.clear();  // also when the window has just got its size
+            iterations.clear();  // the picture starts again, for example when the window gets its size
         iterations.push_back(event.GetIterations());
     }
     /// The iterations that are reported until the picture is finished.
@@ -176,7 +176,7 @@ TEST_F(InCanvasRender, SettingsActAtOnceAndCancelPutsThemBack) {
     auto* const dialog = InteractiveCommandBaseUtil::activeInteractiveCommand();
     dialog->commandInputSet()->find(L"infoPerformanceSwitch")->valueFromText(L"Fast");
     EXPECT_TRUE(dialog->commandInputSet()->find(L"infoPerformanceSwitchText")->visible());
-    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; });  // fast never stops
+    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; });  // the fast mode has no limit
     QtInCanvasRenderController::active()->togglePlayPause();
     finish();
     EXPECT_FALSE(waitFor([&] { return iterations.size() > 1; }, 300));
@@ -200,7 +200,7 @@ TEST(RenderQualityHandle, SnapsToTheMarks) {
         float quality;
         int modeChanges;
     } cases[] = {{100, 100 / 240.0f, 0}, {171, 0.75f, 0}, {245, 1, 0}, {251, 1, 1}, {-50, 0, 0}};
-    QApplication::setFont(QFont("Noto Sans", 6));  // labels that leave the bar at its usual length
+    QApplication::setFont(QFont("Noto Sans", 6));  // short labels, which don't make the bar longer
     for (const auto& [to, quality, modeChanges] : cases) {
         Indicator indicator(nullptr, 0.5f);
         const QSignalSpy chosen(&indicator, &Indicator::qualityLimitchanged),

@@ -35,7 +35,7 @@ protected:
         page.expect("((e) => (e.value = '" + value +
                     "', e.dispatchEvent(new Event('input', {bubbles: true}))))(find('[name=" + name + "]'))");
     }
-    /// What the settings page would be answered.
+    /// Sends a message of the settings page and returns the answer.
     static HString request(const HString& member, const HString& payload) {
         JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
         HString answer;
@@ -59,7 +59,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     {
         const PageDriver settings(opened(L"RenderSettings.html"));
         settings.expect("find('[name=renderer]:checked').value", "local");
-        // The dialog follows the connection, and the user's choices stay.
+        // The renderer changes with the connection, but the user's other settings remain.
         fill(settings, "height", "77");
         OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         settings.expect("find('[name=renderer]:checked').value", "cloud");
@@ -189,7 +189,7 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     run(L"Commands.Start NimboRenderCommand");
     const PageDriver settings(opened(L"RenderSettings.html"));
     settings.click("label", "Cloud renderer");
-    // The picture is of the current view, which is still being chosen.
+    // The picture must show the current view, although camera commands are still running.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
     run(L"KuCommands.RestoreCameraCmd Home");
@@ -280,7 +280,7 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
               L"Problem creating gallery");
     service.answers("good");
-    // As a script does that opens a design without a tab.
+    // Makes a design current that has no tab, as scripts can do.
     DocumentMgr::get()->currentDocument(empty);
     EXPECT_EQ(run(L"Render.uploadSPD"),
               "Gallery created, SPD uploaded, and Translation status updated successfully");

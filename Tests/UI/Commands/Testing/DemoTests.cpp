@@ -29,7 +29,7 @@ void settle() {
     }
 }
 
-/// The widgets of a kind that are shown, by their object name or by the text of a button.
+/// The visible widgets of a type with this object name or, for buttons, with this text.
 template <class Widget = QWidget>
 QList<Widget*> shown(const QString& name, const QWidget* parent = nullptr) {
     QList<Widget*> found;
@@ -74,7 +74,7 @@ protected:
         QTest::mouseClick(field<QAbstractButton>(name, index), Qt::LeftButton, {}, {8, 8});
         settle();
     }
-    /// Leaves the field afterwards.
+    /// Types the text and leaves the field.
     static void type(QLineEdit* edit, const QString& text) {
         edit->selectAll();
         QTest::keyClicks(edit, text);
@@ -88,7 +88,7 @@ protected:
         }
         return texts;
     }
-    /// The keys of the inputs whose values have changed since the last call.
+    /// The keys of the inputs that have changed since the last call.
     std::vector<std::wstring> events() { return std::exchange(events_, {}); }
 
 private:
@@ -210,7 +210,7 @@ TEST_F(Demos, TablesFollowClicksAndTheirButtons) {
     press("HideCOL1");
     EXPECT_TRUE(::shown("Textbox_01").isEmpty());
     press("HideCOL1");
-    // The field still holds a typed text when its row goes.
+    // The field contains text that isn't applied yet when its row is deleted.
     field("Textbox_01")->setFocus();
     QTest::keyClicks(field("Textbox_01"), "5");
     press("Clear");

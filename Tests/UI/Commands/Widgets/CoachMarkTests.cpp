@@ -12,7 +12,7 @@ using namespace Ku;
 
 namespace {
 
-/// Of the step that is unfolded.
+/// The widget with this name in the open step.
 template <class Widget>
 Widget* current(const QWidget& tour, const char* name) {
     const auto all = tour.findChildren<Widget*>(name);

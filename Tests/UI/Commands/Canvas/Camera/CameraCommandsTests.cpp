@@ -62,7 +62,7 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
         camera().extentsHeight(20);
     }
 
-    // In perspective too, though the plate is much nearer than the target.
+    // The same in perspective, where the plate is much nearer than the target.
     camera().toggleProjection(Ks::Scene::EProjection::perspective);
     camera().target({0, 0, -100});
     const Ks::Scene::Projection before(camera().parameters(), {canvas->width(), canvas->height()});
@@ -96,7 +96,7 @@ TEST_F(CameraCommands, StandardViewsLookFromTheirSide) {
 }
 
 TEST_F(CameraCommands, TheReticleSaysWhatADragTurns) {
-    // In parts of a canvas that is 300 pixels high.
+    // The positions are pixels in a canvas with a height of 300.
     EXPECT_EQ(OrbitReticle::hitTest(0, 0, 300), OrbitMode::free);
     EXPECT_EQ(OrbitReticle::hitTest(0, -110, 300), OrbitMode::axisX);
     EXPECT_EQ(OrbitReticle::hitTest(110, 0, 300), OrbitMode::axisY);

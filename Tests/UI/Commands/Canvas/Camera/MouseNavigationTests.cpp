@@ -16,7 +16,7 @@ namespace {
 constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton;
 constexpr int none = 0, shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
-/// What a drag did to the view.
+/// Returns what a drag has changed in the view.
 const char* whatChanged(const CameraParameters& before, const CameraParameters& after) {
     if (before == after)
         return "nothing";
@@ -34,7 +34,7 @@ struct Gesture {
 
 class MouseNavigation : public Tests::DesignOnCanvas {};
 
-/// Counts what keeps a canvas busy.
+/// Counts the events that redraw a canvas.
 class Work : public QObject {
 public:
     explicit Work(QObject* canvas) { canvas->installEventFilter(this); }
@@ -148,7 +148,7 @@ TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
             const double depth = view.worldToScreen({0, 0, height}).z;
             return view.screenToWorld({at.x() + 0.5, canvas->height() - at.y() - 0.5, depth});
         };
-        // On top of the plate, one centimetre above the target.
+        // The point is on top of the plate, one centimetre above the target.
         const auto held = under(at(6, 2));
         drag(at(6, 2), at(-3, 5), middle);
         EXPECT_LT(held.distanceTo(under(at(-3, 5))), 1e-3);
@@ -254,8 +254,8 @@ TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
 TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {
     Work work(canvas);
     camera().orbit(10, 0);
-    // The picture is refined whenever nothing else happens, so that each turn of the event loop would show
-    // work.
+    // The picture is refined while there are no other events. If that never ended, each turn of the event
+    // loop would have work.
     int idleTurns = 0;
     Tests::waitUntil([&] {
         idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;

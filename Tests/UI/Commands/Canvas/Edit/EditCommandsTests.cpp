@@ -117,7 +117,7 @@ TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
     for (const bool isVisible : {false, true}) {
         QTest::keyClick(tree, Qt::Key_Space);
         EXPECT_EQ(design->right->isVisible(), isVisible);
-        // The tree is filled anew, and the keyboard stays where it was.
+        // The tree is filled again, and must keep its current row.
         Ks::waitFor([] { return false; }, 10);
     }
 }
@@ -197,7 +197,7 @@ TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_TRUE(inserted->isDeleted());
 
-    // A body of the design itself can be changed, and moves with its component.
+    // The Move command is offered for a body of the design itself, and moves the body's component.
     click(at(4, 0));
     ASSERT_EQ(selected(), Objects{knobBody()});
     EXPECT_TRUE(isOffered(L"MoveCommand"));
@@ -388,7 +388,7 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
             (Ku::MouseEventSource::get()->*fire)(event);
         }
     };
-    // With some habits the button also turns the view.
+    // In some navigation modes this button also turns the view.
     auto& habits = Ku::UIBaseOptionGroup::get()->mouseNavigationMode;
     for (const auto mode : {Ku::UIBaseOptionGroup::buildlet, Ku::UIBaseOptionGroup::veltra}) {
         habits(mode);
@@ -417,7 +417,7 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(design->plate->parent(), design->root);
 
-    // Designs that show each other.
+    // Two designs that contain each other as components.
     const Tests::Design other;
     const auto adapterOf = [](const Tests::Design& each) {
         return Ks::query<Ks::Comp::ComponentAssetAdapter>(each.asset->adapter());
@@ -462,7 +462,7 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
-    // The mouse is over the canvas, beside the design. The browser may float there.
+    // The mouse is over the canvas but not over the design. The browser can float there.
     camera().dolly({100, 0, 0});
     QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
@@ -482,7 +482,7 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     }
 }
 
-// Whatever people do, in whatever order: step by step they come back to the design they began with.
+// After random edits, undoing all steps must restore the same file.
 TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     std::mt19937 random(11);
     auto* history = design->document->transactionMgr();

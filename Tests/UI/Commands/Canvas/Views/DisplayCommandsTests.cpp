@@ -258,7 +258,7 @@ TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
     };
     const QPointF middle(cube->width() / 2.0, cube->height() / 2.0);
     click(middle + QPointF(0, 22));
-    sees({0, 1, -1});  // the edge between the top, which is seen, and the front
+    sees({0, 1, -1});  // the edge between the visible top and the front
     click(middle + QPointF(0, 20));
     sees({0, 1, 0});
     const auto before = camera().parameters();
@@ -268,7 +268,7 @@ TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
     EXPECT_TRUE(cube->isHidden());
     Tests::run(L"Commands.Start ShowOrientixCommand");
 
-    // As when the user looks at the home tab and comes back.
+    // Removes and restores the view, as when the user opens the home tab and returns.
     const Ks::StrongRef<Ku::GraphicsView> view = canvas->view();
     canvas->view(nullptr);
     canvas->hide();

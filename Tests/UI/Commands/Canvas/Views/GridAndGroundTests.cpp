@@ -17,7 +17,7 @@ protected:
         enter(L"GridSpacingInput", spacing);
         enter(L"GridsubdivisionsInput", L"4");
     }
-    /// Seen from the front, the arrow is pulled up by so many centimetres.
+    /// Pulls the arrow up by this many centimetres, seen from the front.
     double pullGround(double by) {
         run(L"Camera.Set 0,-50,0 0,0,0 0,0,1 0.1 1000 20 20 1");
         run(L"Commands.Start GroundPlaneOffsetCommand");

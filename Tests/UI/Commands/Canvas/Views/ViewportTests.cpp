@@ -14,7 +14,7 @@ using Tests::run;
 class Viewports : public Tests::ViewsOnCanvas {
 protected:
     Viewports() {
-        // Hidden widgets are not laid out.
+        // Layouts are only computed for visible widgets.
         canvas->window()->show();
         run(L"Commands.Start MultiViewCmd");
     }
@@ -71,7 +71,7 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
 
 TEST_F(Viewports, AMenuOverOneOfThemGoesWithItsDesign) {
     bool wasOpen = false;
-    // The new design has a single canvas.
+    // The new design has only one canvas.
     QTimer::singleShot(0, [&] {
         wasOpen = QApplication::activePopupWidget();
         run(L"SplitView.NewDoc VeltraAssetType");

@@ -32,7 +32,7 @@ using Ks::BaseAuth;
 using Ks::OnlineState;
 using Icon = Ku::StatusIconChangeEvent;
 
-/// The started program, in which the person at this machine is signed in.
+/// The started program, after the user of this computer has signed in.
 class Session : public Tests::OpenWindow,
                 protected Ks::CloudFileStoreEventSite,
                 protected Ku::OnlineStatusUIEventSite {
@@ -51,7 +51,8 @@ protected:
         Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
     }
 
-    /// A design that will not arrive until the service answers well again. Returns its folder.
+    /// Saves a design whose upload waits until the service answers normally again. Returns the design's
+    /// folder.
     static Ks::HString beginUpload() {
         auto* const store = Ks::CloudService::CloudFileStore::get();
         const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
@@ -189,7 +190,7 @@ TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
 
 TEST_F(Session, SigningInAgainNeverWaitsForAnAnswerOfTheFormerSession) {
     Tests::run(L"Store.Answers slow 600000 hubs");
-    // Nobody takes the answer then.
+    // The program is offline when the answer arrives.
     Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
     for (int time = 0; time < 2; ++time) {
         session->logOut(false);
@@ -304,7 +305,7 @@ TEST_F(Session, ADesignThatStaysOpenAtASignOutStillHasItsChanges) {
     change(lever);
     change(bracket);
     ASSERT_TRUE(backups->forceCrashRecoveryBackup(bracket));
-    // The disk refuses the next copy of this one.
+    // A folder in place of the copy makes the next backup of this design fail.
     const fs::path copy = Ks::toPath(backups->getAutoSavedFile(bracket));
     fs::remove(copy);
     fs::create_directories(copy / "full");
@@ -420,7 +421,7 @@ TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
     EXPECT_TRUE(Ks::LocalService::get()->itemByName(folder, "Bracket", "v3d"));
 }
 
-/// Leaving and signing out have the same questions about changed designs.
+/// Closing the program and signing out ask the same questions about changed designs.
 TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
     const auto signOut = [] {
         Tests::run(L"KuCommands.LoquoLogoutCmd");

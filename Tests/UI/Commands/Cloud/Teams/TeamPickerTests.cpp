@@ -25,7 +25,7 @@ namespace {
 
 class Teams : public Tests::PanelSession {
 protected:
-    /// The page in front in the window with this name, if its address has the text in it.
+    /// The page at the front of the window with this name, if its address contains the text.
     static WebBrowser* browserIn(const QString& name, std::wstring_view address = {}) {
         for (WebBrowser* browser : WebBrowser::all()) {
             if (browser->visible() && browser->getQWidget()->window()->objectName() == name &&
@@ -227,7 +227,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
     page->expect("texts('li')", "Project 1|Project 2");
-    // A second Enter in haste must not move the projects.
+    // The focus is on a check box, so that a second Enter doesn't move the projects.
     page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");
     expectHub("workshop");
@@ -262,7 +262,7 @@ TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
     run(L"Service.Hubs migrating");
     run(L"Service.MigrationNotice \"Moving <now>\" Tonight");
     waitUntil([] { return std::ranges::count(notices(L""), L"Moving &lt;now&gt;") == 1; });
-    // The poller waits for a minute now, and must not hold this up.
+    // The polling thread sleeps for a minute. Going offline must not wait for it.
     const Ks::Utility::timer clock;
     goOnline(false);
     EXPECT_LT(clock.elapsed(), 30);

@@ -19,7 +19,7 @@ using Tests::waitUntil;
 
 namespace {
 
-/// The user has nothing but a personal hub, with "Gearbox <b>", "My First Project" and "Workshop".
+/// The user has only a personal hub, with the projects "Gearbox <b>", "My First Project" and "Workshop".
 class TransferWizard : public Tests::PanelSession {
 protected:
     void SetUp() override {
@@ -37,7 +37,7 @@ protected:
         wizard->show();
     }
     QAbstractButton& button(const QString& name) const { return *wizard->findChild<QAbstractButton*>(name); }
-    /// Presses Next, and waits until it can be pressed again.
+    /// Presses Next, and waits until the button is enabled again.
     void next(const QString& text) const {
         EXPECT_EQ(button("proceed_btn").text(), text);
         button("proceed_btn").click();

@@ -33,7 +33,7 @@ protected:
         EXPECT_TRUE(service.createFolder(parent.empty() ? home : parent, name, made).isOk());
         return made.id;
     }
-    /// A version that is only listed, never opened.
+    /// Adds an item without valid content, which is never opened.
     HString add(const HString& name, const char* extension, std::vector<Store::Reference> references = {},
                 const HString& folderId = {}, const HString& id = {}) {
         Store::NewVersion version;
@@ -62,7 +62,7 @@ protected:
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     }
 
-    /// The copy dialog with these boxes ticked, once its summary is there.
+    /// Opens the copy dialog with these boxes checked, and waits for its summary.
     struct Summary {
         Summary(const HString& id, bool components, bool drawings, const HString& more = {})
             : dialog(JSONNode(request(id, more)), Browser::get()->getFileById(id)->tipVersionUrn(),
@@ -123,7 +123,7 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
         copyCommand(request(original.id));
         ASSERT_EQ(names(target), one.arrive);
 
-        // Beside the original, which must not be taken for it.
+        // The copy opens beside its original and must not be confused with it.
         const Document* const source = open(original.id);
         const Store::Item copy = item("Crane", target);
         const Document* const opened = open(copy.id);
@@ -141,7 +141,7 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
                       opened);
         closeAll();
     }
-    // Beside the originals the copies have names of their own.
+    // In the same folder, the copies get other names than the originals.
     ASSERT_TRUE(transfer(false, request(original.id, R"(, "includes": ["XREFS"])"), home).isOk());
     EXPECT_EQ(root(open(item("Crane (2)", home).id))->instances().at(0)->name(), L"Arm (2):1");
     closeAll();
@@ -176,7 +176,7 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Standard Parts", library, "library").isOk());
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
     const HString top = Store::newLineageId();
-    // The part refers back to the top.
+    // The part contains a reference back to the top design.
     const HString part = add("Part", "v3d", {{{}, top, 1}});
     add("Part", "v3d", {}, {}, part);
     add("Top", "v3d",

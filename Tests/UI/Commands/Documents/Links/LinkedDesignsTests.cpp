@@ -42,7 +42,7 @@ protected:
         }
         return {};
     }
-    /// Height by width of a drawing's front view.
+    /// The height of a drawing's front view, divided by its width.
     static double frontShape(const Document* drawing) {
         for (const auto* sketch : root(drawing)->children<Geometry::Sketch>()) {
             if (sketch->name() == L"Front")
@@ -59,7 +59,8 @@ protected:
     static void insert(Document* component, const Document* into) {
         query<Comp::ComponentAssetAdapter>(into->activeAsset()->adapter())->insert(component, root(into), {});
     }
-    /// Changes a component in place, and answers its design. The numbers lead to it, from the outside in.
+    /// Changes a component in place and returns its design. The numbers are the positions of the instances
+    /// that lead to it, the outermost first.
     static Document* editInside(Document* design, const std::vector<int>& way) {
         ObjectPath path;
         const Comp::Component* inside = root(design);
@@ -94,7 +95,7 @@ TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
 }
 
 TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) {
-    // Each holds 1,024 of what lies at its bottom, and is within the limits by itself.
+    // Each design contains 1,024 instances, which is allowed. Together they would have too many.
     const auto multiply = [](Document* made) {
         const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
         Comp::Component* holder = root(made);
@@ -111,7 +112,7 @@ TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) 
     Document* const outer = newDesign(L"Outer");
     query<Comp::ComponentAssetAdapter>(outer->activeAsset()->adapter())->insert(inner, multiply(outer), {});
     for (const auto& [name, link] : outer->linkMgr()->allLinkInfos())
-        link->versionUrn({});  // the newest
+        link->versionUrn({});  // follows the newest version
     save(outer, "Outer");
     multiply(inner);
     save(inner, "Inner");
@@ -262,7 +263,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
     EXPECT_EQ(shown(), drawing);
 
-    // While the question about another design is open.
+    // Closes the drawing's question while a question about another design is open.
     const auto giveUpAnother = [&](const char* name) {
         design(name)->markChange(0);
         drawing->setCustomFlag("IsAutomatedDrawing", "true");
@@ -584,7 +585,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     closeAll();
     ASSERT_TRUE(service.renameItem(part, "Bolt").isOk());
     ASSERT_TRUE(service.trashItem(part).isOk());
-    // As on a computer that has never shown it.
+    // Deletes the cached file, as on a computer that has never opened the component.
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
     const Document* const document = open(whole);
     ASSERT_TRUE(document);
@@ -592,7 +593,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
                 testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
-    // Whoever sits at the window is asked.
+    // In the window, the user is asked.
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
     EXPECT_TRUE(service.item(part)->trashed);
@@ -684,7 +685,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     other->close();
     EXPECT_TRUE(documents->dirtyDocuments().empty()) << "nobody can bring the nut back";
 
-    // What is changed in place arrives in the project too.
+    // A change that was made in place is also saved in the project.
     closeAll();
     Document* const again = open(id);
     Comp::ComponentInstance* const instance = root(again)->instances().at(0);
@@ -861,7 +862,7 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     addBody(pin, L"Head", 9);
     EIPMgr::get()->endEditInPlace(door);
-    // Of what is saved together only the first arrives on the disk.
+    // Both designs are saved together, but a folder in place of the second file makes its save fail.
     const auto file = toPath(hinge->path()), aside = std::filesystem::path(file) += ".aside";
     std::filesystem::rename(file, aside);
     std::filesystem::create_directories(file / "in the way");
@@ -1057,7 +1058,7 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     const auto target = [&] { return root(holder)->instances().at(0)->targetComponent(); };
     run("Document.RemoveLinks");
     EXPECT_TRUE(root(holder)->instances().empty()) << "no empty entry stays behind";
-    // Nothing uses the component now: it goes when anything closes.
+    // Nothing uses the component now, so it is closed together with any other design.
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());

@@ -19,7 +19,7 @@ using Ku::Commands::NewDocumentCmdDef;
 
 namespace {
 
-/// A kind of design that can't do more than be chosen.
+/// A kind of design that can only be selected.
 class Kind : public Ku::BaseDocumentCreationInfo {
 public:
     Kind(int id, bool preselected, bool enabled = true)
@@ -49,7 +49,8 @@ protected:
     void add(int id, bool preselected = false, bool enabled = true) {
         handler->addNewDocCreationInfoObject(std::make_unique<Kind>(id, preselected, enabled));
     }
-    /// The command that makes what the user chooses; empty when he chooses nothing.
+    /// Opens the dialog, performs these steps, and returns the command for the selected kind; empty if the
+    /// dialog was cancelled.
     Ks::IString choose(const std::vector<std::pair<const wchar_t*, const wchar_t*>>& steps) {
         for (const auto& [widget, value] : steps)
             Ku::DialogScript::get()->add(widget, value);
@@ -120,7 +121,7 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     ASSERT_TRUE(transcripts->startRecording(file).isOk());
     EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make2");
     ASSERT_TRUE(transcripts->endRecording().isOk());
-    handler->info(2)->setPreselected(false);  // as for somebody with other habits
+    handler->info(2)->setPreselected(false);  // as for a user who usually makes other designs
 
     const Ks::TextCommandFunction ask{"Test", "Choose", "", "", [this](const Ks::TextCommandParameters&) {
                                           return Ks::TextCommandResult(0, choose({}));

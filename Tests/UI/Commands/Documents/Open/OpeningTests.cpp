@@ -56,7 +56,7 @@ protected:
         return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(id)->isAvailable(
             Ku::CommandContext::activeContext(Ku::CommandContext::menu));
     }
-    /// A file of this computer with the design as it is now.
+    /// Saves the design in a new file on this computer, and returns the path.
     static IString fileOf(Document* design) {
         const IString path = ToIString(Tests::newFolder() / "Loose.v3d");
         Status status;
@@ -68,7 +68,7 @@ protected:
         Status status;
         return OpenDocumentUtil::openDocument(path, {}, status, false);
     }
-    /// Into a project of the colleague's that everybody may join. This computer keeps nothing.
+    /// Moves the design into a colleague's project, which everybody can join. Nothing remains in the cache.
     Store::Project moveOutOfReach(const HString& name) {
         closeAll();
         run("Store.OpenProject Commons");
@@ -251,7 +251,7 @@ TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
     Document* const machine = design("Machine", {frame});
     addBody(lever, L"Tower", 8);
     machine->close();
-    lever->close();  // the frame shows its stored state again, and the machine's session is not over yet
+    lever->close();  // the frame shows the stored lever again, while the machine's session is still closing
     EXPECT_EQ(root(frame)->instances().at(0)->targetComponent()->bodies().size(), 1U);
 }
 
@@ -455,7 +455,8 @@ TEST_F(Opening, SigningOutDuringAQuestionOpensNothing) {
     ASSERT_TRUE(service.trashItem(item("Pin", home).id).isOk());
     ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
     Ku::ScriptedAnswers::get()->automated(false);
-    // It asks about its recovery copy, shows that it is fetched, or tells of its missing component.
+    // Opens three designs: one asks about its recovery copy, one shows its download, and one reports a
+    // missing component.
     for (const HString& urn : {lever, bolt, holder}) {
         ASSERT_TRUE(service.answers(urn == bolt ? "slow" : "good", 60000, "download").isOk());
         bool isOut = false;
@@ -654,7 +655,7 @@ TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
         run("Store.Colleague folderRole Pin reader");
 
         run("Test.Answer \"" + answer + "\"");
-        // The dialog stays unfolded.
+        // The dialog remains expanded, so it is expanded only the first time.
         if (answer == "Save As")
             click({L"ExpandButton"});
         Ku::DialogScript::get()->add(L"projectTree", L"Workshop");

@@ -22,7 +22,7 @@ namespace {
 
 class Recovery : public Tests::DesignsInProject {
 protected:
-    /// Leaves the copies as a killed program does, and signs in again.
+    /// Keeps the recovery copies, as after a crash, and signs in again.
     void crash(Document* changed) {
         activate(changed);
         run("Commands.Start AutoSaveFilesCommand");
@@ -47,14 +47,14 @@ protected:
     static Document* componentOf(const Document* assembly) {
         return root(assembly)->instances().at(0)->linkInfo()->toDocument();
     }
-    /// The program is killed while a component is changed inside an assembly. Returns another one that shows
-    /// it too.
+    /// Simulates a crash while a component is changed inside an assembly. Returns another assembly with the
+    /// same component.
     HString crashInsideAssembly() {
         const HString pin = ToHString(design("Pin")->lineageId());
         const HString holder = ToHString(design("Holder", {shown()})->lineageId());
         const HString other = ToHString(design("Other", {open(pin)})->lineageId());
         closeAll();
-        // From now on, its copies are the same as its newest version.
+        // After this save, the holder's recovery copies are the same as its newest version.
         save(open(holder));
         Document* const changed = componentOf(shown());
         PartNumbers::set(*changed, L"P-2");
@@ -369,7 +369,7 @@ TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     const HString id = ToHString(lever->lineageId());
     edit(lever, "L-2");
     crash(lever);
-    // Else the data panel lists the copy in a dialog as soon as its page has loaded.
+    // Prevents the dialog with recovery copies, which the data panel would show after loading.
     autoSave->recoveryDialogShown();
     const auto openAndClose = [&] {
         run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
@@ -438,7 +438,7 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
     for (const char* number : {"L-2", "L-3"}) {
         edit(open(id), number);
         crash(shown());
-        waitFor([] { return false; }, 1100);  // their times are full seconds
+        waitFor([] { return false; }, 1100);  // their times are in full seconds
     }
     for (const wchar_t* number : {L"L-3", L"L-2"}) {
         run("AutoSave.Recovery");

@@ -76,7 +76,7 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     inDialog({{L"comboType", question.filters}, {L"SaveButton", L"click"}});
     Tests::run(L"KuCommands.ExportCmd");
     const Ks::HString file = Ks::FileUtil::readTextFile(folder / "Plate.usdz").value_or("");
-    // Other programs read the content in place, and expect it there.
+    // Other programs expect the content at this position in the package.
     EXPECT_EQ(file.find("#usda 1.0"), 64u);
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
 }

@@ -13,7 +13,7 @@ Ks::TextCommandResult tryRun(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
-/// As a person types it in the window.
+/// Runs the line like one that a user types in the window.
 Ks::TextCommandResult typed(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommand(line, true);
 }

@@ -73,7 +73,8 @@ protected:
         EXPECT_TRUE(document->activeAsset()->adapter()->saveThumbnail(ToIString(picture.path()), false));
         return FileUtil::readTextFile(picture.path()).value_or("");
     }
-    /// Follows all links, in the files and in the service, and returns how many items they lead to.
+    /// Follows all links, in the files and in the service, and returns the number of items. Fails if a link
+    /// leads out of the project.
     std::size_t expectAllInside(const HString& version, const HString& projectId) {
         std::set<HString> seen{version};
         for (std::vector<HString> open{version}; !open.empty();) {
@@ -98,7 +99,7 @@ protected:
     const Path archive = local / "Whole.v3z";
 };
 
-/// By the service, and here.
+/// Runs with imports by the service and with imports by the program.
 class ArchiveImports : public Archives, public testing::WithParamInterface<bool> {
 protected:
     ArchiveImports() {
@@ -218,7 +219,7 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     changed([](ZipFolder& root) { root.addPart(V3z::pimManifest, "{"); });
     expectRefused("Error reading PIM manifest file");
 
-    // Its entries claim to hold 60 MB each, which is harmless for a single one.
+    // Each entry claims a size of 60 MB. That is allowed for one entry, but not for all of them together.
     changed([](ZipFolder& root) {
         for (int i = 0; i < 20; ++i)
             root.addPart("zeros" + std::to_string(i), HString(12345, '\0'));
@@ -262,7 +263,7 @@ TEST_F(Archives, SayNothingOfTheComputerWhereTheyWereMade) {
 }
 
 TEST_F(Archives, ArriveWithAllPicturesAfterASpellOffline) {
-    // The components of a sample were never saved by a user, so their files hold no picture.
+    // The components of a sample have no pictures in their files, since no user has saved them.
     const HString drawing = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
     exported(open(service.references(drawing).at(0).toItemId));
     run("KuCommands.WorkOffline 1");

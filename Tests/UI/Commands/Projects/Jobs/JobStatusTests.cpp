@@ -113,7 +113,7 @@ protected:
                                            : Ku::StatusIconChangeEvent::offlineManual);
         Ku::OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
     }
-    /// What a restart leaves: the files, and nothing in memory.
+    /// Simulates a restart: the files remain, and everything in memory is lost.
     void restart() {
         auto* const store = Ks::CloudService::CloudFileStore::get();
         store->logOut();
@@ -147,7 +147,7 @@ protected:
     static void press(const wchar_t* action, const wchar_t* table = L"uploadsTable") {
         Ku::DialogScript::get()->add(table, action);
     }
-    /// The texts of the next notices, which are closed with these buttons.
+    /// Closes the next notices with these buttons and returns their texts.
     static std::string notices(QStringList buttons) {
         std::string texts;
         QTimer watch;

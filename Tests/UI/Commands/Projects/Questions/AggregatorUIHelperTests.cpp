@@ -35,7 +35,7 @@ protected:
         if (event.timing() == Event::before)
             shown += ToHString(event.box->title() + L"|" + event.box->text());
     }
-    /// Presses a button of the next dialog about a blocked design.
+    /// Clicks a button in the next dialog about a blocked design.
     static void press(const wchar_t* button) { DialogScript::get()->add(button, L"click"); }
     void answer(const wchar_t* button) {
         shown.clear();

@@ -145,7 +145,7 @@ TEST_F(UploadDialog, TheUserChoosesTheTopAssemblyOrSaysThatThereIsNone) {
     EXPECT_EQ(message(), "");
     EXPECT_EQ(std::ranges::count(dialog->getUploadFiles(), UploadFileKind::part, &Ku::UploadFile::kind), 2);
 
-    // A button keeps to its file when the rows are sorted anew.
+    // After the rows are sorted, each button still belongs to the same file.
     auto* const table = find<QTableWidget>("filesTable");
     auto* const removeA = qobject_cast<QPushButton*>(table->cellWidget(0, 5));
     table->sortByColumn(1, Qt::DescendingOrder);

@@ -25,7 +25,7 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
-    /// A new user's window, not as the last test left it.
+    /// Deletes the stored layout of the previous test.
     AssetShells() {
         std::filesystem::remove(lastLayout);
         for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())
@@ -76,7 +76,7 @@ TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
             drawn.push_back(canvas.size());
     });
     newDesign(L"Part");
-    // Whatever comes soon after.
+    // Handles the events that follow soon.
     for (int i = 0; i < 10; ++i)
         QCoreApplication::processEvents();
     Ku::GraphicsCanvas::overlayAll(&drawn, {});
@@ -329,7 +329,7 @@ TEST_F(AssetShells, show_a_panel_that_was_folded_for_room_at_the_first_click) {
     EXPECT_TRUE(panel->visible() && !panel->collapsed());
     Tests::waitUntil([&] { return name() == L"Hide Data Panel"; });
 
-    // Whoever folds it doesn't ask for it any longer.
+    // When the user folds the panel, it no longer counts as requested.
     panel->collapsed(true);
     EXPECT_FALSE(browser->collapsed());
     panel->collapsed(false);
@@ -421,7 +421,7 @@ TEST_F(AssetShells, share_the_side_with_a_panel_that_had_it_alone_in_the_last_la
     Tests::waitUntil([&] { return height("BrowserPalette") > 600; });
     Ku::WorkspaceMgr::get()->closeAll();
 
-    // The program ended before it could write the layout with the data panel.
+    // Simulates that the program ended before it could store the layout with the data panel.
     Ku::UIBaseOptionGroup::get()->wantToShowDataPanel(true);
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
@@ -435,7 +435,7 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     frame->resize(1400, 900);
     frame->show();
     QApplication::setActiveWindow(frame);
-    // As a click on one of its buttons does.
+    // Sets the focus as a click on a toolbar button does.
     frame->findChild<QWidget*>("commandToolbarArea")->setFocus(Qt::MouseFocusReason);
     Tests::run(L"Commands.Start DefineGridCmd");
     const QWidget* const dialog = area("QTCommandDialogPalette")->widget();
@@ -476,7 +476,7 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
 
-    // The user drags the line below it.
+    // The user drags the panel's lower edge.
     auto* const window = shell()->arrangement()->window();
     window->panelHeight(qobject_cast<Ku::PanelWindow*>(area("QTCommandDialogPalette")->widget()), 400);
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
