@@ -74,7 +74,7 @@ TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     EXPECT_THAT(outcome.output, HasSubstr("/proc/part.v3d"));
     EXPECT_TRUE(std::filesystem::exists(folder / "part.v3d"));
-    EXPECT_EQ(content("lamp.v3d"), L"lamp") << "the name is not that of the failed attempt";
+    EXPECT_EQ(content("lamp.v3d"), L"lamp") << "the failed save must not change the design's name";
 }
 
 TEST_F(DesignJourney, an_assembly_from_a_project_opens_with_all_its_parts) {

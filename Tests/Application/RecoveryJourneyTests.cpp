@@ -122,7 +122,8 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     QProcess next;
     next.start(program(), onData(data, {"-platform", "offscreen", QString::fromStdString(file.string())}));
     Tests::waitUntil([&] { return waiting() == 1; });
-    EXPECT_FALSE(next.waitForFinished(4000)) << "it has left the file to a program that is ending";
+    EXPECT_FALSE(next.waitForFinished(4000))
+        << "the new program must wait, since the other one is closing and can't open the file";
     Ks::LocalService::get()->close();
     Tests::waitUntil([&] {
         return std::ranges::any_of(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
@@ -132,7 +133,7 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     EXPECT_EQ(waiting(), 1);
     next.terminate();
     EXPECT_TRUE(next.waitForFinished(60000));
-    EXPECT_EQ(waiting(), 0) << "it would open at some later start";
+    EXPECT_EQ(waiting(), 0) << "a file that is left in the inbox would open at a later start";
 }
 
 TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_word) {
@@ -146,7 +147,8 @@ TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_
     ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
     QProcess next;
     next.start(program(), onData(data, {"-platform", "offscreen", "-after", process}));
-    EXPECT_TRUE(next.waitForFinished(60000)) << "it shows a message";
+    EXPECT_TRUE(next.waitForFinished(60000))
+        << "the program must end by itself, without a message box that waits for an answer";
     EXPECT_EQ(next.exitCode(), 0);
     EXPECT_FALSE(next.readAllStandardError().contains("already running"));
     next.kill();

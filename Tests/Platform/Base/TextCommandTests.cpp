@@ -100,7 +100,8 @@ TEST(TextCommandLine, FailsWhenSomethingWentWrongBesideTheCommand) {
     });
     EXPECT_EQ(manager->executeCommand(L"Usage.Ask").code, 1);
     const auto outer = manager->executeCommand(L"Usage.GoOn");
-    EXPECT_EQ(outer.code, 0) << "whoever runs a line decides what its failure means";
+    EXPECT_EQ(outer.code, 0)
+        << "a command that runs another one decides itself whether a failure there counts";
     EXPECT_EQ(outer.message, L"Nobody has answered.");
 }
 

@@ -104,9 +104,9 @@ TEST(Camera, MovesTheWayTheHandGoes) {
     };
 
     camera->orbit(30, 0);
-    EXPECT_GT(onScreen(front).x, 201) << "the front follows the hand to the right";
+    EXPECT_GT(onScreen(front).x, 201) << "the front of the design must follow the mouse to the right";
     camera->orbit(-30, 30);
-    EXPECT_GT(onScreen(front).y, 201) << "and upwards";
+    EXPECT_GT(onScreen(front).y, 201) << "the front of the design must follow the mouse upwards";
 
     camera->parameters(fromFront());
     camera->constrainedOrbit(-30, false, DrGeVector3d::kYAxis, camera->target());

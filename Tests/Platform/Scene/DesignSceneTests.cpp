@@ -111,7 +111,8 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(DesignFile::readPreview(saved))), picture);
     adapter->emphasize(Emphasis::selected, {ObjectPath(plate)});
     adapter->saveThumbnail(ToIString(file), 256, 256);
-    EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture) << "whatever is selected";
+    EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture)
+        << "the selection must not be visible in the picture";
 }
 
 TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {
@@ -138,7 +139,8 @@ TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {
     EXPECT_FALSE(run(NewNamedViewRequest::make(asset, &camera, views, L"NamedView")));
     EXPECT_EQ(names(), (std::vector<std::wstring>{L"HOME", L"NamedView", L"NamedView1"}));
     camera.orbit(40, 0);
-    EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), saved) << "it keeps a copy";
+    EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), saved)
+        << "a named view must not follow the camera";
 
     EXPECT_TRUE(run(UpdateNamedViewCameraRequest::make(asset, L"NamedView", &camera)));
     EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), camera.parameters());

@@ -59,7 +59,7 @@ TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
     const auto contrastIn = [&](const QRect& area) {
         return qGray(picture.pixel(area.topRight())) - qGray(picture.pixel(area.topLeft()));
     };
-    EXPECT_GT(contrastIn(ground), 15) << "also while the view moves";
+    EXPECT_GT(contrastIn(ground), 15) << "the shadow must also be visible while the view moves";
     for (bool more = true; more; more = renderer.refine(picture)) {
         ASSERT_LE(grainOf(picture, ground), 1);
         ASSERT_LE(grainOf(picture, plate), 2);
@@ -68,7 +68,8 @@ TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
 
     const QImage finished = picture.copy(plate);
     wall->emphasize(Emphasis::highlighted);
-    EXPECT_EQ(renderer.draw(*view, size).copy(plate), finished) << "they don't flicker under the mouse";
+    EXPECT_EQ(renderer.draw(*view, size).copy(plate), finished)
+        << "the shadows must not change when an object is highlighted";
 }
 
 TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {

@@ -124,7 +124,8 @@ TEST_F(BatchRendering, EachFormatComesOutAtTheAskedSizeAndTheSameJobGivesTheSame
     EXPECT_EQ(manager().list("another design"), "[]");
     {
         const LocalServiceActor somebodyElse("somebody else");
-        EXPECT_EQ(manager().list("knobs"), "[]") << "renderings on this computer are their maker's";
+        EXPECT_EQ(manager().list("knobs"), "[]")
+            << "local renderings are only listed for the user who made them";
     }
     EXPECT_TRUE(manager().saveImageToFile(first, "/proc/nowhere/image.png").isError());
 }

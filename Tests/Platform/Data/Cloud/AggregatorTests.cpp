@@ -202,7 +202,7 @@ TEST_F(AggregatorTest, APageHearsWhoUsesWhatItWouldDelete) {
     EXPECT_EQ(usesOf(folder.id), R"({"here":0,"elsewhere":1})");
     EXPECT_TRUE(
         ask("delete_items", R"({"id": ")" + part + R"(", "unlessInUse": true, "confirmed": true})").failed)
-        << "a replay says that it could not";
+        << "the file is in use, so the replayed deletion must fail";
     EXPECT_FALSE(service.item(part)->trashed);
 }
 

@@ -145,9 +145,11 @@ TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
         EXPECT_EQ(answer->matchingError(error), *error != 0) << how;
         EXPECT_EQ(count, *error ? 0u : 1u) << how;
     }
-    EXPECT_EQ(root->files().count(), 1u) << "held by now, so at once again";
+    EXPECT_EQ(root->files().count(), 1u)
+        << "the files were loaded before, so they are available without the service";
     ASSERT_TRUE(hub->update().isOk());
-    EXPECT_TRUE(browser.areProjectsAvailable().isOk()) << "nobody knows yet that there are none";
+    EXPECT_TRUE(browser.areProjectsAvailable().isOk())
+        << "as long as the list of projects isn't known, it must not count as empty";
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
@@ -208,7 +210,7 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     EXPECT_FALSE(browser.getcurrentPath(path));
     browser.setCurrentFolderPath({});
     ASSERT_TRUE(browser.switchHub(hub, {}).isOk());
-    EXPECT_TRUE(browser.getcurrentPath(path)) << "each hub has its own";
+    EXPECT_TRUE(browser.getcurrentPath(path)) << "each hub has its own current path";
     ASSERT_TRUE(service.archiveProject(root->projectId()).isOk());
     EXPECT_FALSE(browser.getcurrentPath(path));
 }

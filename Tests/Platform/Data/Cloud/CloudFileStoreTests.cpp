@@ -97,13 +97,14 @@ TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     const auto before = store->fileByPath(path);
     ASSERT_TRUE(before);
     EXPECT_FALSE(before->isReady());
-    EXPECT_FALSE(service.item(before->lineageUrn)) << "nobody sees a design without content";
+    EXPECT_FALSE(service.item(before->lineageUrn))
+        << "a design without content must not be visible in its project";
 
     save(path, "first");
     Tests::waitUntil([&] { return !uploaded.empty(); });
     const auto after = store->fileByPath(path);
     EXPECT_EQ(uploaded, std::vector{after->versionUrn});
-    EXPECT_FALSE(stillUploading) << "whoever waits for the upload hears of it when it is over";
+    EXPECT_FALSE(stillUploading) << "the event must be fired after the upload has ended";
     EXPECT_EQ(after->displayName(), L"Bracket v1");
     EXPECT_EQ(stored(after->lineageUrn), std::vector<HString>{"first"});
     const auto jobs = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave);
@@ -129,7 +130,7 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     save(path, "two");
     save(path, "three");
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
-    EXPECT_FALSE(store->isUploading()) << "nothing moves without a connection";
+    EXPECT_FALSE(store->isUploading()) << "nothing is uploaded while offline";
     EXPECT_TRUE(store->isLineageQueued(lineage));
 
     ASSERT_TRUE(store->logOut());
@@ -243,7 +244,7 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     };
     save(path, "one");
     waitForUploads();
-    EXPECT_TRUE(openAfterColleague().empty()) << "the project has everything";
+    EXPECT_TRUE(openAfterColleague().empty()) << "the project has all changes, so no recovery copy is needed";
 
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "two");
@@ -283,7 +284,7 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     };
     save(path, "one");
     waitForUploads();
-    EXPECT_TRUE(remove().empty()) << "the project has everything";
+    EXPECT_TRUE(remove().empty()) << "the project has all changes, so no recovery copy is needed";
 
     auto status = CloudFileStore::contentReady;
     ASSERT_EQ(store->downloadLatest(lineage, status), path);
@@ -305,7 +306,8 @@ TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
         Ks::CloudFileStoreEventSource::get()->fireUserAuthenticated(event);
         return Ks::AutoSaveController::get()->getAllRecoverFiles();
     };
-    EXPECT_TRUE(signIn().empty()) << "its job leads there";
+    EXPECT_TRUE(signIn().empty())
+        << "the cancelled save is still listed in Job Status, so no recovery copy is needed";
     Ks::JobManager::Manager::get()->logOut();
     const auto kept = signIn();
     EXPECT_FALSE(std::filesystem::exists(path));
@@ -409,7 +411,7 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     CloudFileStore::eDownloadContentStatus status = CloudFileStore::contentReady;
     const auto newest = store->downloadLatest(partLineage, status);
     EXPECT_EQ(Ks::FileUtil::readTextFile(newest), "part 2");
-    EXPECT_NE(newest, graph->nodes[1]->filePath()) << "an old version never replaces the working copy";
+    EXPECT_NE(newest, graph->nodes[1]->filePath()) << "an old version must not replace the working copy";
 
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
@@ -571,7 +573,8 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
     service.answers("good");
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_FALSE(std::filesystem::exists(path)) << "it writes nothing while the program ends";
+    EXPECT_FALSE(std::filesystem::exists(path))
+        << "a cancelled download must not write a file while the program closes";
 }
 
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
@@ -602,7 +605,8 @@ TEST_F(CloudFiles, ACopyIsClosedToWhoeverWasDismissedUnlessTheirWorkWaitsInIt) {
     save(path, "two");
     EXPECT_EQ(store->downloadLatest(lineage, content), path);
     EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
-    EXPECT_EQ(store->downloadLatest(lineage, content), path) << "its upload was cancelled";
+    EXPECT_EQ(store->downloadLatest(lineage, content), path)
+        << "the upload was cancelled, so this computer has the only copy";
 }
 
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
@@ -677,7 +681,8 @@ TEST_F(CloudFiles, TheUserIsAskedWhereASaveBelongsWhoseFolderIsGone) {
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "the only copy").isOk());
     ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
     Tests::waitUntil([&] { return asked == L"Hinge"; });
-    EXPECT_EQ(store->numQueuedFiles(), 1) << "until it is saved elsewhere";
+    EXPECT_EQ(store->numQueuedFiles(), 1)
+        << "the save must remain in the queue until the user has saved it in another place";
     aggregator->setUIHelperInterface(nullptr);
 }
 

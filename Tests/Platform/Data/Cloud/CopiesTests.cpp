@@ -151,7 +151,7 @@ TEST_F(Copies, OnTheirWayAreMendedOrReportedWhenTheyWereDamaged) {
             EXPECT_THAT(told, testing::StartsWith("Bracket: "));
             EXPECT_EQ(Ks::FileUtil::readTextFile(told.substr(told.find('/'))), "damaged");
         }
-        EXPECT_EQ(open(), "waiting") << "the last one that was whole";
+        EXPECT_EQ(open(), "waiting") << "the newest undamaged version must open";
         EXPECT_EQ(told.empty(), !damaged.cache || !damaged.queue);
     }
     EXPECT_TRUE(service.check().isOk());
@@ -215,11 +215,13 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     const auto copies = recoveryCopies();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
-    EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1)) << "it builds on what the project has";
+    EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1))
+        << "the recovery copy must be based on a version that the project still has";
     EXPECT_EQ(noteOf(copies[0]), "three");
     restore(newest);
     EXPECT_EQ(open(), "three");
-    EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
+    EXPECT_TRUE(recoveryCopies().empty())
+        << "the project has this version again, so no recovery copy is needed";
     EXPECT_EQ(notice(), "");
 }
 
@@ -356,7 +358,8 @@ TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {
         }
         const auto left = recoveryCopies();
         ASSERT_EQ(left.size(), 1u);
-        EXPECT_EQ(left[0].fileName, L"Bracket") << "the list names it, whatever its copy holds";
+        EXPECT_EQ(left[0].fileName, L"Bracket")
+            << "the list must have the design's name, even if the copy can't be read";
         EXPECT_THAT(noteOf(left[0]), testing::AnyOf("not saved", ""));
         ASSERT_TRUE(backups->deleteARecoveryFile(copy));
     }

@@ -107,7 +107,7 @@ TEST(UploadProcesses, WhatWasSavedArrivesAlthoughTheProgramIsKilled) {
     Tests::OtherProgram program("Uploads", folder);
     std::set<QString> arrived;
     for (QString line = program.line(); line != "end"; line = program.line()) {
-        ASSERT_FALSE(line.isEmpty()) << "the uploads did not go on";
+        ASSERT_FALSE(line.isEmpty()) << "the program has stopped uploading";
         arrived.insert(line);
     }
     for (const QString& design : saved)

@@ -202,7 +202,7 @@ TEST_F(Comments, RequestsThatFailSaySo) {
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(),
                                                               notices);
-    EXPECT_EQ(notices.size(), 1u) << "for the comment that is still there";
+    EXPECT_EQ(notices.size(), 1u) << "only the comment that still exists gets a notice";
     EXPECT_TRUE(store.comments(design).empty());
 }
 

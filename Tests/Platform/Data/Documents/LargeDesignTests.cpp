@@ -73,13 +73,14 @@ TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     const auto* const root =
         query<Comp::ComponentAssetAdapter>(knob->activeAsset()->adapter())->rootComponent();
     const auto mesh = root->bodies().at(0)->mesh();
-    ASSERT_EQ(mesh->faces.size(), 4u) << "bottom, side, fillet and top";
+    ASSERT_EQ(mesh->faces.size(), 4u) << "the faces are the bottom, the side, the fillet and the top";
 
     // The part is 2 cm high and wide, with a fillet of 0.4 cm around its top.
     std::set<long> heights;
     for (const auto& [a, b] : mesh->edges)
         heights.insert(std::lround((mesh->points[a][2] + mesh->points[b][2]) * 500));
-    EXPECT_EQ(heights, (std::set<long>{0, 1600, 2000})) << "three rings and no seam";
+    EXPECT_EQ(heights, (std::set<long>{0, 1600, 2000}))
+        << "there must be three round edges, and no edge where the round faces meet themselves";
     ASSERT_EQ(mesh->normals.size(), mesh->points.size());
     for (std::size_t i = 0; i < mesh->points.size(); ++i) {
         if (const float height = mesh->points[i][2]; height > 1)

@@ -51,7 +51,7 @@ TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
 
     auth->logOut();
     EXPECT_EQ(heard, (std::vector<std::pair<int, bool>>{{0, true}, {1, true}, {2, false}}));
-    EXPECT_FALSE(auth->hasSession()) << "signing out ends the session for good";
+    EXPECT_FALSE(auth->hasSession()) << "after signing out, the next start must not continue the session";
 
     HString token;
     EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"wrong", token).matchingError("WRONG_PASSWORD"));
@@ -132,7 +132,8 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
         const Ks::Status told = service->open();
         EXPECT_TRUE(told.isWarning());
         EXPECT_THAT(Ks::ToHString(told.toString()), testing::HasSubstr("To get your designs back"));
-        EXPECT_EQ(service->localUserId(), user) << "else what waits on this computer would be out of reach";
+        EXPECT_EQ(service->localUserId(), user)
+            << "the user must keep his id, or the queued files on this computer would be lost for him";
         EXPECT_EQ(service->user(user)->name(), "Ada Miller");
         const Ks::LocalServiceActor ada(user);
         EXPECT_EQ(service->hubs().at(0).name, "Ada's Team");
@@ -142,8 +143,8 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
 
     ASSERT_TRUE(service->open(another).isOk());
     ASSERT_NE(service->localUserId(), user);
-    EXPECT_TRUE(accounts->userOf(token).empty()) << "there is no such user";
-    EXPECT_FALSE(accounts->any()) << "the page would ask for a password that nobody has";
+    EXPECT_TRUE(accounts->userOf(token).empty()) << "the service's data doesn't contain this user";
+    EXPECT_FALSE(accounts->any()) << "without a usable account, the page must not ask for a password";
     ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", token).isOk());
     EXPECT_EQ(accounts->userOf(token), service->localUserId());
 }
@@ -235,7 +236,7 @@ TEST(Notices, OfAllKindsStandInOneList) {
     old->sendNotification(L"Upload", L"", L"It failed.", L"", L"uploads",
                           Ks::OldNotificationType::makeByType(5));
     Ks::NotificationInfo info;
-    EXPECT_FALSE(store->createNotification(info)) << "a notice that says nothing";
+    EXPECT_FALSE(store->createNotification(info)) << "a notice without a text must be refused";
     info.id = L"news";
     info.heading = L"News";
     EXPECT_TRUE(store->createNotification(info));

@@ -24,7 +24,7 @@ TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
         dialog->show();
         Tests::waitUntil([&] { return dialog->rect().contains(ok->geometry()); });
         EXPECT_TRUE(room.contains(dialog->frameGeometry()));
-        EXPECT_GE(high->height(), 2 * room.height()) << "it scrolls";
+        EXPECT_GE(high->height(), 2 * room.height()) << "a dialog that is higher than the screen must scroll";
     }
 }
 

@@ -145,7 +145,7 @@ TEST(MessageBox, IsLeftOutOnlyForWhoeverHasAgreed) {
         return answer(box, {key});
     };
     EXPECT_EQ(ask(Qt::Key_Escape), 1);
-    EXPECT_EQ(ask(Qt::Key_Escape), 1) << "accepted unasked";
+    EXPECT_EQ(ask(Qt::Key_Escape), 1) << "the box must not be shown again, and must return the same result";
     EXPECT_EQ(ask(Qt::Key_Return), 0);
     MessageBox hidden;
     hidden.addButton(MessageBox::cancel);

@@ -190,6 +190,7 @@ TEST(WebBrowser, TabsAnswerByTheirId) {
     Tests::waitUntil([&] { return listener.heard("news {}"); });
     browser.closeTab(first);
     EXPECT_EQ(browser.jsObject(first), nullptr);
-    EXPECT_EQ(browser.createTab(L"http://[", &settings, true), 0u) << "no address";
+    EXPECT_EQ(browser.createTab(L"http://[", &settings, true), 0u)
+        << "an invalid address must not open a tab";
     EXPECT_EQ(browser.currentTabId(), second);
 }

@@ -146,13 +146,14 @@ TEST_F(Updates, AMajorOneRestartsOnlyWhenItIsWholeAndUnsavedWorkIsSettled) {
     answer(L"Update Now");
     play(L"Service.Update major");
     EXPECT_EQ(packages(), 1);
-    EXPECT_FALSE(isExiting()) << "the question about the design was not answered";
+    EXPECT_FALSE(isExiting())
+        << "the question about the unsaved design has no answer, so the program must stay open";
     EXPECT_FALSE(service.restartRequested());
     EXPECT_EQ(documents->dirtyDocuments().size(), 1u);
 
     asked();
     play(L"Service.Update major");
-    EXPECT_EQ(asked(), "") << "what is downloaded already is not forced again";
+    EXPECT_EQ(asked(), "") << "the update is already downloaded, so the user must not be asked again";
 }
 
 TEST_F(Updates, EveryWayOutAsksAboutUnsavedWork) {

@@ -50,7 +50,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     Tests::LoggedLines log;
     Ks::JSONNode json;
     component.getConfigs(json, true);
-    EXPECT_EQ(log.lines(), "") << "an option that pages need has no value";
+    EXPECT_EQ(log.lines(), "") << "an option that the pages need has no value";
     EXPECT_EQ(json["commonConfig"]["logLevel"].asHString(), "ERROR");
     EXPECT_TRUE(json["commonConfig"].exists("bw-opt-in-status"));
     EXPECT_TRUE(json["commonConfig"].exists("harmolinedm-endpoint"));

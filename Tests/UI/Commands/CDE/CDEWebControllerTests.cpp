@@ -143,7 +143,7 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     for (int i = 0; i < 20; ++i)
         EXPECT_TRUE(controller.heard("news " + std::to_string(i))) << i;
 
-    EXPECT_FALSE(controller.showDialog(true)) << "the page that is there is used again";
+    EXPECT_FALSE(controller.showDialog(true)) << "the existing page must be used, and not loaded again";
     Tests::waitUntil([&] { return controller.heard("CDERefresh {}"); });
     auto& theme = Ks::BootstrapOptionGroup::get()->theme;
     theme(L"loomis-dark-gray");
@@ -225,10 +225,11 @@ TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)));
     controller.moveMainWindow({30, 20});
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)))
-        << "it moves with the main window";
+        << "the page must move with the main window";
     press({250, 250});
     press({250, 180});
-    EXPECT_TRUE(controller.isDialogVisible()) << "a press inside, or on the button that opened it";
+    EXPECT_TRUE(controller.isDialogVisible())
+        << "a click inside the page, or on the button that has opened it, must not close it";
     press({50, 50});
     EXPECT_FALSE(controller.isDialogVisible());
 

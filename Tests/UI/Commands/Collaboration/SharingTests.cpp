@@ -132,12 +132,12 @@ TEST_F(Sharing, PasswordsCanNotBeTriedWithoutEnd) {
     const HString download = downloadOn(url, visit(url, "sesame"));
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(visit(url, std::to_string(i)).getCode(), 403);
-    EXPECT_EQ(visit(url, "sesame").getCode(), 200) << "people mistype";
+    EXPECT_EQ(visit(url, "sesame").getCode(), 200) << "a few wrong passwords must not block the link";
     for (int i = 0; i < 5; ++i)
         visit(url, std::to_string(i));
     EXPECT_EQ(visit(url, "sesame").getCode(), 429);
     EXPECT_EQ(visit(url).getCode(), 429);
-    EXPECT_EQ(visit(download).getCode(), 200) << "who knew the password goes on";
+    EXPECT_EQ(visit(download).getCode(), 200) << "a visitor who has entered the password must not be blocked";
     ask("updatePublicLink", bracket, R"({"password": "open"})");
     EXPECT_EQ(visit(url, "open").getCode(), 200);
 }

@@ -235,9 +235,10 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     closeAll();
     Document* const again = open(lineage);
     EXPECT_EQ(bodies(again), before + 1);
-    EXPECT_TRUE(again->isDirty()) << "nobody else has it";
+    EXPECT_TRUE(again->isDirty())
+        << "only this computer has the changes, so the design must count as unsaved";
     again->close();
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "Job Status still leads to it";
+    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
@@ -260,7 +261,8 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     CloudFileStoreEventSource::get()->fireUserAuthenticated(started);
 
     EXPECT_EQ(bodies(open(lineage)), before + 1);
-    EXPECT_TRUE(shown()->isDirty()) << "nobody else has it";
+    EXPECT_TRUE(shown()->isDirty())
+        << "only this computer has the changes, so the design must count as unsaved";
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
@@ -277,7 +279,7 @@ TEST_F(Versions, AnEarlierVersionLeavesTheUnsavedLatestAloneOffline) {
     addBody(bracket, L"Unsaved", 3);
     run("Service.Cable out");
     EXPECT_EQ(bodies(open(urn(1))), 1);
-    EXPECT_FALSE(open(urn(2))) << "it was never on this computer";
+    EXPECT_FALSE(open(urn(2))) << "this version was never downloaded, so it can't open offline";
     EXPECT_FALSE(bracket->isReadOnlyOnDisk());
     run("Service.Cable in");
 }
@@ -292,7 +294,7 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());
     startChooser();
-    EXPECT_FALSE(commit()) << "the present version is no choice";
+    EXPECT_FALSE(commit()) << "the current version must not be accepted as a new choice";
     choose(2);
     EXPECT_EQ(insertedBodies(assembly), 2);
     EXPECT_EQ(bodies(bracket), 5);
@@ -331,7 +333,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     addBody(bracket, L"Rib", 2);
     addVersion(assembly);  // saves the bracket too
     addVersion(bracket);
-    EXPECT_EQ(insertedBodies(open(first)), 5) << "beside the latest";
+    EXPECT_EQ(insertedBodies(open(first)), 5)
+        << "the earlier version must show its own components, even while the latest version is open";
     EXPECT_EQ(insertedBodies(assembly), 7);
     addVersion(assembly);
     addVersion(bracket);
@@ -412,7 +415,8 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     saveAsColleague();
     const Document* const other = open(stand);
     waitUntil([&] { return shownVersion(other) == urn(7); });
-    EXPECT_EQ(shownVersion(other), urn(7)) << "another design held back the newest version";
+    EXPECT_EQ(shownVersion(other), urn(7))
+        << "an open design with an older version must not prevent the update";
     EXPECT_EQ(shownVersion(inner), urn(7));
 }
 
@@ -426,7 +430,9 @@ TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     Application::get()->tasks()->add(
         [&] {
-            EXPECT_FALSE(assembly->transactionMgr()->currentTransaction()) << "what the user does is a step";
+            EXPECT_FALSE(assembly->transactionMgr()->currentTransaction())
+                << "the update must not leave an open transaction, or the user's next changes would be part "
+                   "of it";
             addBody(component, L"Unsaved", 3);
             EXPECT_TRUE(service.answers("good").isOk());
         },
@@ -446,13 +452,14 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     ASSERT_EQ(tip(), 6);
     waitUntil([&] { return !bracket->isCloudTipVersion(); });
     addBody(bracket, L"Rib", 2);
-    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0) << "nobody has agreed to pass that version";
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0)
+        << "a save must not replace the colleague's version without a question";
     for (const wchar_t* answer : {L"Cancel", L"OK"})
         ScriptedAnswers::get()->add(answer);
     EXPECT_TRUE(start(L"CyclonRefreshDocumentCommand").isError());
     IString rest;
     EXPECT_TRUE(ScriptedAnswers::get()->take(rest) && rest == L"OK")
-        << "no message follows a cancelled close";
+        << "after a cancelled close there must be no message";
     ScriptedAnswers::get()->add(L"Save As Latest");
     save(bracket);
     waitUntil([&] { return bracket->isCloudTipVersion(); });
@@ -621,10 +628,11 @@ TEST_F(Versions, AnOpenEarlierVersionKeepsAComponentThatIsChangedLater) {
     addVersion(frame);
     addBody(bracket, L"Unsaved", 3);
     Document* const earlier = open(first);
-    EXPECT_EQ(insertedBodies(earlier), 5) << "changed before";
+    EXPECT_EQ(insertedBodies(earlier), 5)
+        << "unsaved changes from before the opening must not be visible in the earlier version";
     EXPECT_TRUE(inserted(earlier)->linkInfo()->toDocument()->isReadOnly());
     addVersion(bracket);
-    EXPECT_EQ(insertedBodies(earlier), 5) << "changed since";
+    EXPECT_EQ(insertedBodies(earlier), 5) << "later changes must not be visible in the earlier version";
     EXPECT_EQ(insertedBodies(frame), 7);
 }
 
@@ -762,7 +770,7 @@ TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
         },
         "A change");
     run("Commands.Start UndoDropDownCommand TransactionIndex int::1");
-    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later of both steps was undone";
+    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later one of two steps must be undone";
     EXPECT_EQ(bodies(assembly), 2);
 }
 
@@ -782,14 +790,14 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
     EXPECT_EQ(insertedBodies(assembly), 6);
     save(assembly);
-    EXPECT_EQ(tip(), 6) << "its changes are saved with the design that shows it";
+    EXPECT_EQ(tip(), 6) << "the component's changes must be saved with its assembly";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 2);
 
     run("Commands.Start UndoCommand");
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing asks about them";
+    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
@@ -817,7 +825,8 @@ TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
         "A change");
     EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
     EXPECT_TRUE(component->isOpen() && component->isDirty());
-    EXPECT_TRUE(SessionMgr::documentSession(component)) << "nobody would ask about its changes";
+    EXPECT_TRUE(SessionMgr::documentSession(component))
+        << "a changed design needs a tab, or its changes would be lost without a question";
 }
 
 TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
@@ -843,7 +852,8 @@ TEST_F(Versions, AChosenVersionEndsEditInPlace) {
     run("Commands.Start EditInPlaceCmd");
     ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(assembly));
     EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
-    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly)) << "it can't be changed";
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly))
+        << "an earlier version can't be changed, so editing in place must end";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 5);
 
@@ -1022,11 +1032,13 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     bar->setValue(bar->maximum());
     EXPECT_EQ(list->cellOf(22)->accessibleName(), "<b>Early");
     EXPECT_TRUE(list->cellOf(22)->isSelected());
-    EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
+    EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16)
+        << "the list must reuse the widgets of rows that aren't visible";
 
     run("Store.Colleague save Bracket");
     waitUntil([&] { return list->cellOf(23) && list->cellOf(23)->accessibleName() == "<b>Early"; });
-    EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected()) << "the choice stays, and in sight";
+    EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected())
+        << "the selected version must stay selected and visible when a new one is added";
     bar->setValue(0);
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
 }
@@ -1039,10 +1051,12 @@ TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {
     ASSERT_TRUE(chooser->valueFromText(L"3"));
     SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->set(
         {LogicalSelection::make(ObjectPath(root(frame)->instances().at(1)))});
-    EXPECT_TRUE(chooser->hasSelectedValidVersion()) << "it was only pointed at";
+    EXPECT_TRUE(chooser->hasSelectedValidVersion())
+        << "highlighting another component must not change the selection";
     SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(
         ObjectPath(root(frame)->instances().at(1)).child(root(hinge)->instances().at(0)))});
-    EXPECT_FALSE(chooser->hasSelectedValidVersion()) << "the other one would change";
+    EXPECT_FALSE(chooser->hasSelectedValidVersion())
+        << "another component is selected, so the chosen version doesn't apply";
 }
 
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
@@ -1057,8 +1071,9 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
     const auto rename = [&](int number) {
         return attempt("Dashboard.UpdateMilestoneCmd /o fileUri string::" + urn(number) + named).code;
     };
-    EXPECT_EQ(attempt(createMilestone(2) + named).code, 1) << "its name would be lost";
-    EXPECT_EQ(rename(3), 1) << "it is no milestone";
+    EXPECT_EQ(attempt(createMilestone(2) + named).code, 1)
+        << "the version already has a name, which must not be replaced";
+    EXPECT_EQ(rename(3), 1) << "this version has no name that could be changed";
     for (const auto& [trouble, mend] :
          {std::pair{"Store.Answers 503 0 PIMGQLXS", "Store.Answers good"},
           {"Store.Colleague role Bracket reader", "Store.Colleague role Bracket editor"}}) {
@@ -1207,7 +1222,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     waitUntil([] { return commitButton()->isEnabled(); });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page.see(".state", "working offline");
-    EXPECT_FALSE(commitButton()->isEnabled()) << "there is no entry to open";
+    EXPECT_FALSE(commitButton()->isEnabled()) << "no version is shown, so there is nothing to open";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     page.see(".item", "V7");
     {
@@ -1252,7 +1267,8 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     EXPECT_EQ(say("setSelectedCommit", entry("fileUrn", 2)), R"({"status":true})");
     EXPECT_EQ(say("choose_commit"), R"({"status":false})");
     say("choose_commit", entry("fileUrn", 5));
-    EXPECT_FALSE(assembly->isDirty()) << "neither a broken request nor the present version is taken";
+    EXPECT_FALSE(assembly->isDirty())
+        << "an invalid request and the current version must not change the assembly";
     say("choose_commit", entry("fileUrn", 3));
     EXPECT_EQ(insertedBodies(assembly), 3);
 

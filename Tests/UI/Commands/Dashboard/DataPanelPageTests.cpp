@@ -186,7 +186,7 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     const auto notices = [] { return NotificationStore::get()->getNotifications().size(); };
     const auto before = notices();
     QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
-    EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
+    EXPECT_EQ(notices(), before) << "F2 must rename in the design, not in the panel";
     struct : Ku::ShortcutEventSite {
         void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "changes the design"; }
     } design;
@@ -244,7 +244,8 @@ TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
-    add("Gehäuse", "v3d", service.content(sample.tipVersionId()));  // a design with the same name doesn't prevent the upload
+    add("Gehäuse", "v3d",
+        service.content(sample.tipVersionId()));  // a design with the same name doesn't prevent the upload
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     Ku::ScriptedAnswers::get()->add(ToIString(file));

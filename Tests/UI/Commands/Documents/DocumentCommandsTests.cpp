@@ -60,7 +60,7 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
     std::filesystem::create_directory_symlink(folder, folder / "link");
     for (const auto& way : {path, folder / "link" / path.filename()}) {
         run("KuCommands.OpenDocCmd " + quoted(way));
-        EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+        EXPECT_EQ(documents->documents(), 1) << "an open design must be shown, not opened again";
     }
 }
 
@@ -91,7 +91,8 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     };
     std::filesystem::create_directory_symlink(folder, folder / "link");
     for (const auto& way : {path, folder / "link" / path.filename()}) {
-        EXPECT_NE(tryTo(makeNew(way)).code, 0) << "it is open";
+        EXPECT_NE(tryTo(makeNew(way)).code, 0)
+            << "the file belongs to an open design, so no new design can use it";
         EXPECT_EQ(original->path(), Ks::ToIString(path));
         EXPECT_EQ(original->lineageId(), lineage);
     }
@@ -171,8 +172,10 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
     savedDesign("other");
     for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})
         EXPECT_NE(tryTo("KuCommands." + std::string(way) + quoted(path)).code, 0);
-    EXPECT_EQ(Ks::FileUtil::readTextFile(path), before) << "the file of another open design";
-    EXPECT_FALSE(documents->currentDocument()->isDirty()) << "a refusal changes nothing";
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), before)
+        << "the file of another open design must not be replaced";
+    EXPECT_FALSE(documents->currentDocument()->isDirty())
+        << "after a refused save, the current design must be unchanged";
 }
 
 TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_it) {

@@ -110,7 +110,8 @@ TEST_F(Guide, folds_when_the_user_has_left_nothing_to_read) {
     page.click("input[type=checkbox]");
     page.click("[data-insight=tour] [data-element=close]");
     settle();
-    EXPECT_FALSE(VeltraGuideController::palette()->collapsed()) << "it lists all tips";
+    EXPECT_FALSE(VeltraGuideController::palette()->collapsed())
+        << "the guide must stay open, since it now lists all tips";
     page.click("input[type=checkbox]");
     repeat(L"FitCommand", 4);
     page.click("[data-insight=named-views] [data-element=snooze]");
@@ -154,7 +155,8 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
 
     switchTo(L"VeltraSolidEnvironment");
     EXPECT_TRUE(guide().visible());
-    EXPECT_FALSE(options.wantToShowDataPanel()) << "the window is too narrow for both";
+    EXPECT_FALSE(options.wantToShowDataPanel())
+        << "the window is too narrow for the guide and the data panel";
     switchTo(L"VeltraRenderEnvironment");
     EXPECT_FALSE(guide().visible());
     switchTo(L"VeltraSolidEnvironment");
@@ -216,7 +218,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     };
     waiting(0);
     run(L"Service.Insight News Text");
-    EXPECT_EQ(waiting(), 1) << "the panel has never been open";
+    EXPECT_EQ(waiting(), 1) << "the panel was never open, so the tip must be counted as unread";
     waiting(0);
     for (const char* unreadable : {static_cast<const char*>(nullptr), "{", R"({"other":[]})"})
         EXPECT_EQ(VeltraGuideController::insightCallbackFuntion(unreadable), -1);

@@ -675,7 +675,8 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
     chooseFromTeamMenu("Hub settings");
     side->see(".side[inert]");
     const QWidget* const content = HomeTabController::get().rightPanel().webBrowser()->getQWidget();
-    EXPECT_TRUE(content->isAncestorOf(content->window()->focusWidget())) << "the dialog gets the keys";
+    EXPECT_TRUE(content->isAncestorOf(content->window()->focusWidget()))
+        << "the keyboard focus must be in the dialog";
     page->press(Qt::Key_Escape);
     side->see(".side:not([inert])");
 

@@ -146,7 +146,7 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     page->call("getRecentSearchFiles");
     EXPECT_TRUE(page->take("RecentSearchDataLoaded")["failed"].asBool());
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
-    EXPECT_THAT(recentNames(), ElementsAre("own")) << "offline, nobody asks the service";
+    EXPECT_THAT(recentNames(), ElementsAre("own")) << "offline, the list must come from the local data";
     service.answers("good");
 
     home.pageState["udaScopeObject"]["hubId"] = other.id;
@@ -158,7 +158,8 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     page->call("getRecentFiles");
     home.close();
     home.setWebBrowser(&browser);
-    EXPECT_FALSE(page->gets("RecentDataLoaded")) << "the next user's page";
+    EXPECT_FALSE(page->gets("RecentDataLoaded"))
+        << "the answer belongs to the previous page and must not reach the new one";
 }
 
 TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
@@ -176,7 +177,7 @@ TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
     };
     ask(false, L"CancelButton");
     ask(false, nullptr);
-    EXPECT_FALSE(page->gets("ArchiveProjectStart")) << "only a test run may skip the question";
+    EXPECT_FALSE(page->gets("ArchiveProjectStart")) << "only a test run can skip the question";
 
     EXPECT_EQ(membership(), "SUCCESSFUL");
     ask(true, L"SaveButton");
@@ -244,7 +245,7 @@ TEST_F(HomeTabMessages, AForeignFileBecomesADesignOrSaysWhyNot) {
     const JSONRef failure = page->next("ConversionCanceledEvent");
     EXPECT_EQ(failure["fileName"].asHString(), "Notes");
     EXPECT_NE(failure["error_reason"].asHString(), "");
-    EXPECT_FALSE(page->gets("ConversionEvent")) << "the second click made nothing";
+    EXPECT_FALSE(page->gets("ConversionEvent")) << "the second click must not start another conversion";
     EXPECT_EQ(home.pendingConversions.size(), 0u);
 
     Tests::waitUntil([&] { return service.item(design).has_value(); });
@@ -302,7 +303,8 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     EXPECT_TRUE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
     service.answers("good");
-    EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id) << "its own folder";
+    EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id)
+        << "the event must name the folder of its own upload";
     EXPECT_FALSE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
     service.answers("503", 0, "upload");

@@ -113,7 +113,7 @@ TEST(HomeTabSchemas, NewOffersTheDefaultKindFirst) {
     };
     EXPECT_EQ(JSONNode(getNewDocumentTypes())["newFileOptions"].stringify(), "{}");
     AssemblyUtility::assemblyExperienceModeEnabled.set(false);
-    EXPECT_EQ(choices(), "design| ") << "no other kind is installed";
+    EXPECT_EQ(choices(), "design| ") << "no other kind of design is installed";
     const AssetType design("VoltariProjectDocAssetType", L"", {}, false),
         library("VoltariLbrDocAssetType", L"", {}, false);
     EXPECT_EQ(choices(), "design| electronicsDesign|electronicsLibrary|");

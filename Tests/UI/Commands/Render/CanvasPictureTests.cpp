@@ -42,7 +42,8 @@ TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
     EXPECT_EQ(written("a.TIF").size(), QSize(60, view.height() * 60 / view.width()));
     EXPECT_EQ(qAlpha(written("a.TIF").pixel(0, 0)), 0);
     EXPECT_EQ(capture(L"40  30 true true", "b.jpg").code, 0);
-    EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245) << "white, not black, shows through";
+    EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245)
+        << "transparent areas must be white in a format without transparency";
     EXPECT_EQ(capture(L"40 30 false false", "c.jpeg").code, 0);
     EXPECT_EQ(qAlpha(written("c.jpeg.png").pixel(0, 0)), 255);
     EXPECT_TRUE(canvas->view()->modelFragment()->renderParams()->antiAliasing());
@@ -91,7 +92,8 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
         EXPECT_EQ(edit("lineEditWidth")->text(), "11.11");
         type("lineEditReso", "300");
         type("lineEditWidth", "99");
-        EXPECT_EQ(edit("lineEditWidth")->text(), "9") << "more than the largest image";
+        EXPECT_EQ(edit("lineEditWidth")->text(), "9")
+            << "the dialog must refuse digits that make the image too large";
         for (const auto& [width, height] : {std::pair("3,5", "1.75"), std::pair("2.5", "1.25")}) {
             type("lineEditWidth", width);
             EXPECT_EQ(edit("lineEditHeight")->text(), height);
@@ -144,11 +146,11 @@ TEST_F(InCanvasRender, StopsAtTheChosenQualityAndStartsAgainOnlyForAnotherPictur
     SaveAsImageOptions captured;
     { const QTSaveAsImageOptionsDlg dialog(&captured); }
     EXPECT_FALSE(captured.transparentBackground);
-    EXPECT_TRUE(transparent()) << "the choice for other pictures stays";
+    EXPECT_TRUE(transparent()) << "the option for ordinary pictures must not change";
     EXPECT_FALSE(isOffered(L"GroundPlaneOffsetCommand"));
     click(at(4, 0));
     canvas->picture();
-    EXPECT_EQ(settings.renderState, settings.paused) << "a selection changes nothing";
+    EXPECT_EQ(settings.renderState, settings.paused) << "a selection must not restart the rendering";
 
     const QImage before = *canvas->photo();
     camera().orbit(40, 20);

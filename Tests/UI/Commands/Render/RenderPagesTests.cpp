@@ -235,7 +235,7 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"CancelButton", L"click");
     EXPECT_NE(TextCommandMgr::get()->executeCommand(L"Commands.Start SaveAsImageCommand").code, 0)
-        << "it was cancelled";
+        << "the dialog was cancelled, so the command must fail";
     DialogScript::get()->add(L"comboBoxSize", L"256 x 256 (1:1)");
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"editName", L"Picture");
@@ -297,7 +297,8 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     HTTPRequest image;
     image.setURL(BatchRender::RenderService::address() + "/render/image/" + local);
     image.setAuthType(HTTPRequest::AuthType::user);
-    EXPECT_EQ(HTTPClient().Execute(image).getCode(), 400) << "it is not the service's";
+    EXPECT_EQ(HTTPClient().Execute(image).getCode(), 400)
+        << "the picture was rendered locally, so the service must refuse the request";
 
     HTTPRequest stranger;
     stranger.setURL(BatchRender::RenderService::address() + "/storage/0123");

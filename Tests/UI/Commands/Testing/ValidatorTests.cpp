@@ -54,7 +54,7 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     EXPECT_THAT(textOf(accept("NotificationCenter")),
                 HasSubstr(R"(NotificationPresentation="Flyout" NotificationType="warning")"));
     EXPECT_THAT(failure("NotificationCenter"), HasSubstr("missing: <NotificationInfo"))
-        << "it was taken away";
+        << "the notice was removed";
     notify(L"1 GB");
     passes("NotificationCenter");
 
@@ -253,7 +253,8 @@ TEST_F(Validators, SeeProductDataInEachJournal) {
     passes("PimValidator rules names,identifiers /validateLocalMainJournal");
 
     run("Store.Colleague role Arm none");
-    EXPECT_NE(attempt("pim.dumpToJson /remote").code, 0) << "the user may not see it any more";
+    EXPECT_NE(attempt("pim.dumpToJson /remote").code, 0)
+        << "the user has lost access to this component, so the command must fail";
 }
 
 class PerformanceValidation : public Tests::DesignOnCanvas {};

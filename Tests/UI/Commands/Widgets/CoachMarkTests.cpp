@@ -47,7 +47,7 @@ TEST(CoachMarks, ATourGoesBackAndForthAndEndsWithItsLastStep) {
     current<QPushButton>(tour, "nextButton")->click();
     EXPECT_EQ(closed, 1);
     tour.showCoachMarks(false);
-    EXPECT_FALSE(tour.isVisible()) << "its steps are gone";
+    EXPECT_FALSE(tour.isVisible()) << "the tour has no steps any more, so it must not be shown";
 }
 
 TEST(CoachMarks, AnActionRunsAfterTheTourHasEnded) {

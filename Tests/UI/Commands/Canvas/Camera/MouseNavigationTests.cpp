@@ -87,13 +87,13 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
         camera().parameters(start);
         Ku::KeyEvent key(gesture.key, 0);
         Ku::KeyEventSource::get()->fireKeyPress(key);
-        EXPECT_FALSE(key.handled) << "it is the mouse's";
+        EXPECT_FALSE(key.handled) << "the key is held for a mouse gesture, so it must not run a command";
         drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
         Ku::KeyEventSource::get()->fireKeyRelease(key);
         EXPECT_STREQ(whatChanged(start, camera().parameters()), gesture.does)
             << "mode " << gesture.mode << ", button " << gesture.button << ", modifiers " << std::hex
             << gesture.modifiers;
-        EXPECT_EQ(runningId(), L"SelectCommand") << "the movement ended with the button";
+        EXPECT_EQ(runningId(), L"SelectCommand") << "the camera command must end when the button is released";
     }
     mode.reset();
 }
@@ -156,7 +156,8 @@ TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
 
         const auto pointedAt = under(at(6, 2), 0);
         mouse(Ku::MouseScript::wheel, at(6, 2), -120);
-        EXPECT_LT(pointedAt.distanceTo(under(at(6, 2), 0)), 1e-3) << "the wheel comes closer to it";
+        EXPECT_LT(pointedAt.distanceTo(under(at(6, 2), 0)), 1e-3)
+            << "the point under the mouse must keep its place while the wheel zooms";
         mouse(Ku::MouseScript::wheel, at(6, 2), 120);
     }
 }
@@ -185,11 +186,12 @@ TEST_F(MouseNavigation, FingersOnATouchpadPinchAndMoveTheView) {
     const double width = camera().extentsWidth();
     gesture(Qt::BeginNativeGesture);
     gesture(Qt::ZoomNativeGesture, 0.1);
-    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "apart is closer";
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "spreading the fingers must zoom in";
     mouse(Ku::MouseScript::wheel, at(0, 0), 120);
     gesture(Qt::EndNativeGesture);
     mouse(Ku::MouseScript::wheel, at(0, 0), 120);
-    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "the fingers did not mean the wheel";
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9)
+        << "a gesture on the touchpad must not also zoom like the mouse wheel";
 
     Tests::waitUntil([] { return !Ku::TouchGestures::takeTheWheel(); });
     Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(true);

@@ -168,7 +168,8 @@ TEST_F(Copies, KeepPartNumbersOnRequestAndBringTheirConfigurations) {
     ASSERT_TRUE(transfer(true, request(id), other.rootFolderId).isOk());
     EXPECT_EQ(item("Full", Store::configurationFolderId(id)).projectId, other.id);
     EXPECT_EQ(ToHString(rack->parentFolderUrn()), other.rootFolderId);
-    EXPECT_TRUE(service.folders(other.rootFolderId).empty()) << "the members' folder is hidden";
+    EXPECT_TRUE(service.folders(other.rootFolderId).empty())
+        << "the folder with the configurations must be hidden";
 }
 
 TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
@@ -239,7 +240,7 @@ TEST_F(Copies, StopAtTheLimits) {
     EXPECT_THAT(beyond.tooltips(), HasSubstr("exceeds the maximum of 200"));
     EXPECT_THAT(beyond.tooltips(), HasSubstr("20 or fewer related drawings"));
     beyond.button("okButton")->click();
-    EXPECT_EQ(service.items(home).size(), 224u) << "the design alone was copied";
+    EXPECT_EQ(service.items(home).size(), 224u) << "only the design itself must be copied";
 }
 
 TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
@@ -319,7 +320,8 @@ TEST_F(Copies, OfSamplesTakeTheirComponentsAfterAQuestion) {
     const HString lamp = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
     const HString assembly = service.references(lamp).at(0).toItemId;
     copyCommand(request(assembly));
-    EXPECT_TRUE(names(home).empty()) << "a question that is closed is no answer";
+    EXPECT_TRUE(names(home).empty())
+        << "a message box that was closed without a button must not count as consent";
     Ku::ScriptedAnswers::get()->add(L"Continue");
     Ku::DialogScript::get()->add(L"projectTree", ToIString(ownProject().name));
     click({L"SaveButton"});
@@ -462,7 +464,7 @@ TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
     CloudBrowser::CopySummary summary(Store::versionId(top, 2));
     summary.generateDrawingCopySummaryData();
     EXPECT_FALSE(Ku::QTDrawingListDialog(summary, false, L"Top").findChild<QWidget*>("includeDrawingsButton"))
-        << "its only drawing is out of date";
+        << "the only drawing is out of date, so it can't be included";
 }
 
 }  // namespace

@@ -149,7 +149,7 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
                            : colleague(step.toStdString());
     settle();
     const char* const offline = "You are working offline";
-    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
+    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "the program is offline and has no newer state";
     EXPECT_THAT(tabSays(), HasSubstr(offline));
     online(true);
     expectAgreement("online");
@@ -169,7 +169,8 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     rack = open(id);
     ASSERT_EQ(rack != nullptr, each.opensElsewhere);
     if (rack && each.name != HString("Newer"))
-        EXPECT_THAT(treeSays(), HasSubstr(each.reason)) << "with an empty cache";
+        EXPECT_THAT(treeSays(), HasSubstr(each.reason))
+            << "the same reason must be shown with an empty cache";
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -265,7 +266,7 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     CloudBrowser::BlockedReferences blocked;
     ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
     EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
-    EXPECT_FALSE(blocked.any()) << "it is shown without";
+    EXPECT_FALSE(blocked.any()) << "the assembly can be shown without the component, so nothing blocks it";
 
     selectComponent();
     EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu"));
@@ -295,7 +296,7 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
         NotificationStore::get()->deleteNotification(L"designUsedByOthers");
         settle();
-        EXPECT_FALSE(notice(L"designUsedByOthers")) << "it was closed";
+        EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
 }
 
@@ -310,7 +311,7 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     ASSERT_TRUE(appears());
     NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
     settle();
-    EXPECT_FALSE(notice(L"outOfDate")) << "it was closed";
+    EXPECT_FALSE(notice(L"outOfDate")) << "the user has closed this notice";
     colleague("save");
     ASSERT_TRUE(appears());
     activate(rack);

@@ -79,7 +79,8 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     add(1);
     add(2, true, false);
     add(3);
-    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1") << "the preselected one can't be made";
+    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1")
+        << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");

@@ -211,7 +211,8 @@ TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     Ks::Status status;
     Ks::Document* document =
         Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status);
-    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid) << "a new design has none";
+    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid)
+        << "a new design must have a valid count of zero drawings";
     EXPECT_FALSE(DocumentUtils::documentHasLinkedDrawings(document));
     document->lineageUrl(Ks::ToIString(design));
     document->url(Ks::ToIString(second));

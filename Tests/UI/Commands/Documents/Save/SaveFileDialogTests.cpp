@@ -333,7 +333,8 @@ TEST_F(SaveFileDialogTest, ARecordedFolderIsFoundByItsPath) {
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name));
     ASSERT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
-    EXPECT_EQ(question.cloud.type, L"png") << "what the dialog would have proposed";
+    EXPECT_EQ(question.cloud.type, L"png")
+        << "without a dialog, the type must be the one that the dialog would suggest";
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name + "/Gone"));
     EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::notPossible);
 }

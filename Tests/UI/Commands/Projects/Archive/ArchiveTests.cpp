@@ -286,13 +286,14 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     run("KuCommands.OpenDocCmd " + archive.string());
     ASSERT_NE(shown(), cart);
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 3u);
-    EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
+    EXPECT_TRUE(shown()->isReadOnly()) << "the design must be read-only, since its files are temporary";
     Document* const opened = shown();
     Ku::SessionMgr::documentSession(cart)->activateDocument();
     run("KuCommands.OpenDocCmd " + archive.string());
-    EXPECT_EQ(shown(), opened) << "the archive is open already";
+    EXPECT_EQ(shown(), opened) << "the archive is already open, so its design must be shown";
     Status status;
-    EXPECT_FALSE(opened->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
+    EXPECT_FALSE(opened->saveAs(ToIString(local / "Cart.v3d"), status))
+        << "the copy would refer to components in temporary files";
     run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"));
     EXPECT_TRUE(shown()->path().empty());
@@ -326,7 +327,7 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
     addBody(hub, L"Unsaved", 2);
     click({L"SaveButton", L"save"});
     run("KuCommands.ExportCmd");
-    EXPECT_FALSE(hub->isDirty()) << "the dialog says that a version is saved first";
+    EXPECT_FALSE(hub->isDirty()) << "the dialog must save the changed design before the export";
     Ku::DialogScript::get()->add(L"configExportType", L"Active Configuration");
     Ku::DialogScript::get()->add(L"comboType", L"Varnholt Veltra Archive Files (*.v3z)");
     click({L"SaveButton"});
@@ -359,7 +360,7 @@ TEST_F(Archives, ExportLetsTheUserWorkWhileItAsks) {
         if (window->isVisible() && window->findChild<QWidget*>("comboType"))
             panels.emplace_back(qobject_cast<QDialog*>(window));
     }
-    ASSERT_EQ(panels.size(), 1u) << "whoever asks again means the dialog that is open";
+    ASSERT_EQ(panels.size(), 1u) << "there must be only one dialog, even if the command runs several times";
     addBody(plate, L"Meanwhile", 2);
     panels[0]->findChild<QPushButton*>("SaveButton")->click();
     Tests::waitUntil([&] { return !is_empty(local); });
