@@ -1,6 +1,6 @@
-"""run-suite.py PROGRAM TEST...: runs tests in one process, since most of their time goes into its start.
+"""run-suite.py PROGRAM TEST...: runs tests in one process, since starting a process takes longer than most tests.
 
-Whatever doesn't pass there runs again alone, and that result counts."""
+A test that fails there is repeated alone, and that result counts."""
 import re
 import subprocess
 import sys
@@ -10,7 +10,7 @@ program, tests = sys.argv[1], sys.argv[2:]
 
 
 def run(names):
-    """Answers whether all went well, and what was printed, for at most five minutes."""
+    """Runs these tests for at most five minutes. Returns whether all have passed, and their output."""
     with tempfile.TemporaryFile("w+", errors="replace") as output:
         process = subprocess.Popen([program, "--gtest_filter=" + ":".join(names)],
                                    stdout=output, stderr=subprocess.STDOUT)
@@ -32,9 +32,9 @@ while left:
     begun = [name for name in left if f"[ RUN      ] {name}\n" in printed]
     good = re.findall(r"^\[ +(?:OK|SKIPPED) +\] ([^\s,]+)", printed, re.M)
     bad = [name for name in begun if name not in good]
-    # The end of the process is checked too, for leaks, and nobody knows whose fault it was.
+    # If all tests pass but the process fails, for example because of a memory leak, each of them can be the cause.
     suspects += bad if passed or bad else begun or left
-    # A crash hides no other test: the next process goes on behind it.
+    # After a crash, the next process continues with the tests that haven't run yet.
     left = [name for name in left if name not in begun] if begun else []
 
 failed = []

@@ -1,14 +1,14 @@
-# What every target shares: warnings, sanitizers, the linker, precompiled headers, and the rule that a
-# target consists of all sources below its folder.
+# Settings for all targets: warnings, sanitizers, the linker and precompiled headers. A library consists of all sources
+# below its folder.
 
 add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers)
-# The standard library of this distribution calls its own deprecated functions.
+# The standard library of Debian 12 calls its own deprecated functions.
 add_compile_options(-Wno-deprecated-declarations)
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
 include_directories(${CMAKE_SOURCE_DIR})
 
-# Checkouts share what they compiled: the cache tells a precompiled header by the headers that it is made of,
-# which the compiler lists among the dependencies, and not by its bytes, which name the checkout.
+# Lets several checkouts share the compiler cache. A precompiled header contains the path of its checkout, so the cache
+# must not compare its bytes, but the headers that it was made of.
 if(CMAKE_CXX_COMPILER_LAUNCHER STREQUAL "ccache")
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true CCACHE_DEPEND=true ccache)
 endif()
@@ -25,15 +25,15 @@ if(VELTRA_SANITIZE STREQUAL "thread")
     add_link_options(-fsanitize=thread)
 elseif(VELTRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    # Without optimization the checked program would be too slow to work with, and three times as large.
+    # Without optimization, a program with sanitizers would be too slow to use, and three times as large.
     add_compile_options(-O1)
     add_link_options(-fsanitize=address,undefined)
 elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
-    # Whoever only wants to use the program gets it in any case.
+    # A warning of another compiler version must not prevent users from building the program.
     add_compile_options(-Wno-error)
 endif()
 
-# The headers of cmake/Precompiled/<layer>.h, compiled once for all targets of that layer.
+# Compiles the headers in cmake/Precompiled/<layer>.h once for all targets of that layer.
 function(veltra_precompiled layer)
     set(target Precompiled${layer})
     file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp CONTENT "// Carries the precompiled headers.\n")
@@ -49,14 +49,14 @@ function(veltra_library name layer)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
     add_library(${name} SHARED ${sources})
     target_precompile_headers(${name} REUSE_FROM Precompiled${layer})
-    # CMake overlooks new headers with meta-objects: a changed list of sources starts that search again.
+    # CMake doesn't notice new headers that need Qt's moc. Deleting this file makes it search again.
     if(NOT "${sources}" STREQUAL "${${name}_SOURCES}")
         file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${name}_autogen/timestamp)
         set(${name}_SOURCES "${sources}" CACHE INTERNAL "The sources of ${name}")
     endif()
 endfunction()
 
-# The files that a module loads at run time, brought to `folder` below the add-ins.
+# Copies the files that a module loads at run time to `folder` in the add-ins' folder.
 function(veltra_resources target folder)
     find_path(ICON_THEME breeze/index.theme PATHS /usr/share/icons /usr/local/share/icons REQUIRED)
     set(source ${CMAKE_CURRENT_SOURCE_DIR}/Resources)
@@ -72,7 +72,7 @@ function(veltra_resources target folder)
     add_dependencies(${target} ${target}Resources)
 endfunction()
 
-# The pages that are installed with the program, beside its folder.
+# Copies the pages to a folder beside the program's folder.
 function(veltra_pages target)
     set(stamp ${CMAKE_CURRENT_BINARY_DIR}/pages.stamp)
     set(folder ${CMAKE_BINARY_DIR}/VeltraCDEHostApps)

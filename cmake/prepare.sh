@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: installs what is missing, and sets up the compiler cache.
+# Sourced by ./run and ./test. Installs missing packages and configures the compiler cache.
 
 packages=(
     clang-19 libclang-rt-19-dev llvm-19 clang-format cmake ninja-build mold ccache pkg-config
@@ -22,6 +22,6 @@ if ((${#missing[@]})); then
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
 fi
 
-# The cache serves every checkout, wherever it lies.
+# Lets all checkouts on this computer share the compiler cache.
 export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=true
 export CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime,locale

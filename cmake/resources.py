@@ -1,10 +1,10 @@
-"""Brings the resource files of a module into place.
+"""Copies the resource files of a module to the folder where it loads them.
 
     resources.py SOURCE TARGET THEME
 
-Everything below SOURCE is copied as it is. SOURCE/icons.json says which picture stands for which resource: a name
-from SOURCE/Drawings, else one from the icon theme. A key that ends in ".svg" is a single picture; any other is a
-folder with one picture a size.
+All files below SOURCE are copied unchanged, except the icons. SOURCE/icons.json has the name of the picture for each
+icon. The picture is in SOURCE/Drawings or, if it isn't there, in the icon theme. A key that ends in ".svg" is a single
+file; any other key is a folder with a file for each size.
 """
 
 import json
@@ -14,13 +14,13 @@ import sys
 
 source, target, theme = map(pathlib.Path, sys.argv[1:])
 SIZES = {"16": "16x16", "22": "24x24", "32": "32x32"}
-# The ink of the theme's pictures, and what replaces it in the variants of a set.
+# The line colour of the theme's pictures, and the colours that replace it in the variants of an icon.
 INK = "#232629"
 VARIANTS = {"": INK, "-dark": "#E9ECEF", "-highlight": "#0B65B8"}
 
 
 def pictures(name):
-    """The files that show `name`, by the theme's size."""
+    """Returns the picture's files by their sizes in the theme."""
     drawing = source / "Drawings" / f"{name}.svg"
     if drawing.exists():
         return {"22": drawing}

@@ -6,16 +6,16 @@ using testing::HasSubstr;
 
 namespace {
 
-/// The same design in two runs of the program, kept in a project.
+/// Opens the same design, which is stored in a project, in two runs of the program.
 class CloudJourney : public testing::Test {
 protected:
-    /// Every line has to succeed, apart from those that begin with "-".
+    /// Runs the commands. Fails the test if one fails, unless it begins with "-".
     QString run(const QStringList& lines) const {
         const auto outcome = Tests::execute(lines, data);
         EXPECT_EQ(outcome.status, 0) << outcome.errors;
         return QString::fromStdString(outcome.output);
     }
-    /// The lineage of the item with this name in what Store.Tree has printed.
+    /// Finds the item with this name in the output of Store.Tree, and returns its lineage.
     static QString lineage(const QString& tree, const QString& name) {
         const QRegularExpression item("\"id\": \"([^\"]+)\",\\s+\"name\": \"" + name + "\"");
         return item.match(tree).captured(1);
@@ -45,7 +45,7 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
                  " openVersion string::true readOnly string::true",
              "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
              "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",
-             // Nobody answers, then somebody thinks better of it: the design stays open.
+             // The question gets no answer, and then Cancel. The design stays open both times.
              "-Document.Close", "Test.Answer Cancel", "-Document.Close", "Test.Answer Save",
              "Test.Dialog description Third", "Test.Dialog save click", "Document.Close", "Store.Tree"});
     EXPECT_EQ(again.count("\"description\": \"Third\""), 1) << again.toStdString();
@@ -65,7 +65,7 @@ TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_re
 TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_without_them) {
     const QString tree = run(
         {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
-         // A bolt in another project, and a frame that shows it.
+         // Saves a bolt in another project, and a frame with the bolt as a component.
          "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt",
          "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand",
          "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Frame",
@@ -74,7 +74,7 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
     const QString frame = lineage(tree, "Frame");
     ASSERT_FALSE(frame.isEmpty()) << tree.toStdString();
 
-    // Another computer, on which nothing is kept yet.
+    // Deletes the cache, as on another computer.
     std::filesystem::remove_all(data / "cloud");
     const auto refused = Tests::execute({"Store.Colleague role Bolt none", "Test.Dialog cancelBtn click",
                                          "-Dashboard.OpenAttachmentCmd " + frame, "Document.Path"},
@@ -85,7 +85,7 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
-    // Each run waits for its uploads.
+    // A run ends only when its uploads have arrived.
     run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start", "Test.Dialog ExpandButton click",
          "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
          "Commands.Start CyclonSaveAsCommand"});

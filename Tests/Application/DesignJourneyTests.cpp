@@ -7,17 +7,17 @@ using testing::HasSubstr;
 
 namespace {
 
-/// A day's work with designs in files, and the next day's.
+/// Runs the program several times with designs that are stored in files.
 class DesignJourney : public testing::Test {
 protected:
     QString file(const char* name) const { return QString::fromStdString((folder / name).string()); }
-    /// Runs the program. Every line has to succeed, apart from those that begin with "-".
+    /// Runs the program. Fails the test if a command fails, unless the command begins with "-".
     std::string run(const QStringList& lines) const {
         const auto outcome = Tests::execute(lines, data);
         EXPECT_EQ(outcome.status, 0) << outcome.errors;
         return outcome.output;
     }
-    /// The name of the design's root component, as it stands in the file.
+    /// The name of the root component in the design's file.
     std::wstring content(const char* name) const {
         Ks::Status status;
         Ks::Document* const document =
@@ -42,7 +42,7 @@ TEST_F(DesignJourney, a_design_keeps_what_was_saved_and_loses_only_what_the_user
 
     const std::string output =
         run({"Document.Open " + first, "Document.Rename Nothing",
-             // Nobody answers, then somebody thinks better of it: the design stays open.
+             // The question gets no answer, and then Cancel. The design stays open both times.
              "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close", "Document.Path",
              "Test.Answer \"Don't Save\"", "Document.Close"});
     EXPECT_EQ(QString::fromStdString(output).count("first part.v3d"), 2) << output;
@@ -56,7 +56,7 @@ TEST_F(DesignJourney, ten_designs_are_closed_one_question_each) {
         lines << "Document.Create VeltraAssetType"
               << "Document.Save " + file(name.toLatin1()) << QString("Document.Rename Changed%1").arg(i);
     }
-    // The last one is asked about first.
+    // The designs are closed in the opposite order, so the first answer is for the last design.
     for (int i = 0; i < 10; ++i)
         lines << (i % 2 ? "Test.Answer Save" : "Test.Answer \"Don't Save\"");
     run(lines << "KuCommands.CloseAllDocumentsCmd");
@@ -74,7 +74,7 @@ TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     EXPECT_THAT(outcome.output, HasSubstr("/proc/part.v3d"));
     EXPECT_TRUE(std::filesystem::exists(folder / "part.v3d"));
-    EXPECT_EQ(content("lamp.v3d"), L"lamp") << "the name is not that of the failed attempt";
+    EXPECT_EQ(content("lamp.v3d"), L"lamp") << "the failed save must not change the design's name";
 }
 
 TEST_F(DesignJourney, an_assembly_from_a_project_opens_with_all_its_parts) {

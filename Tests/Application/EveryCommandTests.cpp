@@ -12,14 +12,14 @@
 using testing::HasSubstr;
 using testing::Not;
 
-// Pages, links and scripts may run any command at any moment, whether or not it applies. It may refuse, but
-// must not crash, hang or find itself in a state that it takes for impossible. Dialogs take it for impossible
-// that a button is beyond their edge, so everything runs on a small screen.
+// Pages, links and scripts can run any command at any moment, even when it doesn't apply. A command may
+// refuse, but it must not crash, hang or fail an assertion. Dialogs assert that no button is beyond their
+// edge, so the tests use a small screen.
 
 namespace {
 
-/// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
-/// program.
+/// These run alone, since they end or restart the program, sign in or out, go offline, wait, run tests or
+/// start another program.
 const char* const alone[] = {
     "Commands.Start AutoLoginCommand",
     "Commands.Start ClearUserCacheCommand",
@@ -68,7 +68,7 @@ const char* const alone[] = {
     "VeltraGuide.WaitVeltraGuide",
 };
 
-/// Every nth line belongs to one test, so that the tests run side by side.
+/// Returns every `count`th line, so that several tests can share the lines and run in parallel.
 QStringList share(const QStringList& lines, int number, int count) {
     QStringList own;
     for (qsizetype i = number; i < lines.size(); i += count)
@@ -79,13 +79,13 @@ QStringList share(const QStringList& lines, int number, int count) {
 class EveryCommand : public testing::Test {
 protected:
     EveryCommand() {
-        // Nothing outside is opened or started.
+        // Without a PATH, commands can't start other programs.
         qputenv("PATH", "");
         qputenv("HOME", QByteArray::fromStdString(Tests::newFolder()));
         useScreen(1);
     }
 
-    /// The smallest screen that people have, and what they set it to.
+    /// Simulates the smallest supported screen, at this scale.
     static void useScreen(int scale) {
         const auto file = Tests::newFolder() / "screen.json";
         const Ks::JSONNode screens;
@@ -100,7 +100,7 @@ protected:
         qputenv("QT_SCALE_FACTOR", QByteArray::number(scale));
     }
 
-    /// What scripts can call and start, but for what runs alone.
+    /// All text commands and commands except those that run alone.
     static QStringList allLines() {
         const QString listed =
             QString::fromStdString(Tests::execute({"TextCommands.List", "Commands.List"}).output);
@@ -115,7 +115,7 @@ protected:
         return lines;
     }
 
-    /// Ends the programs that a command has started with this data folder.
+    /// Ends other instances of the program that a command has started with this data folder.
     static void endSuccessors(const std::filesystem::path& data) {
         for (const QString& process : QDir("/proc").entryList(QDir::Dirs)) {
             QFile line("/proc/" + process + "/cmdline");
@@ -125,7 +125,7 @@ protected:
         }
     }
 
-    /// Runs the lines, each after `before`, and reads in the log how they went.
+    /// Runs the lines, each after `before`, and checks the log for failures.
     static void survives(const QStringList& lines, const QStringList& first, const QString& before) {
         const auto data = Tests::newFolder();
         QStringList all = first;
@@ -143,7 +143,7 @@ protected:
                     running = row.mid(at + 9);
                 EXPECT_FALSE(row.contains(" error: KORVANE_ASSERT: "))
                     << (running + "\n" + row).toStdString();
-                // A question that nobody answers is a failure, and the script hears of it.
+                // A question without an answer fails the command, and the script's output must say so.
                 if (const auto at = row.indexOf("Nobody has answered "); at > 0)
                     EXPECT_THAT(outcome.output, HasSubstr(row.mid(at).trimmed().toStdString()))
                         << running.toStdString();
@@ -215,7 +215,7 @@ TEST(EveryTextCommand, refuses_one_word_too_many) {
         Ks::IString line = Ks::ToIString(command->area() + "." + command->name());
         for (int i = 0; i <= most && most < INT_MAX; ++i)
             line += L" word";
-        // Some take any number.
+        // Commands that take any number of words can't get too many.
         if (most < INT_MAX)
             EXPECT_THAT(Ks::ToHString(manager->executeCommand(line).message), HasSubstr("one word too many"));
     }
@@ -234,7 +234,7 @@ TEST_P(EveryCommandInTurn, offline) {
     surviveIn({"KuCommands.WorkOffline 1"}, "Document.AtLeastOne");
 }
 
-/// At both scales of the screen.
+/// Runs with both scales of the screen.
 class EveryPage : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Scale, EveryPage, testing::Values(1, 2));
 

@@ -163,8 +163,7 @@ TEST(Execute, keeps_what_it_prints_out_of_its_files) {
         EXPECT_THAT(Ks::FileUtil::readTextFile(log).value_or(""), Not(HasSubstr("\"hubs\":")));
 }
 
-/// The examples of README and manual, as a reader copies them: from a folder of his own, before he has any
-/// data.
+/// Runs the examples of README and manual as a new user would: in another folder and without any data.
 TEST(Execute, runs_what_the_readme_and_the_manual_show) {
     const auto contentsOf = [](const char* file) {
         return QString::fromStdString(*Ks::FileUtil::readTextFile(Tests::sourceFolder() / file));

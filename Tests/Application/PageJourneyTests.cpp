@@ -5,7 +5,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Runs lines as a tester does: from a script, beside which its baselines lie.
+/// Runs the lines from a script file. Baselines are stored beside it.
 Tests::Outcome replay(const std::string& lines, const QStringList& afterwards = {}) {
     const auto script = Tests::newFolder() / "journey.txt";
     EXPECT_TRUE(Ks::FileUtil::writeFile(script, lines).isOk());
@@ -46,7 +46,7 @@ Test.Validate DataPanelBulkQuery folder items
 Test.Validate DataPanelValidator "When I right-click 'Axle'; And I click 'Rename'; And I type 'Spindle' into 'dialog-field'; And I press 'Enter'; Then the items should be 'Spindle'"
 Test.Validate DataPanelBulkQuery folder items
 )~");
-    // Only the last line fails, and names the change.
+    // Only the last line fails, and its message names the difference.
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors, HasSubstr(R"(is "Spindle", it was "Axle")"));
 }

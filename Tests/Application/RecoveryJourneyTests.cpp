@@ -18,11 +18,11 @@ QString program() {
 
 }  // namespace
 
-/// VELTRA_KILLS says how often; the target `killtest` takes longer over it.
+/// VELTRA_KILLS sets how often the program is killed. The target `killtest` does it more often.
 TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_killed) {
     const auto data = Tests::newFolder();
     const QStringList designs{"Loose", "Holder", "Far"};
-    // Each number is printed after its backup is on the disk.
+    // The program prints each number only after it has written the backup.
     const auto edits = [&](int from, int to) {
         QStringList lines;
         for (int number = from; number < to; ++number) {
@@ -117,12 +117,13 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     const auto waiting = [inbox = QString::fromStdString((data / "data" / "inbox").string())] {
         return QDir(inbox).entryList({"*.json"}).size();
     };
-    // This process has the data folder and takes no files any more, as a program on its way out.
+    // This process locks the data folder but doesn't open files, like a program that is closing.
     ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
     QProcess next;
     next.start(program(), onData(data, {"-platform", "offscreen", QString::fromStdString(file.string())}));
     Tests::waitUntil([&] { return waiting() == 1; });
-    EXPECT_FALSE(next.waitForFinished(4000)) << "it has left the file to a program that is ending";
+    EXPECT_FALSE(next.waitForFinished(4000))
+        << "the new program must wait, since the other one is closing and can't open the file";
     Ks::LocalService::get()->close();
     Tests::waitUntil([&] {
         return std::ranges::any_of(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
@@ -132,7 +133,7 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     EXPECT_EQ(waiting(), 1);
     next.terminate();
     EXPECT_TRUE(next.waitForFinished(60000));
-    EXPECT_EQ(waiting(), 0) << "it would open at some later start";
+    EXPECT_EQ(waiting(), 0) << "a file that is left in the inbox would open at a later start";
 }
 
 TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_word) {
@@ -142,11 +143,12 @@ TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_
     ASSERT_TRUE(predecessor.waitForStarted());
     const QString process = QString::number(predecessor.processId());
     ASSERT_TRUE(predecessor.waitForFinished());
-    // This process has the data folder, as a program that was started for a file meanwhile.
+    // This process locks the data folder, as if the user had started the program again meanwhile.
     ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
     QProcess next;
     next.start(program(), onData(data, {"-platform", "offscreen", "-after", process}));
-    EXPECT_TRUE(next.waitForFinished(60000)) << "it shows a message";
+    EXPECT_TRUE(next.waitForFinished(60000))
+        << "the program must end by itself, without a message box that waits for an answer";
     EXPECT_EQ(next.exitCode(), 0);
     EXPECT_FALSE(next.readAllStandardError().contains("already running"));
     next.kill();

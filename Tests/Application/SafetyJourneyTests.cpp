@@ -55,7 +55,7 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     const fs::path backup = Tests::newFolder() / "service";
     Tests::execute({"Store.Check"}, data);
     fs::copy(service, backup, fs::copy_options::recursive);
-    // In runs of their own, since each run ends when its saves have arrived.
+    // Reads the lineage in a run of its own, since a run ends only when its saves have arrived.
     const auto lineage = [&](const QString& name) {
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"')
             .match(QString::fromStdString(Tests::execute({"Store.Tree"}, data).output))
@@ -67,7 +67,7 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
                     "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
                     "Dashboard.SaveCmd First Holder"},
                    data);
-    // The holder was saved with the first version of the pin, which is fetched beside the second one.
+    // The holder uses the first version of the pin, so this version is downloaded beside the second one.
     Tests::execute(
         {"Dashboard.OpenAttachmentCmd " + pin, "Document.PartNumber Second", "Dashboard.SaveCmd Second"},
         data);
@@ -82,7 +82,7 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
 
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
-    // The failing line ends the run as a crash would.
+    // The unknown command at the end stops the run like a crash.
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",
                     "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
                    data);
@@ -96,7 +96,7 @@ TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_w
 
 TEST(SafetyJourney, work_in_a_moved_data_folder_goes_on_in_its_design) {
     const fs::path data = Tests::newFolder() / "old", moved = Tests::newFolder() / "new";
-    // The failing line ends the run as a crash would.
+    // The unknown command at the end stops the run like a crash.
     Tests::execute(
         {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
          "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
@@ -113,7 +113,7 @@ TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they
     Ks::FileUtil::writeFile(
         half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
     const QString open = "Document.Open " + QString::fromStdString(half);
-    // Whoever allows it works with what there is.
+    // With "-" before it, the script continues with the incomplete design.
     const auto outcome = Tests::execute({"-" + open + " /NoUI", "Asset.List", open});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("The file ends too early"), HasSubstr("Hälfte")));

@@ -10,14 +10,14 @@ TEST(SessionJourney, StartsByItselfAndWorksOfflineOnRequest) {
 }
 
 TEST(SessionJourney, LeavesFromWithinADesign) {
-    // The guide's panel still waits for an answer then.
+    // The guide's panel is still waiting for an answer when the program exits.
     const auto outcome = Tests::execute({"KuCommands.NewDocumentCmd", "Store.Answers slow 3000 guide",
                                          "Commands.Start GuideOpenCommand", "KuCommands.ExitApplicationCmd"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
 TEST(SessionJourney, LeavingWaitsForNoSlowService) {
-    // News of an invitation makes the program ask for the list.
+    // After an invitation the program requests the list of hubs, which takes ten minutes here.
     const auto outcome = Tests::execute({"Store.Answers slow 600000 hubs", "Store.Colleague invite"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }

@@ -11,7 +11,7 @@ QString textOf(const std::filesystem::path& path) {
     return QString::fromStdString(path.string());
 }
 
-/// What Store.Tree has printed, without the ids and times.
+/// The output of Store.Tree without ids and times.
 QStringList namesAndVersions(const std::string& output) {
     return QString::fromStdString(output).split('\n').filter(
         QRegularExpression("\"(name|number|description|milestone)\":"));
@@ -50,7 +50,7 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         QStringList{"Test.Answer " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
                     "Commands.Start NewFromLocalCommand"} +
         save("Wedge") +
-        // Nobody answers this question, so it is no step of the recording.
+        // The first command asks a question and gets no answer, so it isn't recorded.
         QStringList{"-Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
                     "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
                     "Test.Dialog milestone true", "Test.Dialog save click",

@@ -9,7 +9,7 @@ namespace {
 const QString wizard = "Commands.Start TransferToTeamHubCommand";
 const QString next = "Test.Dialog proceed_btn click";
 
-/// How many projects with their notes each hub has, the team first.
+/// The number of complete projects in each hub, the team's first.
 std::vector<int> wholeProjects(const std::string& output) {
     std::vector<int> counts;
     for (const Ks::JSONRef& hub : Ks::JSONNode(output.substr(output.find('{')))["hubs"].children())
@@ -27,7 +27,8 @@ TEST(TransferJourney, TenProjectsArriveAlthoughOneFailsAndTheProgramIsKilled) {
         execute({"Store.PersonalHub 10", "Commands.Start UserHubsCommand hub string::personal"}, data).status,
         0);
 
-    // The second try hangs in the service, and the last wizard keeps the program there until it is killed.
+    // The second transfer hangs in the service, and the open wizard keeps the program running until it is
+    // killed.
     QProcess program;
     program.start(
         QCoreApplication::applicationDirPath() + "/veltra",
@@ -41,7 +42,7 @@ TEST(TransferJourney, TenProjectsArriveAlthoughOneFailsAndTheProgramIsKilled) {
     program.waitForFinished();
     ASSERT_THAT(wholeProjects(told), ElementsAre(9, 1));
 
-    // The job goes on by itself, beside the start.
+    // After a restart, the transfer continues by itself.
     std::vector<int> counts;
     for (int start = 0; start < 3 && (counts.empty() || counts.back() > 0); ++start) {
         const auto outcome = execute({"Store.Check", "Store.Tree"}, data);

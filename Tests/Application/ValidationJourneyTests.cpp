@@ -6,7 +6,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Lines for one run of the program, and what they have to print.
+/// Collects lines for one run of the program, and the output that they must produce.
 class ValidationJourney : public testing::Test {
 protected:
     void steps(const QStringList& more) { lines += more; }
@@ -79,7 +79,7 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     fails("CDEMaterializedBomValidator loaded /Vcdr", "data.load_success is \"true\"");
     accept("CDEMaterializedBomValidator export /Export");
     accept("CDEMaterializedBomValidator selection /CadSelection");
-    // Nobody names a file.
+    // The export asks for a file and gets no answer.
     steps(
         {"-Test.Page materialized-bom \"When I click 'Lamp Base'; And I click 'Export'; And I list the "
          "items\""});

@@ -7,15 +7,15 @@
 
 namespace Tests {
 
-/// How a run of the program ended.
+/// The result of a run of the program.
 struct Outcome {
     int status = -1;
     std::string output;
     std::string errors;
 };
 
-/// Runs the program with these text commands, as a script would. Runs with one data folder see each other's
-/// work.
+/// Runs the program with these text commands, as a script would. Runs with the same data folder share their
+/// data.
 inline Outcome execute(const QStringList& lines, const std::filesystem::path& data = newFolder(),
                        const QStringList& options = {}, int patience = 120000) {
     QProcess program;

@@ -8,13 +8,13 @@
 
 namespace Tests {
 
-/// How many damaged files of each kind a test tries. The target `damagetest` asks for more.
+/// How many damaged files of each kind a test tries. The target `damagetest` sets a larger number.
 inline int damageRounds(int usual) {
     return qEnvironmentVariableIsSet("VELTRA_DAMAGE") ? qEnvironmentVariableIntValue("VELTRA_DAMAGE") : usual;
 }
 
-/// The content with one to three of the faults that disks, transfers and other programs make. The same seed
-/// gives the same faults.
+/// Returns the content with one to three faults, like those made by disks, transfers and other programs. The
+/// same seed gives the same faults.
 inline std::string damaged(std::string content, unsigned seed, bool onlyNumbers = false) {
     static const std::string numbers[] = {"1e25", "1e14", "1e8", "-1e38",      "1e-40",
                                           "nan",  "0",    "-1",  "4294967296", "9223372036854775807"};

@@ -20,8 +20,8 @@ namespace {
 
 std::filesystem::path root;
 
-/// Lets tests that share a process each begin as after the first start: nobody is signed in, and nothing is
-/// stored.
+/// Resets the program before each test, since several tests share a process: nobody is signed in, and nothing
+/// is stored.
 class FirstStart : public testing::EmptyTestEventListener {
 public:
     explicit FirstStart(std::filesystem::path folder) : folder_(std::move(folder)) { useNewFolder(); }
@@ -31,8 +31,8 @@ private:
         if (!std::exchange(used_, true))
             return;
         {
-            // What waits has to run: its owner would take it for queued for ever. The program's end starts
-            // nothing new.
+            // Runs the waiting tasks, since their owners would otherwise wait for them for ever. While the
+            // program is exiting, they start nothing new.
             const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit,
                                                      L"A test has ended");
             Ks::Application::get()->runPending();
@@ -88,7 +88,8 @@ int main(int count, char** arguments) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     Ks::OS::prepareWebEngine();
-    // Tests change these while other threads read the environment, which only variables that exist allow.
+    // Creates these variables now. Tests change them while other threads read the environment, which is only
+    // safe for variables that exist.
     qputenv("KORVANE_OFFSCREEN_MODE", "");
     qputenv("TMPDIR", QDir::tempPath().toUtf8());
     const QTemporaryDir folder;

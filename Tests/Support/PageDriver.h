@@ -10,9 +10,10 @@
 
 namespace Tests {
 
-/// Uses a page in a real browser view as a person does. Expressions are JavaScript, in which `all(selector)`
-/// lists the elements that are shown, `texts(selector)` joins their texts with "|", and `find(selector,
-/// text)` is the first one that has the text in it. An exception that the page does not catch fails the test.
+/// Uses a page in a real browser view, as a user does. Expressions are JavaScript with these functions:
+/// `all(selector)` lists the visible elements, `texts(selector)` joins their texts with "|", and
+/// `find(selector, text)` returns the first one that contains the text. An exception that the page doesn't
+/// catch fails the test.
 class PageDriver : private Ku::IWebBrowserObserver {
 public:
     explicit PageDriver(Ku::WebBrowser* browser)
@@ -26,7 +27,7 @@ public:
             browser_->unsubscribe(this);
     }
 
-    /// The value as text, or what was thrown.
+    /// The expression's value as text, or its exception.
     std::string value(const std::string& expression) const {
         static const std::string helpers = R"(
             const all = (selector) => [...document.querySelectorAll(selector)].filter((e) => e.getClientRects().length);
@@ -43,10 +44,10 @@ public:
 
     using Place = std::source_location;
 
-    /// Waits until the expression has this value; only briefly once the test has failed.
+    /// Waits until the expression has this value. If the test has already failed, it waits only briefly.
     bool expect(const std::string& expression, const std::string& wanted = "true",
                 const Place& place = Place::current()) const {
-        // Tries are counted, not seconds: a machine that stands still for a while fails no test.
+        // Counts tries instead of seconds, so that a test doesn't fail when the computer stops for a while.
         for (int tries = ::testing::Test::HasFailure() ? 50 : 1000;; --tries) {
             const std::string last = value(expression);
             if (last == wanted)
@@ -61,7 +62,7 @@ public:
         }
     }
 
-    /// Waits until an element shows a text.
+    /// Waits until an element contains the text.
     bool see(const std::string& selector, const std::string& text = {},
              const Place& place = Place::current()) const {
         return expect("Boolean(" + element(selector, text) + ")", "true", place);
@@ -76,13 +77,13 @@ public:
                "true", place);
     }
 
-    /// Real keys, to whatever has the focus in the page.
+    /// Sends a real key to the element with the focus.
     void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) const {
         QTest::keyClick(view_->focusProxy(), key, modifiers);
     }
     void type(const QString& text) const { QTest::keyClicks(view_->focusProxy(), text); }
 
-    /// A text as a JavaScript literal.
+    /// Converts a text to a JavaScript literal.
     static std::string literal(const std::string& text) {
         Ks::JSONNode list("[]");
         list.push_back(text);
@@ -99,7 +100,7 @@ private:
     static std::string element(const std::string& selector, const std::string& text) {
         return "find(" + literal(selector) + ", " + literal(text) + ")";
     }
-    /// Buttons that end beyond the page's edge.
+    /// Finds buttons that extend beyond the page's edge.
     static constexpr char cutOff[] =
         "all('button').filter((e) => e.getBoundingClientRect().right > innerWidth + 1)"
         ".map((e) => e.textContent || e.title).join()";

@@ -6,7 +6,7 @@
 
 namespace Tests {
 
-/// A job as the Render Settings page writes it, that looks down on the origin from the front.
+/// A job as the Render Settings page writes it. The camera looks at the origin from above and from the front.
 inline Ks::JSONNode renderJob(int width, int height, const char* format = "PNG") {
     const Ks::JSONNode job(R"({"Scenes": [{
         "SceneInfo": {"SourceDesignInfo": {"DesignId": "knobs"}, "Environment": "Studio"},
@@ -21,7 +21,7 @@ inline Ks::JSONNode renderJob(int width, int height, const char* format = "PNG")
     return job;
 }
 
-/// Queues the active design, and returns the job's id.
+/// Adds a job for the active design, and returns the job's id.
 inline Ks::HString dispatchRender(const Ks::JSONNode& job, Ks::Status& status) {
     auto scene = std::make_unique<Ks::TemporaryFile>("spd");
     run(L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(scene->path())));

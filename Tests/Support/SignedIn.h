@@ -18,13 +18,13 @@ protected:
     }
     ~SignedIn() { EXPECT_TRUE(service.answers("good").isOk()); }
 
-    /// The one that the user may write to.
+    /// The project that the user can write to.
     Ks::Store::Project ownProject() const {
         const auto projects = service.projects(service.hubs().at(0).id);
         return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);
     }
-    /// A new folder there, since names are taken by folder and a later test finds what the earlier ones
-    /// stored.
+    /// Creates a new folder in this project. Use it when names matter, since files of earlier tests remain in
+    /// the project.
     Ks::HString ownFolder() const {
         Ks::Store::Folder own;
         const Ks::HString name = newFolder().filename().string();

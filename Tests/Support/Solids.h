@@ -7,12 +7,14 @@
 
 namespace Tests {
 
-/// Solids for tests and benchmarks, made of triangles with faces and normals as a modeller delivers them.
+/// Makes solids of triangles for tests and benchmarks. They have faces and normals, like those of a CAD
+/// program.
 class SolidMaker {
 public:
     using Profile = std::vector<std::pair<double, double>>;
 
-    /// A face from a grid of points: `at(u, v)` with both from 0 to 1, normals to the right of u towards v.
+    /// Adds a face with a grid of points. `at(u, v)` returns a point for values from 0 to 1. The normals
+    /// point to the right when one goes from u towards v.
     template <class Surface>
     SolidMaker& face(const Surface& at, int columns, int rows) {
         const auto first = std::uint32_t(mesh_->points.size());
@@ -54,8 +56,8 @@ public:
         return *this;
     }
 
-    /// Turns a closed outline of (radius, height) about the y axis; each of its lines becomes a face. A
-    /// radius of zero closes the solid there.
+    /// Rotates a closed outline of (radius, height) around the y axis. Each line of the outline becomes a
+    /// face. At a radius of zero the solid is closed.
     SolidMaker& turned(const Profile& profile, int steps = 96, DrGePoint3d centre = {}) {
         for (std::size_t i = 0; i < profile.size(); ++i) {
             const auto [r0, y0] = profile[i];

@@ -13,29 +13,29 @@
 
 namespace Tests {
 
-/// The data folder of this test run. Empty at the start, gone at the end.
+/// The data folder of this test run. It is empty at the start, and deleted at the end.
 std::filesystem::path dataFolder();
 
-/// A folder below it that no other test uses.
+/// Creates a folder in it that no other test uses.
 std::filesystem::path newFolder();
 
-/// The checkout that the tests were built from.
+/// The folder with the sources that the tests were built from.
 std::filesystem::path sourceFolder();
 
-/// Runs the event loop until `done` is true. Fails the test after a minute, which only a busy machine needs.
+/// Runs the event loop until `done` returns true. Fails the test after a minute.
 inline void waitUntil(const std::function<bool()>& done,
                       const std::source_location& place = std::source_location::current()) {
     EXPECT_TRUE(Ks::waitFor(done, 60000)) << place.file_name() << ":" << place.line() << ": still waiting";
 }
 
-/// Runs a text command that has to succeed, and answers its message.
+/// Runs a text command and returns its message. Fails the test if the command fails.
 inline std::string run(const std::wstring& line) {
     const auto result = Ks::TextCommandMgr::get()->executeCommand(line);
     EXPECT_EQ(result.code, 0) << Ks::ToHString(line) << ": " << Ks::ToHString(result.message);
     return Ks::ToHString(result.message);
 }
 
-/// Collects what all threads log while it lives.
+/// Collects the log lines of all threads while it lives.
 class LoggedLines {
 public:
     LoggedLines() {
@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    /// Shared with the listener, which a thread may still be calling when the test ends.
+    /// Shared with the listener, since a thread can still call it when the test ends.
     struct Text {
         std::mutex mutex;
         std::string lines;

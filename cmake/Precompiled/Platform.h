@@ -1,6 +1,6 @@
 #pragma once
 
-// What nearly every source file needs, and what seldom changes.
+// Headers that nearly every source file needs and that seldom change.
 
 #include "Platform/Base/Event.h"
 #include "Platform/Base/Json.h"

@@ -29,7 +29,7 @@ TEST(DamagedFiles, AreNamedWithTheirLine) {
 }
 
 TEST(DamagedFiles, ThatTheDiskCannotReadHaveNoContent) {
-    // It can be opened, and reading its first byte fails.
+    // This file can be opened, but reading it fails.
     EXPECT_FALSE(Ks::FileUtil::readTextFile("/proc/self/mem"));
 }
 

@@ -32,7 +32,7 @@ const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "<function> Cal
                                            return Ks::TextCommandResult();
                                        });
 
-/// What the script has printed.
+/// Runs the script and returns its output.
 std::string script(std::string_view code, Ks::Status& status, const std::string& name = "<script>") {
     std::string printed;
     Ks::PythonManager::get()->runScript(code, status, name,
@@ -40,7 +40,7 @@ std::string script(std::string_view code, Ks::Status& status, const std::string&
     return printed;
 }
 
-/// Cancels every piece of long work as soon as the user could.
+/// Cancels all long work as soon as its Cancel button would appear.
 struct ImpatientUser {
     ImpatientUser() {
         Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {
@@ -81,11 +81,12 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
                 testing::AllOf(testing::StartsWith("1 broken.py"), testing::HasSubstr("SyntaxError")));
     Ks::Status status;
     EXPECT_FALSE(scripts->fireClosingDown(status));
-    EXPECT_TRUE(status.isError()) << "the user is told";
+    EXPECT_TRUE(status.isError()) << "the user must be told why the program stays open";
     status.clear();
-    EXPECT_TRUE(scripts->fireClosingDown(status)) << "its work is done";
+    EXPECT_TRUE(scripts->fireClosingDown(status))
+        << "the script has finished its work, so the program can close";
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
-    EXPECT_TRUE(scripts->fireClosingDown(status)) << "a mistake keeps nobody from leaving";
+    EXPECT_TRUE(scripts->fireClosingDown(status)) << "an error in a script must not keep the program open";
     EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("pop from empty list"));
     std::filesystem::remove_all(folder);
 }

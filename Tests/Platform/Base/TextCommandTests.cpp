@@ -100,7 +100,8 @@ TEST(TextCommandLine, FailsWhenSomethingWentWrongBesideTheCommand) {
     });
     EXPECT_EQ(manager->executeCommand(L"Usage.Ask").code, 1);
     const auto outer = manager->executeCommand(L"Usage.GoOn");
-    EXPECT_EQ(outer.code, 0) << "whoever runs a line decides what its failure means";
+    EXPECT_EQ(outer.code, 0)
+        << "a command that runs another one decides itself whether a failure there counts";
     EXPECT_EQ(outer.message, L"Nobody has answered.");
 }
 
@@ -113,8 +114,8 @@ TEST(TextCommandLine, NamesFilesFromTheCurrentFolder) {
         EXPECT_THROW(words.parameterAsTarget(i), std::invalid_argument) << i;
 }
 
-/// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times
-/// longer.
+/// Random lines never break the parser, and every quoted word is read correctly. VELTRA_FUZZ=N runs N times
+/// as many rounds.
 TEST(TextCommandLine, SurvivesAnyText) {
     const int rounds = 20000 * std::max(1, qEnvironmentVariableIntValue("VELTRA_FUZZ"));
     const unsigned seed = rounds > 20000 ? std::random_device{}() : 1u;

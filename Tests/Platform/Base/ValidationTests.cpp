@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Records `state`; nothing when that is empty.
+/// Has a validation that records `state`, or nothing if it is empty.
 class Validations : public testing::Test {
 protected:
     struct Recorder : Ks::Test::TestValidator {
@@ -59,7 +59,7 @@ TEST_F(Validations, NameEachDifferenceFromTheAcceptedResult) {
         {R"(<Box name="A" size="1"><Pin n="7"/><Lid/>open</Box>)",
          "The number of elements in Box of \"A\" is 2, it was 1.\n  new: <Pin n=\"7\">"},
         {R"(<Box name="A" size="1"><Lid/>open</Box>)", ""},
-        // The result of the run before would pass.
+        // Nothing is recorded. The file of the previous run is still there and must not be compared.
         {"", "State has recorded nothing."},
     };
     for (const auto& [changed, difference] : changes) {

@@ -12,7 +12,8 @@ TEST(WidePaths, HoldEveryLetter) {
     EXPECT_EQ(Ks::ToIString(path), L"/tmp/Geh\u00e4use \U0001F527.v3d");
 }
 
-/// The compiler accepts the standard library's conversion without a word, but it leaves its symbol behind.
+/// The compiler doesn't warn about the standard library's conversion, so the test searches the programs for
+/// its symbol.
 TEST(WidePaths, AreNeverConvertedByTheStandardLibrary) {
     constexpr std::string_view converter = "_ZNSt7codecvtIwc11__mbstate_tEC";
     const fs::path build = Ks::PathInfo::coreAddInDirectory().parent_path();

@@ -6,7 +6,7 @@ namespace {
 
 using namespace Ks;
 
-/// What the parts of a package hold, by their paths. Reading checks their sizes and checksums.
+/// The contents of a package's parts, by their paths. Reading also checks sizes and checksums.
 std::map<HString, HString> contentsOf(const std::filesystem::path& file) {
     std::map<HString, HString> contents;
     Status status;
@@ -49,7 +49,7 @@ TEST(Zip, KeepsPartsOfEachKind) {
                                         {"Source.step", text},        {"Copy.step", text}};
     EXPECT_EQ(contentsOf(home / "First.zip"), expected);
 
-    // What is already packed goes into the next file beside what is new.
+    // The second file gets the new part, and all parts of the first file.
     package->getRoot()->addPart("Settings/main.json", HString("{}"));
     expected["Settings/main.json"] = "{}";
     ASSERT_TRUE(package->saveAs(home / "Second.zip", status)) << ToHString(status.toString());

@@ -11,7 +11,8 @@ namespace Tests {
 
 inline constexpr const char* folderVariable = "VELTRA_TEST_STORE";
 
-/// Another program on the same data: this test program once more, running one of the roles below.
+/// Runs this test program once more, as another process with the same data. It performs one of the DISABLED_
+/// tests of the suite OtherProgram.
 class OtherProgram {
 public:
     OtherProgram(const char* role, const std::filesystem::path& folder) {
@@ -29,7 +30,7 @@ public:
         process.waitForFinished();
     }
 
-    /// The next line that the program reports.
+    /// Waits for the next line of the program's output.
     QString line() {
         while (process.canReadLine() || process.waitForReadyRead(30000)) {
             while (process.canReadLine()) {

@@ -35,7 +35,7 @@ bool isSound(const Camera& camera) {
 
 }  // namespace
 
-// Whatever people, scripts and devices do to a camera: it goes on showing something.
+// Random changes of a camera never make it invalid.
 TEST(Camera, NeverBreaks) {
     std::mt19937 random(7);
     const double odd[] = {0, -0.0, 1,    -1,   1e-300, 1e300,    1e-9,      -1e9, 0.5,
@@ -104,9 +104,9 @@ TEST(Camera, MovesTheWayTheHandGoes) {
     };
 
     camera->orbit(30, 0);
-    EXPECT_GT(onScreen(front).x, 201) << "the front follows the hand to the right";
+    EXPECT_GT(onScreen(front).x, 201) << "the front of the design must follow the mouse to the right";
     camera->orbit(-30, 30);
-    EXPECT_GT(onScreen(front).y, 201) << "and upwards";
+    EXPECT_GT(onScreen(front).y, 201) << "the front of the design must follow the mouse upwards";
 
     camera->parameters(fromFront());
     camera->constrainedOrbit(-30, false, DrGeVector3d::kYAxis, camera->target());

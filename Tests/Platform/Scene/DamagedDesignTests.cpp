@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// A design that is not open, with a block in a component of its own.
+/// A closed design with a block in a component.
 struct Draft {
     Draft() { asset->create<Geometry::Body>(part, L"Block")->mesh(Shapes::box({0, 0, 0}, {1, 2, 3})); }
 
@@ -30,7 +30,7 @@ struct Draft {
         }
         return *this;
     }
-    /// As programs may have written it that let everything through.
+    /// Saves without the checks that `DesignFile::write` makes.
     fs::path save(const char* name, const fs::path& folder = Tests::newFolder()) const {
         const fs::path file = folder / name;
         Status status;
@@ -48,7 +48,7 @@ struct Draft {
     Comp::Component* part = adapter->newComponent(L"Part");
 };
 
-/// Opens a file and draws it. Returns why it was refused; empty when it wasn't.
+/// Opens a file and draws it. Returns the reason if it was refused, else an empty text.
 HString refusalOf(const fs::path& file) {
     Status status;
     TranslatorOptions options;
@@ -96,7 +96,7 @@ void listParts(const ZipFolder& folder, const HString& prefix, std::vector<HStri
         listParts(*folder.folder(i), prefix + folder.folder(i)->getName() + "/", names);
 }
 
-/// Checksums stop nearly all damage to a package, so most faults go into one of its parts.
+/// Most faults are made in a part of the package, since checksums reveal faults in the package itself.
 void damage(const fs::path& sound, const fs::path& target, unsigned seed) {
     Status status;
     const auto package = seed % 4 ? ZipPackage::open(sound, status) : nullptr;
@@ -104,7 +104,8 @@ void damage(const fs::path& sound, const fs::path& target, unsigned seed) {
         return void(FileUtil::writeFile(target, Tests::damaged(*FileUtil::readTextFile(sound), seed)));
     std::vector<HString> names;
     listParts(*package->getRoot(), "", names);
-    // The largest part holds the objects. Odd numbers leave it readable, so they get as far as the picture.
+    // With `onlyNumbers`, damages the largest part, which contains the objects. It remains readable, so that
+    // the design is also drawn.
     const auto size = [&](const HString& name) {
         return package->getRoot()->getPart(name)->size() * !name.ends_with(".png");
     };

@@ -12,7 +12,7 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// The design from above: 100 pixels show 20 centimetres.
+/// Shows the design from above; 100 pixels are 20 centimetres.
 struct DesignScene : testing::Test, Tests::Design {
     DesignScene() {
         adapter->show(fragment.get());
@@ -80,7 +80,7 @@ TEST_F(DesignScene, MarksStayThroughEdits) {
                 found.push_back(solid->emphasis(0));
         };
         collect(*adapter->scene());
-        return found;  // of the plate, the left and the right knob
+        return found;  // of the plate, the left knob and the right knob
     };
     using enum Emphasis;
     adapter->emphasize(selected, {ObjectPath(left)});
@@ -104,14 +104,15 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     EXPECT_EQ(picture.size(), QSize(256, 256));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
     EXPECT_EQ(picture.pixelColor(128, 128).alpha(), 255);
-    // It is drawn while the design is being written, and goes with it.
+    // The picture is drawn while the design is saved, and stored in its file.
     const IString saved = ToIString(Tests::newFolder() / "saved.v3d");
     Status status;
     ASSERT_TRUE(DesignFile::write(*asset->document(), saved, status));
     EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(DesignFile::readPreview(saved))), picture);
     adapter->emphasize(Emphasis::selected, {ObjectPath(plate)});
     adapter->saveThumbnail(ToIString(file), 256, 256);
-    EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture) << "whatever is selected";
+    EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture)
+        << "the selection must not be visible in the picture";
 }
 
 TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {
@@ -138,7 +139,8 @@ TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {
     EXPECT_FALSE(run(NewNamedViewRequest::make(asset, &camera, views, L"NamedView")));
     EXPECT_EQ(names(), (std::vector<std::wstring>{L"HOME", L"NamedView", L"NamedView1"}));
     camera.orbit(40, 0);
-    EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), saved) << "it keeps a copy";
+    EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), saved)
+        << "a named view must not follow the camera";
 
     EXPECT_TRUE(run(UpdateNamedViewCameraRequest::make(asset, L"NamedView", &camera)));
     EXPECT_EQ(views->find(L"NamedView")->camera()->parameters(), camera.parameters());

@@ -21,7 +21,7 @@ struct Look : testing::Test {
         root->addChild(node.get());
         return node.get();
     }
-    /// 200 pixels show 20 centimetres.
+    /// 200 pixels are 20 centimetres.
     void lookFrom(const DrGePoint3d& position, const DrGeVector3d& up = DrGeVector3d::kYAxis) {
         CameraParameters camera;
         camera.position = position;
@@ -36,7 +36,7 @@ struct Look : testing::Test {
     Renderer renderer;
 };
 
-/// The most by which a pixel stands out from the two beside it.
+/// The largest difference between a pixel and the two beside it.
 int grainOf(const QImage& picture, const QRect& area) {
     int grain = 0;
     for (int y = area.top(); y <= area.bottom(); ++y)
@@ -50,7 +50,7 @@ int grainOf(const QImage& picture, const QRect& area) {
 }  // namespace
 
 TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
-    // A wall on a plate, from above.
+    // A wall on a plate, seen from above.
     add(Shapes::box({-8, 0, 0}, {8, 0.5, 9}));
     MeshNode* const wall = add(Shapes::box({-1, 0, -9}, {0, 8, 9}));
     lookFrom({0, 50, 0}, -DrGeVector3d::kZAxis);
@@ -59,7 +59,7 @@ TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
     const auto contrastIn = [&](const QRect& area) {
         return qGray(picture.pixel(area.topRight())) - qGray(picture.pixel(area.topLeft()));
     };
-    EXPECT_GT(contrastIn(ground), 15) << "also while the view moves";
+    EXPECT_GT(contrastIn(ground), 15) << "the shadow must also be visible while the view moves";
     for (bool more = true; more; more = renderer.refine(picture)) {
         ASSERT_LE(grainOf(picture, ground), 1);
         ASSERT_LE(grainOf(picture, plate), 2);
@@ -68,7 +68,8 @@ TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
 
     const QImage finished = picture.copy(plate);
     wall->emphasize(Emphasis::highlighted);
-    EXPECT_EQ(renderer.draw(*view, size).copy(plate), finished) << "they don't flicker under the mouse";
+    EXPECT_EQ(renderer.draw(*view, size).copy(plate), finished)
+        << "the shadows must not change when an object is highlighted";
 }
 
 TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {

@@ -14,7 +14,7 @@ using namespace Tests;
 
 namespace {
 
-/// A ball of radius 1 above the origin, seen from the front, under light that is the same from everywhere.
+/// A ball of radius 1 above the origin, seen from the front, with equal light from all sides.
 Shot ballOf(const Appearance& appearance) {
     std::vector<std::array<double, 2>> outline;
     for (int i = 0; i <= 16; ++i)
@@ -39,7 +39,7 @@ double lightAt(const QImage& picture, int x, int y) {
 }
 
 TEST(PathTracing, WhatSwallowsNoLightDisappearsUnderEvenLight) {
-    // Mirrors and coats are approximations that lose a little at the outline.
+    // Mirrors and coats are approximations, which lose a little light at the outline.
     const std::pair<Appearance, double> cases[] = {{{Appearance::diffuse}, 0.01},
                                                    {{Appearance::metal, 0.05f}, 0.04},
                                                    {{Appearance::glass}, 0.04},
@@ -124,7 +124,8 @@ TEST_F(BatchRendering, EachFormatComesOutAtTheAskedSizeAndTheSameJobGivesTheSame
     EXPECT_EQ(manager().list("another design"), "[]");
     {
         const LocalServiceActor somebodyElse("somebody else");
-        EXPECT_EQ(manager().list("knobs"), "[]") << "renderings on this computer are their maker's";
+        EXPECT_EQ(manager().list("knobs"), "[]")
+            << "local renderings are only listed for the user who made them";
     }
     EXPECT_TRUE(manager().saveImageToFile(first, "/proc/nowhere/image.png").isError());
 }

@@ -7,7 +7,7 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// A block of 20 with its middle at (5, 0, 0), seen from the front: 100 pixels show 40 of the world.
+/// A block with sides of 20 and its centre at (5, 0, 0), seen from the front. 100 pixels are 40 units.
 struct Picking : testing::TestWithParam<EProjection> {
     Picking() {
         block = makeRef<MeshNode>(Tests::SolidMaker().box({-10, -10, -10}, {10, 10, 10}).mesh());
@@ -42,7 +42,7 @@ TEST_P(Picking, FindsSolidsWithTheirFaceAndPlace) {
     EXPECT_NEAR(hit.hitInfo.worldPoint().x, hit.hitInfo.localHitPoint.x + 5, 1e-9);
     EXPECT_NEAR(std::abs(hit.hitInfo.localNormal.z), 1, 1e-6);
     EXPECT_EQ(at(115, 60).face, hit.face);
-    // The place leads back to the pixel that was asked for.
+    // The hit point is drawn at the pixel that was picked.
     const auto screen = hit.hitInfo.viewFragmentTransformer.modelToScreen(hit.hitInfo.localRayPoint);
     EXPECT_NEAR(screen.x, 112.5, 1e-3);
     EXPECT_NEAR(screen.y, 49.5, 1e-3);
@@ -56,13 +56,15 @@ TEST_P(Picking, BesideEverythingThereIsStillAPlace) {
     ASSERT_TRUE(hit);
     EXPECT_TRUE(hit->isBackground());
     EXPECT_EQ(hit->hitInfo.viewFragmentNode, fragment->viewFragmentNode());
-    EXPECT_NEAR(hit->hitInfo.worldPoint().z, 0, 1e-6) << "at the depth of the target";
+    EXPECT_NEAR(hit->hitInfo.worldPoint().z, 0, 1e-6)
+        << "a hit on the background must have the depth of the camera's target";
     EXPECT_FALSE(pick(*view, size, {200, 10}));
 
     const auto reticle = ViewFragment::make(nullptr, "OrbitReticle");
     reticle->viewFragmentNode()->supportSelectBackground = false;
     view->addFragment(reticle.get());
-    EXPECT_EQ(at(112, 50).scenePath.leaf(), block.get()) << "a layer above takes no clicks";
+    EXPECT_EQ(at(112, 50).scenePath.leaf(), block.get())
+        << "a layer on top that takes no clicks must be ignored";
 }
 
 TEST_P(Picking, TheTransformerStaysWhenTheCameraMoves) {
@@ -83,18 +85,18 @@ TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
     EXPECT_EQ(at(112, 38).scenePath.leaf(), block.get());
     const auto lines = [&](const ARenderNode& node) { return &node != block.get(); };
     EXPECT_EQ(pick(*view, size, {112, 38}, 5, lines)->scenePath.leaf(), behind.get())
-        << "looking through the block";
+        << "the filter excludes the block, so the line behind it must be hit";
     EXPECT_EQ(at(70, 38).scenePath.leaf(), behind.get());
-    EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "an area takes clicks inside";
+    EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "a filled area must be hit inside its outline";
 }
 
 TEST_P(Picking, AShapeOfFixedSizeIsFoundWhereItIsDrawn) {
     const auto mark = ShapeNode::polyline({{-10, 0, 12}, {0, 0, 12}});
     mark->pixelScale(1);
     root->addChild(mark.get());
-    // Its first point is at pixel 75, from which it is drawn ten pixels to the right.
+    // The mark's first point is at pixel 75. From there the mark is drawn ten pixels to the right.
     EXPECT_EQ(at(82, 50).scenePath.leaf(), mark.get());
-    EXPECT_EQ(at(95, 50).scenePath.leaf(), block.get()) << "ten units of the world would reach this far";
+    EXPECT_EQ(at(95, 50).scenePath.leaf(), block.get()) << "the mark is ten pixels long, not ten units";
 }
 
 INSTANTIATE_TEST_SUITE_P(Projections, Picking,

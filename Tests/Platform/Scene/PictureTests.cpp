@@ -20,7 +20,7 @@ void PrintTo(const Style& style, std::ostream* out) {
     *out << style.name;
 }
 
-/// Where a picture stands on the sheet of its style, and what it shows.
+/// A picture in the sheet of its style: what it shows and its position.
 struct Shot {
     const wchar_t* design;
     DrGePoint3d from;
@@ -50,7 +50,7 @@ QImage take(Asset* asset, const Shot& shot, int style) {
     return Renderer::picture(*view, shot.place.size());
 }
 
-/// Nobody sees the steps, and the files are a third as large.
+/// Reduces the colours. The difference isn't visible, and the files are a third as large.
 QImage withFewerColors(QImage image) {
     image = image.convertToFormat(QImage::Format_RGB32);
     for (int y = 0; y < image.height(); ++y)
@@ -59,7 +59,7 @@ QImage withFewerColors(QImage image) {
     return image;
 }
 
-/// The part of the pixels that a person would call different.
+/// The share of the pixels that look different.
 double difference(const QImage& a, const QImage& b) {
     if (a.size() != b.size())
         return 1;
@@ -77,8 +77,8 @@ struct Pictures : testing::TestWithParam<Style> {};
 
 }  // namespace
 
-// A sheet of pictures for each style lies beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes
-// them anew: look at them first.
+// Beside this file there is a sheet of pictures for each style. Set VELTRA_WRITE_PICTURES=<folder> to write
+// new sheets, and look at them before you replace the old ones.
 TEST_P(Pictures, AreAsTheyWere) {
     const Tests::Design small;
     Status status;

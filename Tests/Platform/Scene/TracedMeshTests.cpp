@@ -19,7 +19,7 @@ std::shared_ptr<const Mesh> triangles(std::uint32_t count) {
     return std::make_shared<const Mesh>(std::move(mesh));
 }
 
-/// What earlier calls have left on the stack is gone then.
+/// Overwrites what earlier calls have left on the stack.
 double overwriteStack(int depth) {
     volatile double room[64];
     for (volatile double& value : room)

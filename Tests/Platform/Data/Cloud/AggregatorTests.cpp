@@ -124,7 +124,7 @@ TEST_F(AggregatorTest, DeletingAsksFirst) {
     ASSERT_EQ(service.items(root).size(), 1u);
     EXPECT_EQ(service.items(root)[0].id, kept);
 
-    // The other question gets the names that the page did not send.
+    // With the flag off, another question is asked. It contains the item's name, which the page has not sent.
     const HString folder =
         ask("create_folder", R"({"parentId": ")" + root + R"(", "name": "Parts"})").data["id"].asHString();
     Utility::DeleteWithReference::enabled.set(false);
@@ -202,7 +202,7 @@ TEST_F(AggregatorTest, APageHearsWhoUsesWhatItWouldDelete) {
     EXPECT_EQ(usesOf(folder.id), R"({"here":0,"elsewhere":1})");
     EXPECT_TRUE(
         ask("delete_items", R"({"id": ")" + part + R"(", "unlessInUse": true, "confirmed": true})").failed)
-        << "a replay says that it could not";
+        << "the file is in use, so the replayed deletion must fail";
     EXPECT_FALSE(service.item(part)->trashed);
 }
 

@@ -67,7 +67,7 @@ TEST_F(BrowserTest, AnswersAtOnceAndCompletesLater) {
     root->createFolder("New", [&](const Status& status, std::shared_ptr<Folder>) { refusal = status; });
     Tests::waitUntil([&] { return refusal.isError(); });
     EXPECT_TRUE(refusal.matchingError("NAME_TAKEN"));
-    // Without a completion it just happens.
+    // The completion may be empty.
     root->createFolder("Another", {});
     Tests::waitUntil([&] { return root->folders().count() == 2; });
 }
@@ -92,7 +92,7 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     ASSERT_TRUE(service.trashItem(file->id()).isOk());
     EXPECT_TRUE(root->files().empty());
 
-    // A folder that comes back out of the trash can be in another project by then.
+    // A folder in the trash can be moved to another project, and is restored there.
     Store::Folder outer, inner;
     Store::Project other;
     ASSERT_TRUE(service.createFolder(root->id(), "outer", outer).isOk());
@@ -145,9 +145,11 @@ TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
         EXPECT_EQ(answer->matchingError(error), *error != 0) << how;
         EXPECT_EQ(count, *error ? 0u : 1u) << how;
     }
-    EXPECT_EQ(root->files().count(), 1u) << "held by now, so at once again";
+    EXPECT_EQ(root->files().count(), 1u)
+        << "the files were loaded before, so they are available without the service";
     ASSERT_TRUE(hub->update().isOk());
-    EXPECT_TRUE(browser.areProjectsAvailable().isOk()) << "nobody knows yet that there are none";
+    EXPECT_TRUE(browser.areProjectsAvailable().isOk())
+        << "as long as the list of projects isn't known, it must not count as empty";
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
@@ -180,11 +182,11 @@ TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     ASSERT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + drawing + R"("}])", destination).isOk());
     EXPECT_EQ(names(root), (std::vector<HString>{"assembly", "part"}));
     EXPECT_EQ(names(folder).at(2), "drawing (2)");
-    // Cut here, and deleted by a colleague before it was pasted.
+    // The user has cut this file, and a colleague deletes it before the user pastes it.
     ASSERT_TRUE(service.trashItem(part).isOk());
     EXPECT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + part + R"("}])", destination).isError());
     EXPECT_EQ(service.item(part)->folderId, root->id());
-    // Into itself: what was there before is copied once.
+    // A folder is copied into itself. The copy must not contain itself.
     ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
     EXPECT_EQ(folder->folders().count(), 1u);
     EXPECT_TRUE(folder->folders()[0]->folders().empty());
@@ -208,7 +210,7 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     EXPECT_FALSE(browser.getcurrentPath(path));
     browser.setCurrentFolderPath({});
     ASSERT_TRUE(browser.switchHub(hub, {}).isOk());
-    EXPECT_TRUE(browser.getcurrentPath(path)) << "each hub has its own";
+    EXPECT_TRUE(browser.getcurrentPath(path)) << "each hub has its own current path";
     ASSERT_TRUE(service.archiveProject(root->projectId()).isOk());
     EXPECT_FALSE(browser.getcurrentPath(path));
 }

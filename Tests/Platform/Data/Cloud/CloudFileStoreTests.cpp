@@ -31,7 +31,7 @@ using Ks::IString;
 using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 
-/// A signed-in user with a project to write to.
+/// A signed-in user with a folder in a project.
 class CloudFiles : public testing::Test, protected Tests::SignedIn, protected Ks::CloudFileStoreEventSite {
 protected:
     CloudFiles() {
@@ -53,7 +53,7 @@ protected:
     void waitForUploads() {
         Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
     }
-    /// The content of all versions of a design, oldest first.
+    /// The contents of all versions of a design, the oldest first.
     std::vector<HString> stored(const HString& lineage) {
         std::vector<HString> contents;
         for (const auto& version : service.versions(lineage))
@@ -81,7 +81,7 @@ protected:
     bool stillUploading = false;
 };
 
-/// Of the uploads, as the data panel shows it.
+/// Records the progress of uploads that the data panel would show.
 struct ProgressBar : Ks::JavaScriptEventSite {
     ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
@@ -97,13 +97,14 @@ TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     const auto before = store->fileByPath(path);
     ASSERT_TRUE(before);
     EXPECT_FALSE(before->isReady());
-    EXPECT_FALSE(service.item(before->lineageUrn)) << "nobody sees a design without content";
+    EXPECT_FALSE(service.item(before->lineageUrn))
+        << "a design without content must not be visible in its project";
 
     save(path, "first");
     Tests::waitUntil([&] { return !uploaded.empty(); });
     const auto after = store->fileByPath(path);
     EXPECT_EQ(uploaded, std::vector{after->versionUrn});
-    EXPECT_FALSE(stillUploading) << "whoever waits for the upload hears of it when it is over";
+    EXPECT_FALSE(stillUploading) << "the event must be fired after the upload has ended";
     EXPECT_EQ(after->displayName(), L"Bracket v1");
     EXPECT_EQ(stored(after->lineageUrn), std::vector<HString>{"first"});
     const auto jobs = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave);
@@ -116,7 +117,7 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "one");
-    // The clock was an hour fast then.
+    // Changes the queued save as if the clock had been an hour fast.
     const auto first = store->getAllQueuedFiles().at(0);
     const auto folderOfFirst = first.uploadPath.parent_path();
     const std::int64_t late = first.queuedTime + 3'600'000;
@@ -129,7 +130,7 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     save(path, "two");
     save(path, "three");
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
-    EXPECT_FALSE(store->isUploading()) << "nothing moves without a connection";
+    EXPECT_FALSE(store->isUploading()) << "nothing is uploaded while offline";
     EXPECT_TRUE(store->isLineageQueued(lineage));
 
     ASSERT_TRUE(store->logOut());
@@ -243,7 +244,7 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     };
     save(path, "one");
     waitForUploads();
-    EXPECT_TRUE(openAfterColleague().empty()) << "the project has everything";
+    EXPECT_TRUE(openAfterColleague().empty()) << "the project has all changes, so no recovery copy is needed";
 
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     save(path, "two");
@@ -283,7 +284,7 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     };
     save(path, "one");
     waitForUploads();
-    EXPECT_TRUE(remove().empty()) << "the project has everything";
+    EXPECT_TRUE(remove().empty()) << "the project has all changes, so no recovery copy is needed";
 
     auto status = CloudFileStore::contentReady;
     ASSERT_EQ(store->downloadLatest(lineage, status), path);
@@ -305,7 +306,8 @@ TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
         Ks::CloudFileStoreEventSource::get()->fireUserAuthenticated(event);
         return Ks::AutoSaveController::get()->getAllRecoverFiles();
     };
-    EXPECT_TRUE(signIn().empty()) << "its job leads there";
+    EXPECT_TRUE(signIn().empty())
+        << "the cancelled save is still listed in Job Status, so no recovery copy is needed";
     Ks::JobManager::Manager::get()->logOut();
     const auto kept = signIn();
     EXPECT_FALSE(std::filesystem::exists(path));
@@ -409,7 +411,7 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     CloudFileStore::eDownloadContentStatus status = CloudFileStore::contentReady;
     const auto newest = store->downloadLatest(partLineage, status);
     EXPECT_EQ(Ks::FileUtil::readTextFile(newest), "part 2");
-    EXPECT_NE(newest, graph->nodes[1]->filePath()) << "an old version never replaces the working copy";
+    EXPECT_NE(newest, graph->nodes[1]->filePath()) << "an old version must not replace the working copy";
 
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
@@ -455,7 +457,7 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     Tests::run(L"Store.Colleague save Crank");
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
-    // By then the download waits for the service.
+    // When this upload has ended, the download is waiting for the service.
     save(other, "other");
     waitForUploads();
     save(path, "mine");
@@ -485,7 +487,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
-    // One that can't be recorded or queued leaves no trace.
+    // An import that can't be recorded or queued must not change the cached file.
     const auto data = Ks::PathInfo::userDataDirectory();
     const auto elsewhere = std::filesystem::path(data) += " elsewhere";
     const auto cached = store->fileById(item->id)->localPath, record = cached.parent_path() / "item.json";
@@ -502,7 +504,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
     status.clear();
 
-    // The copy of an earlier version stays what it is.
+    // An import must not change the cached copy of an earlier version.
     ASSERT_TRUE(store->clearCache().isOk());
     auto content = CloudFileStore::cloudError;
     const auto first = store->downloadVersion(Ks::Store::versionId(item->id, 1), content);
@@ -562,7 +564,7 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     EXPECT_FALSE(store->downloadLatest(lineage, content).empty());
     EXPECT_TRUE(kept.get());
 
-    // Nobody waits for it who wants to leave.
+    // When the program closes, a waiting download ends at once.
     ASSERT_TRUE(store->clearCache().isOk());
     service.answers("slow", 60000, "download");
     std::optional<Ks::OperationContextSetter> closing;
@@ -571,7 +573,8 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
     service.answers("good");
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_FALSE(std::filesystem::exists(path)) << "it writes nothing while the program ends";
+    EXPECT_FALSE(std::filesystem::exists(path))
+        << "a cancelled download must not write a file while the program closes";
 }
 
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
@@ -602,7 +605,8 @@ TEST_F(CloudFiles, ACopyIsClosedToWhoeverWasDismissedUnlessTheirWorkWaitsInIt) {
     save(path, "two");
     EXPECT_EQ(store->downloadLatest(lineage, content), path);
     EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
-    EXPECT_EQ(store->downloadLatest(lineage, content), path) << "its upload was cancelled";
+    EXPECT_EQ(store->downloadLatest(lineage, content), path)
+        << "the upload was cancelled, so this computer has the only copy";
 }
 
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
@@ -677,7 +681,8 @@ TEST_F(CloudFiles, TheUserIsAskedWhereASaveBelongsWhoseFolderIsGone) {
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "the only copy").isOk());
     ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
     Tests::waitUntil([&] { return asked == L"Hinge"; });
-    EXPECT_EQ(store->numQueuedFiles(), 1) << "until it is saved elsewhere";
+    EXPECT_EQ(store->numQueuedFiles(), 1)
+        << "the save must remain in the queue until the user has saved it in another place";
     aggregator->setUIHelperInterface(nullptr);
 }
 
@@ -732,7 +737,7 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
         const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
         EXPECT_TRUE(isKept(data / "service/contents" / queued.content.substr(0, 2) / queued.content) ||
                     isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
-        // A record with another version makes a recovery copy of the cached file.
+        // If the record names another version, the cached file becomes a recovery copy.
         EXPECT_TRUE(isKept(path) ||
                     std::ranges::any_of(Ks::AutoSaveController::get()->getAllRecoverFiles(),
                                         [&](const auto& copy) { return isKept(copy.autoSavedFile); }));

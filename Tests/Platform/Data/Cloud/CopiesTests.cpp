@@ -19,8 +19,8 @@ namespace fs = std::filesystem;
 using Ks::HString;
 using Ks::CloudService::CloudFileStore;
 
-/// A design exists as stored versions, cached, on its way and as a recovery copy. Its note tells which state
-/// one sees.
+/// A design with copies in several places: stored versions, the cache, the upload queue and recovery copies.
+/// Each state has another note, which tells the copies apart.
 class Copies : public testing::Test, protected Tests::SignedIn, private Ks::CloudFileStoreEventSite {
 protected:
     Copies() {
@@ -56,7 +56,7 @@ protected:
     void waitForUploads() {
         Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
     }
-    /// What somebody sees who opens the design now; empty when it can't be opened.
+    /// Opens the design and returns its note; empty if it can't be opened.
     HString open() {
         closeAll();
         auto downloaded = CloudFileStore::contentReady;
@@ -71,7 +71,7 @@ protected:
     static std::vector<Ks::AutoSavedFileInfo> recoveryCopies() {
         return Ks::AutoSaveController::get()->getAllRecoverFiles();
     }
-    /// What the user is told of lost versions.
+    /// The notice about lost versions.
     static HString notice() {
         for (const Ks::NotificationInfo& each : Ks::NotificationStore::get()->getNotifications()) {
             if (each.heading == L"Older projects")
@@ -87,7 +87,7 @@ protected:
             opened->close();
         return note;
     }
-    /// As a cleaning tool does it, which knows nothing of other paths to the same file.
+    /// Changes the file in place. Hard links to it change too.
     static void overwrite(const fs::path& file, const HString& content) {
         std::ofstream(file, std::ios::binary) << content;
     }
@@ -101,7 +101,7 @@ protected:
         EXPECT_TRUE(service.open().isOk());
         return backup;
     }
-    /// And begins a new session.
+    /// Replaces the service's data by the backup, and starts a new session.
     void restore(const fs::path& backup) {
         waitForUploads();
         closeAll();
@@ -151,7 +151,7 @@ TEST_F(Copies, OnTheirWayAreMendedOrReportedWhenTheyWereDamaged) {
             EXPECT_THAT(told, testing::StartsWith("Bracket: "));
             EXPECT_EQ(Ks::FileUtil::readTextFile(told.substr(told.find('/'))), "damaged");
         }
-        EXPECT_EQ(open(), "waiting") << "the last one that was whole";
+        EXPECT_EQ(open(), "waiting") << "the newest undamaged version must open";
         EXPECT_EQ(told.empty(), !damaged.cache || !damaged.queue);
     }
     EXPECT_TRUE(service.check().isOk());
@@ -215,11 +215,13 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     const auto copies = recoveryCopies();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
-    EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1)) << "it builds on what the project has";
+    EXPECT_EQ(copies[0].versionUrn, Ks::Store::versionId(lineage, 1))
+        << "the recovery copy must be based on a version that the project still has";
     EXPECT_EQ(noteOf(copies[0]), "three");
     restore(newest);
     EXPECT_EQ(open(), "three");
-    EXPECT_TRUE(recoveryCopies().empty()) << "the project has it again";
+    EXPECT_TRUE(recoveryCopies().empty())
+        << "the project has this version again, so no recovery copy is needed";
     EXPECT_EQ(notice(), "");
 }
 
@@ -229,7 +231,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     save("two");
     waitForUploads();
     EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, true).empty());
-    // As if the program had been killed before the version left the cache.
+    // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed
+    // between the two steps.
     ASSERT_TRUE(
         Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached), .lineageID = lineage}).isOk());
     restore(backup);
@@ -355,7 +358,8 @@ TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {
         }
         const auto left = recoveryCopies();
         ASSERT_EQ(left.size(), 1u);
-        EXPECT_EQ(left[0].fileName, L"Bracket") << "the list names it, whatever its copy holds";
+        EXPECT_EQ(left[0].fileName, L"Bracket")
+            << "the list must have the design's name, even if the copy can't be read";
         EXPECT_THAT(noteOf(left[0]), testing::AnyOf("not saved", ""));
         ASSERT_TRUE(backups->deleteARecoveryFile(copy));
     }

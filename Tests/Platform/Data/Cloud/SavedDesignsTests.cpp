@@ -62,7 +62,7 @@ TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
     EXPECT_EQ(versions[1].description, "Longer arm");
     EXPECT_EQ(versions[1].milestone, "For review");
     EXPECT_EQ(versions[0].description, "Shorter arm");
-    EXPECT_EQ(versions[0].milestone, "") << "a milestone is one version";
+    EXPECT_EQ(versions[0].milestone, "") << "only one version gets the milestone";
 }
 
 TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
@@ -88,7 +88,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
     };
     chiefMakesMe(Ks::Store::Role::viewer);
     document->markDirty(true);
-    // The design is saved before it has heard of the lost right, so the refusal comes from the service.
+    // The document doesn't know about the lost permission yet, so the service refuses the save.
     document->readOnly(Ks::ROType::noWritePermission, false);
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return document->isDirty(); });
@@ -108,7 +108,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
     document->save(status);
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());
-    EXPECT_EQ(backups->getAutoSavedFiles().size(), 1u) << "it may be the only copy of the work";
+    EXPECT_EQ(backups->getAutoSavedFiles().size(), 1u) << "the backup can be the only copy of the changes";
 }
 
 TEST_F(SavedDesigns, LeaveNoChangesThatWereGivenUpInTheCache) {
@@ -129,7 +129,8 @@ TEST_F(SavedDesigns, LeaveNoChangesThatWereGivenUpInTheCache) {
     const auto giveUp = [&] {
         saveWithoutQueue();
         CloudFileStore::get()->giveUpRefusedSaves(file);
-        EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored) << "they live on in another design";
+        EXPECT_EQ(Ks::FileUtil::readTextFile(file), stored)
+            << "the file must contain the stored version again, since the changes are in another design now";
     };
     auto* const connection = Ks::OfflineFileCache::get();
     connection->offlineStatus(Ks::OfflineFileCache::offline);
@@ -166,7 +167,7 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
     Ks::Status status;
     const auto* sheet = Ks::DocumentMgr::get()->open(Ks::ToIString(copy->localPath), status);
     EXPECT_EQ(sheet->linkMgr()->allLinkInfos().begin()->second->toDocument(), holder);
-    EXPECT_EQ(service.usedBy(lineage).size(), 1u) << "the original keeps its drawing";
+    EXPECT_EQ(service.usedBy(lineage).size(), 1u) << "the original must keep its drawing";
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace {
 using Ks::HString;
 using Ks::CloudService::CloudFileStore;
 
-/// Signs in with the data of the program that was killed, and answers a folder to save in.
+/// Signs in with the data of the killed program, and returns a folder to save in.
 HString goOn() {
     Ks::PathInfo::dataDirectory(qEnvironmentVariable(Tests::folderVariable).toStdString());
     EXPECT_TRUE(Ks::LocalService::get()->open({}, 10000).isOk());
@@ -55,7 +55,7 @@ TEST(OtherProgram, DISABLED_Uploads) {
     std::cout << "@end" << std::endl;
 }
 
-/// Queues them offline, and reports while they arrive.
+/// Queues imports while offline, then goes online and prints each one that has arrived.
 TEST(OtherProgram, DISABLED_Imports) {
     const HString folder = goOn();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
@@ -107,7 +107,7 @@ TEST(UploadProcesses, WhatWasSavedArrivesAlthoughTheProgramIsKilled) {
     Tests::OtherProgram program("Uploads", folder);
     std::set<QString> arrived;
     for (QString line = program.line(); line != "end"; line = program.line()) {
-        ASSERT_FALSE(line.isEmpty()) << "the uploads did not go on";
+        ASSERT_FALSE(line.isEmpty()) << "the program has stopped uploading";
         arrived.insert(line);
     }
     for (const QString& design : saved)

@@ -34,12 +34,12 @@ struct Listener : CommentsEventSite {
     std::vector<HString> tokens, errors;
 };
 
-/// Pictures in a folder.
+/// A picture service that stores the pictures in a folder.
 class Pictures : public IOSSService {
 public:
     explicit Pictures(std::filesystem::path folder) : folder_(std::move(folder)) {}
     bool uploadFile(const HString& key, const Ks::IString& file, HString&) override {
-        // The user closes the design meanwhile.
+        // Closes the design during the upload.
         for (const HString& design : CacheManager::get()->documents())
             CacheManager::get()->forget(design);
         return std::filesystem::copy_file(Ks::toPath(file), folder_ / key);
@@ -82,7 +82,7 @@ protected:
 
 TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     const HString first = write(L"Too thin");
-    // Whoever hears of a comment finds it among the known ones.
+    // The cache must contain the comment before its event is fired.
     ASSERT_TRUE(CacheManager::get()->getCache(design)->hasDecedent(first));
     service.reply(first, RequestData(L"Thicker now"), "answer", status).get();
     const HString answer = store.comments(design).back().id;
@@ -92,7 +92,7 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     EXPECT_EQ(listener.changes, "1:Too thin 1:Thicker now 1:Thanks 1:Fine ");
     EXPECT_EQ(listener.tokens, (std::vector<HString>{"token", "answer", "thanks", "token"}));
 
-    // The clock had been set back before the answer.
+    // Makes the answer a minute older than its comment, as if the clock had been set back.
     Ks::Store::Database(Ks::PathInfo::userDataDirectory() / "service" / "service.db", false)
         .script(("UPDATE comments SET created = created - 60000 WHERE id = '" + answer + "'").c_str());
     service.query(design, {}, status, listener.id()).get();
@@ -182,7 +182,7 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
 
     service.erase(comment.urn(), status).get();
     EXPECT_TRUE(std::filesystem::is_empty(folder));
-    // A comment that can't be stored leaves no picture either.
+    // If a comment can't be stored, its picture must be deleted too.
     service.post("urn:none", Ks::ToIString(picture), request, "token", status).get();
     EXPECT_TRUE(std::filesystem::is_empty(folder));
 }
@@ -202,7 +202,7 @@ TEST_F(Comments, RequestsThatFailSaySo) {
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(),
                                                               notices);
-    EXPECT_EQ(notices.size(), 1u) << "for the comment that is still there";
+    EXPECT_EQ(notices.size(), 1u) << "only the comment that still exists gets a notice";
     EXPECT_TRUE(store.comments(design).empty());
 }
 

@@ -24,7 +24,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
     EXPECT_FALSE(document->needsAutoSave());
     EXPECT_TRUE(controller->getAllRecoverFiles().empty())
-        << "the copy of an open design is nothing to recover";
+        << "the design is still open, so its backup isn't offered for recovery";
     controller->remoteTermination(true);
     document->close();
     controller->remoteTermination(false);
@@ -79,7 +79,8 @@ TEST(RecoveryCopies, OfWorkWithoutAUserGoToWhoeverSignsIn) {
     Document* const document = changedDesign(Tests::newFolder() / "Lamp.v3d");
     ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
     OptionMgr::get()->userFolderId("ann");
-    EXPECT_TRUE(controller->getAllRecoverFiles().empty()) << "the design is still open";
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty())
+        << "the design is still open, so its backup isn't offered for recovery";
     controller->remoteTermination(true);
     document->close();
     controller->remoteTermination(false);
@@ -89,7 +90,7 @@ TEST(RecoveryCopies, OfWorkWithoutAUserGoToWhoeverSignsIn) {
     EXPECT_TRUE(controller->getAllRecoverFiles().empty());
 }
 
-/// Keeps the copies of one design from being written.
+/// Prevents backups of one design.
 struct Blocked : AutoSaveEventSite {
     explicit Blocked(const Document* document) : document(document) {
         AutoSaveEventSource::get()->subscribe(this);

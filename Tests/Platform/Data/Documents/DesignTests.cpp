@@ -23,7 +23,7 @@ struct Design {
         Status status;
         document =
             DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("VeltraAssetType"), status, L"Lamp");
-        document->isNoGraphics(true);  // its file then holds no picture
+        document->isNoGraphics(true);  // without a picture in its file
         asset = document->activeAsset();
         adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         root = adapter->rootComponent();
@@ -159,7 +159,8 @@ TEST(Selections, ThereIsOneForEachPathAndItSeesTheDeletion) {
     const ObjectPath inside = inserted.child(other.root->instances().at(0));
     ASSERT_TRUE(inside.leaf());
     DeleteRequest(design.asset, {inserted}).execute(status);
-    EXPECT_EQ(inside.leaf(), nullptr) << "the other design has it still";
+    EXPECT_EQ(inside.leaf(), nullptr) << "the path must not lead to a deleted instance, although the other "
+                                         "design still contains the object";
 }
 
 TEST(DesignFiles, ThatAreDamagedAreRefused) {
@@ -168,7 +169,7 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
     const std::string sound = design.bytes();
     const auto file = Tests::newFolder() / "bad.v3d";
     int refused = 0, opened = 0;
-    // Cut off anywhere, or with one byte changed: never a crash, never a wrong design.
+    // The file is cut off at many places, or has one wrong byte. It must be refused or open correctly.
     for (std::size_t at = 0; at < sound.size(); at += 1 + sound.size() / 150) {
         for (const bool cut : {true, false}) {
             std::string bytes = cut ? sound.substr(0, at) : sound;
@@ -219,7 +220,7 @@ TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {
     auto* const documents = DocumentMgr::get();
     EXPECT_EQ(documents->document(sameFile), lamp.document.get());
     EXPECT_EQ(documents->open(sameFile, false, true, status), lamp.document.get());
-    EXPECT_FALSE(shade.document->saveAs(sameFile, status)) << "each would overwrite the other";
+    EXPECT_FALSE(shade.document->saveAs(sameFile, status)) << "two open designs must not use the same file";
     ASSERT_TRUE(lamp.document->saveAs(ToIString(folder / "real/b.v3d"), status));
     EXPECT_FALSE(documents->document(sameFile));
     EXPECT_TRUE(shade.document->saveAs(sameFile, status));
@@ -269,7 +270,8 @@ TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
         EXPECT_EQ(ToHString(document->lineageId()), sample.lineageId);
         const auto* adapter = query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
         if (document->findAsset(drawingAssetType))
-            EXPECT_EQ(adapter->rootComponent()->children<Geometry::Sketch>().size(), 4u) << "sheet and views";
+            EXPECT_EQ(adapter->rootComponent()->children<Geometry::Sketch>().size(), 4u)
+                << "the drawing must have a sketch for the sheet and one for each view";
         else
             EXPECT_GT(adapter->rootComponent()->bounds().diameter(), 5);
         EXPECT_EQ(document->linkMgr()->numLinks(), int(sample.references.size()));
@@ -277,7 +279,8 @@ TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
             EXPECT_TRUE(instance->targetComponent()) << ToHString(instance->name());
         EXPECT_FALSE(MissingXRefUtil::buComputeNeeded(document));
         document->close();
-        EXPECT_EQ(DocumentMgr::get()->documents(), 0) << "references stay open";
+        EXPECT_EQ(DocumentMgr::get()->documents(), 0)
+            << "closing the design must also close the designs that it refers to";
     }
 }
 
@@ -298,7 +301,7 @@ TEST(SampleDesigns, TellWhichReferencesLeadNowhere) {
     }
 }
 
-/// The processor time that it takes to open a design with so many instances.
+/// The processor time for opening a design with this many instances.
 double timeToOpen(int instances) {
     Design design;
     auto* box = design.addBox(L"Screw");

@@ -16,8 +16,8 @@ using namespace Ks;
 
 namespace {
 
-/// A cube whose sides are cut into squares, in any order, with both kinds of zero and a triangle without
-/// area.
+/// A cube whose sides are divided into squares. Its triangles are shuffled, some coordinates are negative
+/// zeros, and one triangle has no area.
 Triangles shuffledCube(int cuts) {
     using Point = std::array<float, 3>;
     std::vector<std::array<Point, 3>> triangles{{Point{1, 1, 1}, Point{2, 2, 2}, Point{2, 2, 2}}};
@@ -73,13 +73,14 @@ TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     const auto* const root =
         query<Comp::ComponentAssetAdapter>(knob->activeAsset()->adapter())->rootComponent();
     const auto mesh = root->bodies().at(0)->mesh();
-    ASSERT_EQ(mesh->faces.size(), 4u) << "bottom, side, fillet and top";
+    ASSERT_EQ(mesh->faces.size(), 4u) << "the faces are the bottom, the side, the fillet and the top";
 
-    // It is 2 cm high and wide, with a fillet of 0.4 cm around its top.
+    // The part is 2 cm high and wide, with a fillet of 0.4 cm around its top.
     std::set<long> heights;
     for (const auto& [a, b] : mesh->edges)
         heights.insert(std::lround((mesh->points[a][2] + mesh->points[b][2]) * 500));
-    EXPECT_EQ(heights, (std::set<long>{0, 1600, 2000})) << "three rings and no seam";
+    EXPECT_EQ(heights, (std::set<long>{0, 1600, 2000}))
+        << "there must be three round edges, and no edge where the round faces meet themselves";
     ASSERT_EQ(mesh->normals.size(), mesh->points.size());
     for (std::size_t i = 0; i < mesh->points.size(); ++i) {
         if (const float height = mesh->points[i][2]; height > 1)

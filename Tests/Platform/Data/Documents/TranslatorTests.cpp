@@ -102,8 +102,10 @@ END-ISO-10303-21;)";
     ASSERT_TRUE(design) << ToHString(status.toString());
     ASSERT_EQ(bodiesOf(design).size(), 2u);
     EXPECT_EQ(bodiesOf(design)[0]->mesh()->faces.size(), 4u);
-    EXPECT_EQ(bodiesOf(design)[1]->mesh()->faces.size(), 1u) << "a surface that belongs to no solid";
-    EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5) << "20 millimetres";
+    EXPECT_EQ(bodiesOf(design)[1]->mesh()->faces.size(), 1u)
+        << "the surface that belongs to no solid must become a body too";
+    EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5)
+        << "the size must be 20 millimetres";
     for (const char* name : {"bad.step", "bad.igs"}) {
         FileUtil::writeFile(folder / name, "nonsense");
         Status refused;
@@ -142,7 +144,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     const struct {
         const char* name;
         std::string content;
-        double area;  // 0: refused
+        double area;  // 0 if the file is refused
         const char* message;
     } cases[] = {
         {"mark.stl", "\xEF\xBB\xBFsolid\n" + facet + "endsolid", 1, ""},

@@ -15,7 +15,7 @@ using Tests::contentOf;
 using Tests::folderVariable;
 using Tests::OtherProgram;
 
-// The roles. They only run inside OtherProgram.
+// These tests are the tasks of the other process. They run only inside OtherProgram.
 
 TEST(OtherProgram, DISABLED_Opens) {
     const Status status = LocalService::get()->open(qEnvironmentVariable(folderVariable).toStdString(), 0);
@@ -66,7 +66,7 @@ TEST(LocalServiceProcesses, OnlyOneProgramUsesAFolder) {
     OtherProgram former("Opens", folder);
     ASSERT_EQ(former.line(), "open");
     EXPECT_TRUE(service.open(folder).matchingError("ALREADY_RUNNING"));
-    // A restarted program waits for the former one to end.
+    // A restarted program waits until the previous one has ended.
     std::thread end([id = former.process.processId()] {
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         ::kill(pid_t(id), SIGKILL);
@@ -75,7 +75,7 @@ TEST(LocalServiceProcesses, OnlyOneProgramUsesAFolder) {
     end.join();
 }
 
-/// VELTRA_KILLS says how often; the target `killtest` takes longer over it.
+/// VELTRA_KILLS sets how often the program is killed. The target `killtest` does it more often.
 TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
     const auto folder = Tests::newFolder();
     LocalService& service = *LocalService::get();
@@ -88,7 +88,7 @@ TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
     for (int i = 0; i < kills; ++i) {
         {
             OtherProgram writer("Writes", folder);
-            // Being killed while it starts is part of the trial too.
+            // In every fifth round the program is killed while it starts.
             if (i % 5 != 0) {
                 ASSERT_EQ(writer.line(), "ready");
                 note(writer.line().toUtf8());

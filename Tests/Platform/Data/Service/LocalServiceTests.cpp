@@ -112,7 +112,7 @@ TEST_F(LocalServiceTest, AnUploadSentAgainMakesNoSecondVersion) {
     const auto first = add("Bracket", "one", {}, "upload 1");
     EXPECT_EQ(add("Bracket", "one", first.itemId, "upload 1").id, first.id);
     EXPECT_EQ(service.versions(first.itemId).size(), 1u);
-    // Another design that happens to have the same name is numbered, not mixed up.
+    // Another design with the same name gets a number.
     const auto other = add("Bracket", "other");
     EXPECT_EQ(other.name, "Bracket (2)");
 }
@@ -169,19 +169,21 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     EXPECT_TRUE(service.recents().empty());
     EXPECT_TRUE(service.renameItem(kept.itemId, "x").matchingError("NO_PERMISSION"));
 
-    EXPECT_TRUE(service.trashedItems(project.id).empty()) << "it would come back to a folder in the trash";
+    EXPECT_TRUE(service.trashedItems(project.id).empty())
+        << "its folder is in the trash, so the item can't be restored alone";
     EXPECT_EQ(service.trashedFolders(project.id).size(), 1u);
 
     Store::Folder successor;
     ASSERT_TRUE(service.createFolder(project.rootFolderId, "outer", successor).isOk());
     ASSERT_TRUE(service.trashFolder(outer.id, false).isOk());
-    EXPECT_NE(service.folder(outer.id)->name, "outer") << "another one has the name now";
+    EXPECT_NE(service.folder(outer.id)->name, "outer")
+        << "another folder has the name now, so the restored one needs a new name";
     EXPECT_EQ(service.trashedItems(project.id).size(), 1u);
     ASSERT_EQ(service.items(inner.id).size(), 1u);
     EXPECT_EQ(service.items(inner.id)[0].id, kept.itemId);
     EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());
 
-    // What is thrown away inside goes along to another project, and comes back there.
+    // Items in the trash move with their folder to another project, and are restored there.
     Store::Project other;
     ASSERT_TRUE(service.createProject(hub.id, "Other", other).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
@@ -214,7 +216,8 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         const LocalServiceActor actor(robin.id);
         ASSERT_EQ(service.invitations().size(), 1u);
         ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
-        EXPECT_EQ(service.projects(hub.id).size(), 2u);  // it and the samples, which everybody may see
+        EXPECT_EQ(service.projects(hub.id).size(),
+                  2u);  // this project and the samples, which everybody can see
     }
     EXPECT_TRUE(service.invite(invitation).matchingError("ALREADY_MEMBER"));
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
@@ -226,7 +229,8 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     ASSERT_TRUE(service.setMember(commons.id, {robin.id, Store::Role::none}).isOk());
     const LocalServiceActor actor(robin.id);
     ASSERT_TRUE(service.joinProject(commons.id).isOk());
-    EXPECT_NE(service.role(commons.id), Store::Role::none) << "who was sent away may come back";
+    EXPECT_NE(service.role(commons.id), Store::Role::none)
+        << "a removed member can join an open project again";
 }
 
 TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
@@ -263,10 +267,10 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
         ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
     ASSERT_TRUE(service.setFolderRole(folder.id, robin.id, Store::Role::editor).isOk());
 
-    // Nobody else could end the reservation of a person who can't save the file any more.
+    // If a user can't save a file any more, his reservation ends, since nobody else could end it.
     ASSERT_TRUE(asRobin([&] { return service.reserve(item, ""); }).isOk());
     ASSERT_TRUE(service.setMember(former.id, {robin.id, Store::Role::viewer}).isOk());
-    EXPECT_TRUE(service.reservation(item)) << "it is in another project";
+    EXPECT_TRUE(service.reservation(item)) << "the user can still save the file, which is in another project";
     ASSERT_TRUE(service.setMember(project.id, {robin.id, Store::Role::viewer}).isOk());
     EXPECT_FALSE(service.reservation(item));
     ASSERT_TRUE(service.removeMember(project.id, robin.id).isOk());
@@ -279,7 +283,7 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     EXPECT_EQ(roleIn(hub.id), Store::Role::none);
     ASSERT_TRUE(accept(invite(project.id, Store::Role::viewer)).isOk());
     EXPECT_EQ(roleIn(project.id), Store::Role::viewer);
-    EXPECT_EQ(roleIn(former.id), Store::Role::none) << "she was invited to one project only";
+    EXPECT_EQ(roleIn(former.id), Store::Role::none) << "the user was invited to one project only";
 
     ASSERT_TRUE(service.setMember(project.id, {robin.id, Store::Role::none}).isOk());
     ASSERT_TRUE(accept(invite(project.id, Store::Role::editor)).isOk());
@@ -412,7 +416,8 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     Tests::run(L"Store.Colleague invite \"Shared Parts\"");
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
     const HString berg = service.hubs()[1].id;
-    EXPECT_EQ(service.role(berg), Store::Role::reader) << "a guest of the team";
+    EXPECT_EQ(service.role(berg), Store::Role::reader)
+        << "a user who was invited to one project is a guest in the team";
     const HString shared = service.projects(berg).at(0).id;
     EXPECT_EQ(service.role(shared), Store::Role::editor);
     Tests::run(L"Store.Colleague dismiss");
@@ -474,7 +479,7 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
-/// What may happen to the database while the program doesn't run. `older` knows only the first of two
+/// Replaces or damages the database while it is closed. The backup `older` has only the first of two
 /// versions.
 TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     namespace fs = std::filesystem;
@@ -504,7 +509,7 @@ TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
         const Status told = service.open(folder);
         EXPECT_TRUE(told.isWarning());
         EXPECT_THAT(ToHString(told.toString()), testing::HasSubstr("backup of service.db"));
-        EXPECT_TRUE(service.open(folder).codes().empty()) << "once is enough";
+        EXPECT_TRUE(service.open(folder).codes().empty()) << "the user must not get the same warning twice";
         service.close();
         replaceBy("newest");
         const Status restored = service.open(folder);
@@ -541,7 +546,7 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_FALSE(exists(folder / "put aside"));
 }
 
-/// Databases that are opened while it lives have room for only so many more bytes, besides their logs.
+/// While it lives, newly opened databases can only grow by this many bytes. Their logs don't count.
 class SmallDisk {
 public:
     SmallDisk() {
@@ -625,7 +630,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     began.get_future().wait();
     auto closing = std::async(std::launch::async, [&] { service.close(); });
     if (closing.wait_for(std::chrono::minutes(1)) != std::future_status::ready) {
-        ADD_FAILURE() << "it waits for the change, which waits for it";
+        ADD_FAILURE() << "closing the service and the running change wait for each other";
         std::abort();
     }
     ASSERT_TRUE(service.open(folder).isOk());
@@ -633,7 +638,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     EXPECT_EQ(read(content), "second");
     service.close();
 
-    // The older list of designs must not pass for the one that belongs to the contents.
+    // The backup doesn't know the second version, but its contents must not be deleted.
     std::filesystem::copy_file(backup, database, std::filesystem::copy_options::overwrite_existing);
     EXPECT_TRUE(service.open(folder).isWarning());
     EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");
@@ -689,7 +694,7 @@ TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
     const Store::Version first = add("Hinge", "first");
     ASSERT_TRUE(service.open(folder).isOk());
     const Store::Version second = add("Hinge", "second", first.itemId);
-    // As a kill leaves them: the second version is in the log only.
+    // Copies the files without closing the database, as after a kill. The second version is only in the log.
     std::vector<std::pair<fs::path, std::string>> files;
     for (const char* name : {"service.db", "service.db-wal", "contents/seal"})
         files.emplace_back(folder / name, read(folder / name));
@@ -706,7 +711,7 @@ TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
         std::ofstream(file) << Tests::damaged(content, seed);
         const Status status = service.open(folder);
         if (status.isOk() && !service.tree().empty() && service.check().isOk() && !service.version(second.id))
-            EXPECT_TRUE(status.isWarning()) << "a version is gone without a word";
+            EXPECT_TRUE(status.isWarning()) << "a version was lost without a warning";
         restore();
         ASSERT_TRUE(service.open(folder).isOk());
         ASSERT_EQ(read(service.content(first.id)), "first");

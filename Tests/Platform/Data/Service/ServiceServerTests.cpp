@@ -44,7 +44,7 @@ TEST_F(ServiceServerTest, AnswersOnlyWhoHasTheKeyOfThisRun) {
 }
 
 TEST_F(ServiceServerTest, ASignedAddressOpensOnce) {
-    // As a browser does it: it is sent on to the clean address, with a cookie.
+    // A browser is redirected to the address without the key, and gets a cookie.
     httplib::Client browser(server.address());
     const HString address = server.signedAddress(server.address() + "/api/hubs?a=1");
     const HString path = address.substr(server.address().size());
@@ -73,7 +73,7 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_EQ(browser.Get(page)->status, 401);
     EXPECT_EQ(browser.Get("/api/hubs" + pass)->status, 401);
 
-    // The project's page brings back what is in the trash.
+    // The project's page can restore items from the trash.
     Store::Folder folder;
     ASSERT_TRUE(LocalService::get()->createFolder(project.rootFolderId, "Old <i>", folder).isOk());
     ASSERT_TRUE(LocalService::get()->trashFolder(folder.id).isOk());
@@ -87,7 +87,7 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_FALSE(service->folder(folder.id)->trashed);
     EXPECT_EQ(browser.Get(page + pass)->body.find(button), HString::npos);
 
-    // Or an archived project, which no list shows any more.
+    // The page can also restore an archived project.
     ASSERT_TRUE(LocalService::get()->archiveProject(project.id).isOk());
     EXPECT_NE(browser.Get(page + pass)->body.find("value=\"" + project.id + '"'), HString::npos);
     browser.Post(page + pass, {{"Origin", server.address()}}, httplib::Params{{"restore", project.id}});
@@ -102,7 +102,7 @@ TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {
         EXPECT_EQ(get(server.pageAddress(path), {}, 1).getCode(), 404) << path;
 }
 
-/// A connection of somebody who has no key.
+/// Connects to the server without a key.
 struct Stranger {
     explicit Stranger(const HString& address) {
         sockaddr_in server{AF_INET, htons(QUrl(toQString(address)).port()), {htonl(INADDR_LOOPBACK)}};

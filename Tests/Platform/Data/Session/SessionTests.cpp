@@ -51,7 +51,7 @@ TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
 
     auth->logOut();
     EXPECT_EQ(heard, (std::vector<std::pair<int, bool>>{{0, true}, {1, true}, {2, false}}));
-    EXPECT_FALSE(auth->hasSession()) << "signing out ends the session for good";
+    EXPECT_FALSE(auth->hasSession()) << "after signing out, the next start must not continue the session";
 
     HString token;
     EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"wrong", token).matchingError("WRONG_PASSWORD"));
@@ -111,7 +111,8 @@ TEST_F(SignIn, ANewPasswordReplacesTheForgottenOneAndItsSessions) {
     EXPECT_TRUE(accounts->signIn(L"Ada", L"well remembered", token).isOk());
 }
 
-/// As the message about a damaged database advises, or with the backup of another computer.
+/// The user has deleted a damaged database, as its message advises, or has copied the data of another
+/// computer.
 TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     namespace fs = std::filesystem;
     const fs::path folder = Ks::PathInfo::userDataDirectory() / "service", another = Tests::newFolder();
@@ -122,7 +123,7 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
     ASSERT_TRUE(accounts->keepToken(token).isOk());
     const HString user = service->localUserId();
-    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as his first session does
+    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as the first session does
 
     for (const fs::path& lost : {folder / "service.db", folder}) {
         SCOPED_TRACE(lost);
@@ -131,7 +132,8 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
         const Ks::Status told = service->open();
         EXPECT_TRUE(told.isWarning());
         EXPECT_THAT(Ks::ToHString(told.toString()), testing::HasSubstr("To get your designs back"));
-        EXPECT_EQ(service->localUserId(), user) << "else what waits on this computer would be out of reach";
+        EXPECT_EQ(service->localUserId(), user)
+            << "the user must keep his id, or the queued files on this computer would be lost for him";
         EXPECT_EQ(service->user(user)->name(), "Ada Miller");
         const Ks::LocalServiceActor ada(user);
         EXPECT_EQ(service->hubs().at(0).name, "Ada's Team");
@@ -141,8 +143,8 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
 
     ASSERT_TRUE(service->open(another).isOk());
     ASSERT_NE(service->localUserId(), user);
-    EXPECT_TRUE(accounts->userOf(token).empty()) << "there is no such user";
-    EXPECT_FALSE(accounts->any()) << "the page would ask for a password that nobody has";
+    EXPECT_TRUE(accounts->userOf(token).empty()) << "the service's data doesn't contain this user";
+    EXPECT_FALSE(accounts->any()) << "without a usable account, the page must not ask for a password";
     ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", token).isOk());
     EXPECT_EQ(accounts->userOf(token), service->localUserId());
 }
@@ -234,7 +236,7 @@ TEST(Notices, OfAllKindsStandInOneList) {
     old->sendNotification(L"Upload", L"", L"It failed.", L"", L"uploads",
                           Ks::OldNotificationType::makeByType(5));
     Ks::NotificationInfo info;
-    EXPECT_FALSE(store->createNotification(info)) << "a notice that says nothing";
+    EXPECT_FALSE(store->createNotification(info)) << "a notice without a text must be refused";
     info.id = L"news";
     info.heading = L"News";
     EXPECT_TRUE(store->createNotification(info));

@@ -12,7 +12,7 @@ using namespace Ks::Comp;
 
 namespace {
 
-/// A frame that holds two bolts, each with a sketch.
+/// A frame with two instances of a bolt. The bolt contains a sketch.
 class ComponentTree : public testing::Test {
 protected:
     ComponentTree() {
@@ -49,7 +49,8 @@ TEST_F(ComponentTree, finds_the_row_of_an_object_by_its_path) {
     EXPECT_EQ(text(row.parent()), "Sketches");
     EXPECT_EQ(text(row.parent().parent()), "Bolt:2");
     EXPECT_EQ(model.path(row), path);
-    EXPECT_FALSE(model.index(Ks::ObjectPath(sketch)).isValid()) << "it doesn't lie in the root itself";
+    EXPECT_FALSE(model.index(Ks::ObjectPath(sketch)).isValid())
+        << "the sketch is in a component, not in the root";
 }
 
 TEST_F(ComponentTree, shows_and_hides_objects_as_steps_that_can_be_undone) {

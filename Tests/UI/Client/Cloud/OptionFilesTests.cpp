@@ -33,7 +33,7 @@ TEST_F(Preferences, ComeBackWhenTheirFileIsLost) {
     EXPECT_TRUE(uploads->waitForUploadWithTimeout(10));
     const auto file = Ks::OptionMgr::get()->file();
     Ku::OptionFileUtility::setUserId({});
-    EXPECT_EQ(colour(), L"grey") << "another user has other preferences";
+    EXPECT_EQ(colour(), L"grey") << "each user has his own preferences";
     std::filesystem::remove(file);
     Ku::OptionFileUtility::setUserId(L"ada");
     EXPECT_EQ(colour(), L"green");
@@ -47,7 +47,7 @@ TEST_F(Preferences, OfANewComputerNeverReplaceThoseInTheService) {
     std::filesystem::remove(file);
     Tests::run(L"Store.Answers slow 50 preferences");
     Ku::OptionFileUtility::setUserId(L"ada");
-    EXPECT_EQ(colour(), L"grey") << "nobody waits for the service";
+    EXPECT_EQ(colour(), L"grey") << "the local preferences must apply at once, before the service answers";
 
     Ks::Option<int> size{"Size", 1, this};
     size(3);
@@ -110,7 +110,8 @@ TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
     Ku::OptionFileUtility::setUserId(L"bert");
     colour(L"yellow");
     start();
-    EXPECT_EQ(theme(), theme.defaultValue()) << "somebody who has chosen no look doesn't get that of another";
+    EXPECT_EQ(theme(), theme.defaultValue())
+        << "a user who has selected no theme must get the default, not the previous user's theme";
 }
 
 TEST_F(Preferences, AWindowFromALargerScreenFitsThisOne) {

@@ -5,7 +5,7 @@
 
 namespace {
 
-/// Does what a person does on the page, as soon as it is there.
+/// Fills in the page as soon as it is loaded.
 void fill(Ku::SignInDialog& dialog, const std::string& fields) {
     auto* page = dialog.browser()->jsObject();
     ASSERT_TRUE(page);

@@ -24,7 +24,7 @@ TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
         dialog->show();
         Tests::waitUntil([&] { return dialog->rect().contains(ok->geometry()); });
         EXPECT_TRUE(room.contains(dialog->frameGeometry()));
-        EXPECT_GE(high->height(), 2 * room.height()) << "it scrolls";
+        EXPECT_GE(high->height(), 2 * room.height()) << "a dialog that is higher than the screen must scroll";
     }
 }
 
@@ -34,7 +34,7 @@ TEST(FrameWindow, TheTabKeyGoesThroughItAsOneReadsIt) {
     QList<QWidget*> rows;
     for (int i = 0; i < 4; ++i)
         column->insertWidget(0, rows.emplaceFront(new QPushButton));
-    // It hands the focus to a field inside.
+    // This widget passes the focus to a field inside it.
     auto* const group = new QWidget;
     rows.insert(2, new QLineEdit(group));
     group->setFocusProxy(rows[2]);

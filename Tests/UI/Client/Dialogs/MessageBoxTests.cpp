@@ -12,7 +12,7 @@ using Ku::MessageBox;
 
 namespace {
 
-/// What a box answers when the user presses these keys.
+/// Shows the box, presses the keys, and returns the box's result.
 int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
     Ku::ScriptedAnswers::get()->automated(false);
     Ks::Application::get()->tasks(0)->add(
@@ -25,7 +25,7 @@ int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
                 QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
                 QApplication::sendEvent(focus, &press);
             }
-            // A box that the key did not close is closed from outside.
+            // If the key hasn't closed the box, closes it with the result 0.
             if (auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
                 open->done(0);
         },
@@ -145,7 +145,7 @@ TEST(MessageBox, IsLeftOutOnlyForWhoeverHasAgreed) {
         return answer(box, {key});
     };
     EXPECT_EQ(ask(Qt::Key_Escape), 1);
-    EXPECT_EQ(ask(Qt::Key_Escape), 1) << "accepted unasked";
+    EXPECT_EQ(ask(Qt::Key_Escape), 1) << "the box must not be shown again, and must return the same result";
     EXPECT_EQ(ask(Qt::Key_Return), 0);
     MessageBox hidden;
     hidden.addButton(MessageBox::cancel);

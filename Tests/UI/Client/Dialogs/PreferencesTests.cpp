@@ -16,7 +16,7 @@ TEST(PreferencesDialog, SwitchOffSavingOnCloseAndSetTheBackupInterval) {
     Ku::PreferencesDialog dialog;
     dialog.findChild<QCheckBox*>("saveOnClose")->click();
     dialog.findChild<QSpinBox*>("backupInterval")->setValue(12);
-    EXPECT_TRUE(options.performAutoSaveOnClose()) << "nothing changes before OK";
+    EXPECT_TRUE(options.performAutoSaveOnClose()) << "an option must not change before the user presses OK";
     dialog.findChild<QPushButton*>("okButton")->click();
     EXPECT_FALSE(options.performAutoSaveOnClose());
     EXPECT_EQ(options.crashRecoveryTime(), 12);
@@ -53,7 +53,7 @@ TEST(PreferencesDialog, StoresOnlyWhatTheUserChanged) {
     EXPECT_TRUE(graphics.groundReflectionEnabled());
     EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::customPreset);
     EXPECT_EQ(Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(), 33)
-        << "changed while the dialog was open";
+        << "OK must not replace a value that was changed elsewhere while the dialog was open";
 }
 
 TEST(PreferencesDialog, APresetShowsItsEffectsAndTheShownOnesAreStored) {
@@ -75,6 +75,7 @@ TEST(PreferencesDialog, APresetShowsItsEffectsAndTheShownOnesAreStored) {
     graphics.applyGraphicsPreset(Ks::Scene::qualityPreset);
     choosePerformanceThenClick({"groundShadow"});
     EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::customPreset);
-    EXPECT_TRUE(graphics.groundShadowEnabled()) << "as it was before the preset was chosen";
+    EXPECT_TRUE(graphics.groundShadowEnabled())
+        << "the option must have its value from before the preset was selected";
     EXPECT_FALSE(graphics.groundReflectionEnabled());
 }

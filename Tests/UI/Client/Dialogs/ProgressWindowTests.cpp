@@ -43,5 +43,5 @@ TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
         EXPECT_FALSE(window->isVisible());
     }
     Tests::waitUntil([&] { return window->isVisible(); });
-    EXPECT_TRUE(window->isVisible()) << "the command only waits";
+    EXPECT_TRUE(window->isVisible()) << "the progress must remain visible while the command waits";
 }

@@ -56,7 +56,7 @@ TEST(CommandDialogs, ShowTheInputsInTablesAndFollowThem) {
     command->name->value(L"");
     EXPECT_EQ(edit->text(), "");
     EXPECT_FALSE(dialog.findChild<QPushButton*>("OK")->isEnabled())
-        << "the command can't work without a name";
+        << "the command needs a name, so OK must be disabled";
     Q_EMIT edit->textEdited("Base");
     EXPECT_EQ(command->name->value(), L"Base");
     EXPECT_TRUE(dialog.findChild<QPushButton*>("OK")->isEnabled());
@@ -89,7 +89,8 @@ TEST(CommandDialogs, DoNotGoOnWithoutTheNumberThatWasMeant) {
     EXPECT_TRUE(ok->isEnabled());
     QTest::keyClicks(edit, "0");
     Ku::Typing::take();
-    EXPECT_EQ(command->width->value(), 50) << "whatever comes next finds the number";
+    EXPECT_EQ(command->width->value(), 50)
+        << "the typed number must be stored before the next event is handled";
     EXPECT_TRUE(edit->hasFocus());
 }
 

@@ -17,7 +17,7 @@ void ask() {
     runs.push_back(std::to_wstring(box.show()));
 }
 
-/// Notes its argument, and runs another command when the argument names one.
+/// Records its argument. If the argument is the id of a command, runs that command.
 class NoteDef : public Ku::CommandDefinition {
 public:
     explicit NoteDef(Ku::Info* info) : CommandDefinition(info) {}
@@ -77,7 +77,8 @@ TEST(CommandTranscripts, ReplaysAnswerTheQuestionsOfTheirOwnLineAlone) {
     Ks::TranscriptMgr::get()->endRecording();
     ASSERT_EQ(std::exchange(runs, {}), (std::vector<std::wstring>{L"Asking:ask", L"1"}));
 
-    // The first line has one answer too many.
+    // The first command asks nothing, so its answer is left over. The recorded command must still get its own
+    // answer.
     const std::string lines = *Ks::FileUtil::readTextFile(file);
     std::ofstream(file) << "Transcripting.Answer Yes\nCommands.Start Asking\n" << lines;
     Ks::Status status;

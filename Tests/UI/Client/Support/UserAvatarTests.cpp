@@ -16,6 +16,6 @@ TEST(UserAvatars, OnInactiveTabsTellOnePersonFromSeveral) {
                two = generator.generateAvatars({reserving, watching});
     ASSERT_EQ(one.size(), 1u);
     ASSERT_EQ(two.size(), 1u);
-    EXPECT_EQ(one.front(), active.front()) << "a number in place of the person";
+    EXPECT_EQ(one.front(), active.front()) << "a single user must be shown as a person, not as a number";
     EXPECT_NE(two.front(), one.front());
 }

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Commands that count their runs.
+/// A command that counts its runs.
 struct Tool {
     explicit Tool(const wchar_t* id, const char* keys = "")
         : info(id, Ks::IString(L"Name of ") + id, keys),
@@ -99,7 +99,8 @@ TEST_F(Toolbars, put_buttons_that_have_no_room_into_a_menu) {
     EXPECT_EQ(shown(), "TestFirst TestSecond TestThird");
     widget.resize(whole / 2, 40);
     EXPECT_EQ(shown(), "TestFirst moreButtons");
-    EXPECT_EQ(widget.sizeHint().width(), whole) << "else it would never get its room back";
+    EXPECT_EQ(widget.sizeHint().width(), whole)
+        << "the toolbar must request its full width, or hidden buttons would never return";
     QMenu* menu = nullptr;
     for (const QToolButton* each : widget.findChildren<QToolButton*>())
         menu = each->isVisible() && each->menu() ? each->menu() : menu;
@@ -152,7 +153,7 @@ TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {
         });
         timer.start();
         dialog.exec();
-        EXPECT_TRUE(former) << "its menu still handles the click";
+        EXPECT_TRUE(former) << "the button must exist until its menu has handled the click";
         added.command.invalidate();
         window.quit();
     });
@@ -170,7 +171,7 @@ TEST_F(Toolbars, keep_a_button_while_a_command_from_its_menu_waits) {
         added.command.invalidate();
         Tests::waitUntil([&] { return button(*shown, "TestNews") != nullptr; });
         Ks::waitFor([] { return false; }, 50);
-        EXPECT_TRUE(former) << "its menu still handles the click";
+        EXPECT_TRUE(former) << "the button must exist until its menu has handled the click";
     });
     Ku::ToolbarWidget widget(load("Test5", "<Menu text='More'><Item command='TestDownload'/></Menu>"),
                              Ku::ToolbarWidget::smallIcons, nullptr);
@@ -209,6 +210,7 @@ TEST_F(Toolbars, choose_what_a_menu_shows_though_its_list_was_made_anew_meanwhil
     offer({L"Delete", L"Move", L"Move"});
     for (QAction* action : actions)
         action->trigger();
-    EXPECT_THAT(chosen.names, ElementsAre(L"Move", L"Move")) << "and nothing for what is gone";
+    EXPECT_THAT(chosen.names, ElementsAre(L"Move", L"Move"))
+        << "an entry whose tool was deleted must do nothing";
     list->destroy();
 }

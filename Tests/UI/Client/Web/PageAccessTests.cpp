@@ -25,7 +25,7 @@ protected:
         browser.load(Ks::ToIString(address));
         Tests::waitUntil([&] { return browser.loaded(); });
     }
-    /// Runs a script as a text command does, and returns what it passes to `done`.
+    /// Runs a script like a text command does, and returns the value that the script passes to `done`.
     std::string ask(const std::string& script) {
         const auto* view = static_cast<QWebEngineView*>(browser.getQWidget());
         const QString mark = QString("answer %1:").arg(++asked);

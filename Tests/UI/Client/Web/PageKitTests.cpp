@@ -5,7 +5,7 @@
 
 namespace {
 
-/// A page with a list of 10,000 parts, in which tests reach the shared modules as `kit`.
+/// A page with a list of 10,000 parts. The shared modules are available as `kit`.
 class PageKit : public ::testing::Test {
 protected:
     void SetUp() override {
@@ -57,7 +57,7 @@ TEST_F(PageKit, ALongListDrawsWhatIsVisibleAndFollowsTheKeyboard) {
     page.expect(active + ".ariaRowIndex + ' of ' + list.element.ariaRowCount", "10000 of 10001");
     page.expect("all('.item').length < 25 && all('.item').at(-1).getBoundingClientRect().bottom <= 432");
 
-    // The selection stays with its items when others come and go.
+    // The same items remain selected when other items are added or removed.
     page.value("list.show(parts.slice(5000, 9999))");
     page.expect("list.selection.map(({ name }) => name)", "Part 9998");
 
@@ -69,7 +69,7 @@ TEST_F(PageKit, ALongListDrawsWhatIsVisibleAndFollowsTheKeyboard) {
     page.expect("done", "Part 5005");
     page.expect(active + ".getAttribute('role') + (all('.item').length < 40)", "optiontrue");
 
-    // A disabled entry is reached, and does nothing.
+    // The keyboard can reach a disabled entry, but the entry does nothing.
     page.press(Qt::Key_A, Qt::ControlModifier);
     page.press(Qt::Key_F10, Qt::ShiftModifier);
     page.expect("document.activeElement.textContent + all('.menu [role=group]').length", "Copy2");
@@ -98,7 +98,7 @@ TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
     page.type("Taken");
     page.press(Qt::Key_Return);
     page.see("dialog [role=alert]", "This name is taken.");
-    page.type("Free ");  // in place of the refused name, which is selected
+    page.type("Free ");  // replaces the refused name, which is selected
     page.press(Qt::Key_Return);
     page.expect("done", "Free,true");
 
@@ -111,7 +111,7 @@ TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
 TEST_F(PageKit, ADialogBearsWithTheImpatient) {
     page.value(R"((window.asked = [], void kit.askName({ title: "New", confirm: "OK",
         work: () => new Promise((resolve) => asked.push(resolve)) })))");
-    // The second click of a double click comes when the dialog is there.
+    // The dialog is already open when the second click of a double click arrives.
     page.expect(R"(["mousedown", "click"].map((type) => find("dialog .main").dispatchEvent(
         new MouseEvent(type, { detail: 2, bubbles: true, cancelable: true }))))",
                 "false,false");
@@ -177,7 +177,7 @@ TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
     page.value(R"((kit.patience.slow = 200, window.asked = [], window.ask = (options) => kit.load(place,
         () => new Promise((resolve, reject) => asked.push({ resolve, reject })), (x) => void done.push(x), options))())");
     page.value("(ask(), asked[0].resolve('former'))");
-    // Who tries again while the service takes its time gets whichever answer comes first.
+    // The user tries again while the service is still answering. The first answer to arrive counts.
     page.click(".state button", "Try again");
     page.value("(asked[1].resolve('first'), asked[2].resolve('second'))");
     page.expect("done + !find('.state')", "firsttrue");
@@ -188,7 +188,7 @@ TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
     page.value("asked[4].resolve('new')");
     page.expect("done + !find('.state')", "first,newtrue");
 
-    // A refresh that fails leaves the list on screen.
+    // If a refresh fails, the list remains visible.
     page.value("(ask({ quiet: true }), asked[5].reject(new Error('Gone away.')))");
     page.see(".notice", "Gone away.");
     page.expect("!find('.state')");

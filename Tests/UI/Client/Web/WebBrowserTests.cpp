@@ -14,7 +14,7 @@ const Ks::UniqueString* testPage() {
     return Ks::UniqueString::find("TestPage");
 }
 
-/// Keeps what a page says, and answers with the arguments it got.
+/// Records the messages of a page, and answers each with its arguments.
 class Listener : public Ku::IJavaScriptHandler {
 public:
     Listener() : IJavaScriptHandler(testPage()) {}
@@ -35,7 +35,7 @@ public:
     std::function<void(const std::string&)> action;
 };
 
-/// Writes a page into a folder of its own, and returns its address.
+/// Writes a page into a new folder, and returns its address.
 Ks::IString pageOf(const std::string& html) {
     const auto folder = Tests::newFolder();
     std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
@@ -43,7 +43,7 @@ Ks::IString pageOf(const std::string& html) {
     return QUrl::fromLocalFile(QString::fromStdString(folder / "page.html")).toString().toStdWString();
 }
 
-/// A page that uses the bridge.
+/// Makes a page that uses the bridge.
 Ks::IString page(const std::string& script) {
     return pageOf(
         "<title>Page</title><a id=link href='https://example.com/a'>x</a>"
@@ -73,7 +73,7 @@ TEST(WebBrowser, MessagesAndEventsFindTheirWay) {
         on("news", async (data, details) => call("echo", { data, complete: details.complete }));
         on("question", (data) => data.a + 1);
         call("hello", { text: "é\"'<\/script>" }).then((answer) => call("back", answer));)"));
-    // Before the page has loaded, and from a worker thread.
+    // Sends events from two threads before the page has loaded.
     browser->sendJavascriptEvent("AGG_RESPONSE", R"({"data":[1]})");
     std::thread([&] {
         browser->sendJavascriptEvent(
@@ -190,6 +190,7 @@ TEST(WebBrowser, TabsAnswerByTheirId) {
     Tests::waitUntil([&] { return listener.heard("news {}"); });
     browser.closeTab(first);
     EXPECT_EQ(browser.jsObject(first), nullptr);
-    EXPECT_EQ(browser.createTab(L"http://[", &settings, true), 0u) << "no address";
+    EXPECT_EQ(browser.createTab(L"http://[", &settings, true), 0u)
+        << "an invalid address must not open a tab";
     EXPECT_EQ(browser.currentTabId(), second);
 }

@@ -24,7 +24,7 @@ TEST(TabStrip, StaysWhereItIsWhenATabIsChosen) {
     EXPECT_EQ(strip.tabRect(17), place);
 
     strip.show(0);
-    EXPECT_GE(strip.tabRect(0).left(), 0) << "a tab that was out of sight is shown";
+    EXPECT_GE(strip.tabRect(0).left(), 0) << "the strip must scroll to the selected tab";
 }
 
 }  // namespace

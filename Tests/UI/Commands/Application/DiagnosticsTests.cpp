@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 
-/// A sign-out from elsewhere may close a design while a message box is open.
+/// Closes the design while a message box is open, as a sign-out on another thread can do.
 class ClosesTheDesign : private Ku::MessageBoxEventSite {
 public:
     ClosesTheDesign() { Ku::MessageBoxEventSource::get()->subscribe(this); }
@@ -32,7 +32,7 @@ private:
 
 class Diagnostics : public Tests::StartedProgram {
 protected:
-    /// The names and texts of a zip file's parts.
+    /// The names and texts of the parts of a zip file.
     static std::string unpacked(const fs::path& file) {
         Ks::Status status;
         const auto package = Ks::ZipPackage::open(file, status);
@@ -80,7 +80,8 @@ TEST_F(Diagnostics, GatheredLogsHoldNoSecret) {
     Ks::OS::opener([](const Ks::HString&) { return false; });
     answer(L"Open File Location");
     play(L"Commands.Start GatherDiagnosticsDataCommand");
-    EXPECT_THAT(asked(), testing::EndsWith("/reports\n")) << "no program shows the folder";
+    EXPECT_THAT(asked(), testing::EndsWith("/reports\n"))
+        << "if no program can show the folder, a message must contain its path";
     fs::remove_all(Ks::PathInfo::logDirectory());
     play(L"Commands.Start GatherDiagnosticsDataCommand");
     EXPECT_THAT(asked(), HasSubstr("Gathering of diagnostic logs failed"));
@@ -212,7 +213,8 @@ TEST_F(Diagnostics, AutomaticSignInChecksThePasswordAndNeverShowsIt) {
     EXPECT_EQ(commands->executeCommand(L"KuCommands.AutoLoginCmd \"ada byron\" wrong-secret").code, 1);
     EXPECT_FALSE(Ks::BaseAuth::isGlobalInstanceAuthenticated());
     EXPECT_FALSE(fs::exists(state));
-    EXPECT_FALSE(isOffered(L"PreferencesCommand")) << "the user's own would take their place";
+    EXPECT_FALSE(isOffered(L"PreferencesCommand")) << "nobody is signed in, so changed preferences would be "
+                                                      "replaced by the user's own at the next sign-in";
     play(L"KuCommands.AutoLoginCmd ada@example.org right-secret");
     Ks::IString userId;
     ASSERT_TRUE(Ks::BaseAuth::globalInstance()->getUserId(userId));

@@ -8,7 +8,8 @@
 
 namespace Tests {
 
-/// Signed in and online. It notes the message boxes, and what would be opened outside.
+/// The program after a sign-in, online. Records message boxes, and files and addresses that would be opened
+/// in other programs.
 class StartedProgram : public OpenWindow, protected Ku::MessageBoxEventSite {
 protected:
     void SetUp() override {
@@ -39,7 +40,7 @@ protected:
             texts += notice.heading + L": " + notice.message + L"\n";
         return Ks::ToHString(texts);
     }
-    /// The open window with this object name, or null.
+    /// The visible window with this object name, or null.
     static QWidget* window(const char* name) {
         for (QWidget* widget : QApplication::topLevelWidgets()) {
             if (widget->objectName() == name && widget->isVisible())
@@ -47,7 +48,7 @@ protected:
         }
         return nullptr;
     }
-    /// What was asked since the last call.
+    /// The message boxes since the last call.
     std::string asked() { return std::exchange(boxes, {}); }
 
     void messageBoxShown(Ku::MessageBoxEvent& event) override {

@@ -146,13 +146,14 @@ TEST_F(Updates, AMajorOneRestartsOnlyWhenItIsWholeAndUnsavedWorkIsSettled) {
     answer(L"Update Now");
     play(L"Service.Update major");
     EXPECT_EQ(packages(), 1);
-    EXPECT_FALSE(isExiting()) << "the question about the design was not answered";
+    EXPECT_FALSE(isExiting())
+        << "the question about the unsaved design has no answer, so the program must stay open";
     EXPECT_FALSE(service.restartRequested());
     EXPECT_EQ(documents->dirtyDocuments().size(), 1u);
 
     asked();
     play(L"Service.Update major");
-    EXPECT_EQ(asked(), "") << "what is downloaded already is not forced again";
+    EXPECT_EQ(asked(), "") << "the update is already downloaded, so the user must not be asked again";
 }
 
 TEST_F(Updates, EveryWayOutAsksAboutUnsavedWork) {
@@ -220,7 +221,7 @@ TEST_F(Updates, WorkingOfflineEndsADownload) {
     QObject::connect(&source, &QTcpServer::newConnection, &source, [&] {
         QTcpSocket* const client = source.nextPendingConnection();
         QObject::connect(client, &QTcpSocket::readyRead, &source, [client] {
-            // The package never comes.
+            // The server answers requests for `update.json`, but never sends the package.
             if (!client->readAll().contains("update.json"))
                 return QTimer::singleShot(0, [] { Tests::run(L"KuCommands.WorkOffline 1"); });
             const QByteArray release =
@@ -239,7 +240,7 @@ TEST_F(Updates, WorkingOfflineEndsADownload) {
 TEST_F(Updates, NoThreadOutlivesTheAddIn) {
     const Tests::LoggedLines log;
     Tests::run(L"KuCommands.SubscriptionCmd");
-    // Typed lines don't wait, so the service's thread is left waiting for the proxy's login.
+    // Typed text commands don't wait, so the update thread is waiting for the proxy's login afterwards.
     Ks::TextCommandMgr::get()->executeCommand(L"Service.Update proxy", true);
     QElapsedTimer clock;
     clock.start();

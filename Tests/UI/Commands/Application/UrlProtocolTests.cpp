@@ -58,7 +58,7 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     Ku::queueEditFileFromUrlTask(foreign);
     Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
     EXPECT_FALSE(follow(link));
-    // The link goes on with whoever signs in, and finds the wrong person again.
+    // After the next sign-in the link is handled again. The new user isn't the right one either.
     Ku::ScriptedAnswers::get()->add(L"Cancel");
     BaseAuth::globalInstance()->login(false);
     Tests::waitUntil([] {
@@ -119,14 +119,15 @@ TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
     follow(link, L"Cancel");
     EXPECT_EQ(requests, 0);
     follow(link, L"Download");
-    EXPECT_FALSE(shown()) << "the download was cut off";
+    EXPECT_FALSE(shown()) << "an incomplete download must not open";
     follow(link, L"Download");
     ASSERT_TRUE(shown());
     closeAll();
 
     follow(link + "&urn=" + Browser::toBase64(version, false));
     EXPECT_EQ(requests, 2);
-    EXPECT_TRUE(shows(Store::lineageOfVersion(version))) << "the user has the original";
+    EXPECT_TRUE(shows(Store::lineageOfVersion(version)))
+        << "the user has access to the original, so it must open in place of a copy";
 }
 
 TEST_F(UrlProtocol, DownloadsFromAnFtpServer) {

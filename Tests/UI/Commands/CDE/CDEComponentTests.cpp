@@ -32,7 +32,7 @@ private:
     const bool fromRegistry_;
 };
 
-/// The settings of a developer's installation, in which the configuration file counts.
+/// The settings of a developer's installation. Only there the configuration file is read.
 struct Developer {
     Developer() {
         Ks::JSONNode value;
@@ -50,7 +50,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     Tests::LoggedLines log;
     Ks::JSONNode json;
     component.getConfigs(json, true);
-    EXPECT_EQ(log.lines(), "") << "an option that pages need has no value";
+    EXPECT_EQ(log.lines(), "") << "an option that the pages need has no value";
     EXPECT_EQ(json["commonConfig"]["logLevel"].asHString(), "ERROR");
     EXPECT_TRUE(json["commonConfig"].exists("bw-opt-in-status"));
     EXPECT_TRUE(json["commonConfig"].exists("harmolinedm-endpoint"));
@@ -61,7 +61,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     Ks::JSONNode brief;
     component.getConfigs(brief, false);
     EXPECT_EQ(brief.size(), 2u);
-    // The page that is installed under this id.
+    // The installed page with this id.
     EXPECT_TRUE(component.pageUrl().ends_with(L"/VeltraCDEHostApps/veltra-home-tab/index.html?locale=" +
                                               Ks::BootstrapOptionGroup::get()->userLanguage()))
         << Ks::ToHString(component.pageUrl());
@@ -154,7 +154,7 @@ TEST(CDELogger, WritesWhatPagesSayWithoutTheirCredentials) {
     const Case cases[] = {
         {R"({"level":"debug","a":"Bearer abc.def","b":"bearer  xyz"})",
          "4 CDE Log: {\"level\":\"debug\",\"a\":\"Bearer ************\",\"b\":\"Bearer ************\"}\n"},
-        // A quote inside a text is escaped; the line stays JSON and keeps its level.
+        // The quotes in the text remain escaped, so the line is still valid JSON and has its level.
         {R"({"level":"error","text":"{\"auth\":\"Bearer abc\"}"})",
          "1 CDE Log: {\"level\":\"error\",\"text\":\"{\\\"auth\\\":\\\"Bearer ************\\\"}\"}\n"},
         {R"({"level":"off"})", ""},

@@ -18,7 +18,7 @@ using testing::Contains;
 
 namespace {
 
-/// Writes a page that talks through the bridge, and answers its address.
+/// Writes a page that uses the bridge, and returns its address.
 Ks::IString page(const std::string& script) {
     const auto folder = Tests::newFolder();
     std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
@@ -129,11 +129,11 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     Controller controller(&component);
     EXPECT_TRUE(controller.showDialog(false));
     EXPECT_FALSE(controller.isDialogVisible());
-    // Before the page has connected.
+    // Sends an event before the page has connected.
     std::thread([&] { controller.sendEventToCDEApp("news", R"({"from":"worker"})"); }).join();
     Tests::waitUntil([&] { return controller.heard(R"(news {"from":"worker"})"); });
 
-    // While it loads again.
+    // Sends an event while the page is loading again.
     controller.webBrowser()->reload();
     std::thread([&] {
         for (int i = 0; i < 20; ++i)
@@ -143,14 +143,14 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     for (int i = 0; i < 20; ++i)
         EXPECT_TRUE(controller.heard("news " + std::to_string(i))) << i;
 
-    EXPECT_FALSE(controller.showDialog(true)) << "the page that is there is used again";
+    EXPECT_FALSE(controller.showDialog(true)) << "the existing page must be used, and not loaded again";
     Tests::waitUntil([&] { return controller.heard("CDERefresh {}"); });
     auto& theme = Ks::BootstrapOptionGroup::get()->theme;
     theme(L"loomis-dark-gray");
     Tests::waitUntil([&] { return controller.heard(R"(UpdateUiTheme {"ThemeName":"loomis-dark-gray"})"); });
     theme.reset();
 
-    // The queue still holds an event when the page is closed, or when nobody is signed in any more.
+    // Events that are still queued are dropped when the page is closed or the user signs out.
     auto ended = std::make_unique<Controller>(&component);
     ended->showDialog(false);
     std::thread([&] { ended->sendEventToCDEApp("news", "\"late\""); }).join();
@@ -225,10 +225,11 @@ TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)));
     controller.moveMainWindow({30, 20});
     EXPECT_EQ(controller.viewer()->pos(), window->mapToGlobal(QPoint(200, 200)))
-        << "it moves with the main window";
+        << "the page must move with the main window";
     press({250, 250});
     press({250, 180});
-    EXPECT_TRUE(controller.isDialogVisible()) << "a press inside, or on the button that opened it";
+    EXPECT_TRUE(controller.isDialogVisible())
+        << "a click inside the page, or on the button that has opened it, must not close it";
     press({50, 50});
     EXPECT_FALSE(controller.isDialogVisible());
 

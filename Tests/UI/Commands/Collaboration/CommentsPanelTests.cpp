@@ -22,7 +22,7 @@ using Tests::waitUntil;
 
 namespace {
 
-/// "Bracket", a block of 4 by 2 by 1 centimetres, is shown.
+/// The design "Bracket" is open, a block of 4 by 2 by 1 centimetres.
 class CommentsPanel : public Tests::DesignsInProject {
 protected:
     ~CommentsPanel() override {
@@ -31,7 +31,7 @@ protected:
         ServiceServer::get()->stop();
     }
 
-    /// What the panel answers its page; "-" for a message that it refuses.
+    /// Sends a message of the page to the panel and returns its answer; "-" if the panel refuses the message.
     HString say(const HString& message, const HString& arguments = "{}") {
         HString answer;
         return panel.handle(message, arguments, answer, nullptr) ? answer : "-";
@@ -108,7 +108,7 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     EXPECT_NEAR(point[0].asDouble(), 30, 0.5);
     EXPECT_NEAR(point[2].asDouble(), 20, 0.01);
 
-    // Nothing of it is left on this computer, and the design goes on in another unit.
+    // Deletes the local copies of the comment's picture, and changes the design's unit.
     closeAll();
     run("Comments.ClearOssCache");
     activate(bracket = open(lineage));
@@ -150,7 +150,7 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->see(".status", "Post failed");
     page->expect("find('textarea').value", "Keep me");
 
-    // It is not put on the version before the one that it speaks of.
+    // If the save fails, the comment must not be added to the previous version.
     run("Store.Answers 503 0 upload");
     addBody(bracket, L"Rib", 2);
     page->click(".writing .main");
@@ -163,7 +163,7 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page->see(".state", "offline mode");
     run("Store.Answers good");
-    // As while the home tab is shown.
+    // No design is active, as while the home tab is shown.
     SessionMgr::get()->deactivate();
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     waitForUploads();
@@ -182,7 +182,8 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->expect("texts('.body')", "Keep me");
     page->click("article .body");
     page->see("article[aria-current]");
-    // Without the panel nobody could take the pin off the design.
+    // Without the panel the user couldn't remove the comment's pin from the canvas, so closing the panel
+    // removes it.
     auto& isPanelWanted = UIBaseOptionGroup::get()->wantToShowActivityFeed;
     isPanelWanted(false);
     waitUntil([] { return !isRunning(L"ViewCommentCmd"); });
@@ -226,7 +227,7 @@ TEST_F(CommentsPanel, APostIsFollowedWhileTheConnectionComesAndGoes) {
 TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
-    // Too large for what the page can keep.
+    // This picture is too large for the page's storage.
     panel.sendJavascriptEvent("captureThumbnail",
                               R"({"imageData": "data:,)" + HString(6'000'000, 'x') + "\"}");
     page->see(".preview");
@@ -234,7 +235,7 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     page->type("To be continued");
     const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
     waitUntil([&] { return kept().find(L"continued") != IString::npos; });
-    // Only what outlasts the program is left to the new page.
+    // Clears the session storage, as a restart of the program does.
     page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
     panel.load(true);
     page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
@@ -347,12 +348,12 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     const NotificationInfo second = awaitNotice(1);
     EXPECT_EQ(second.heading, L"Robin Berg replied on Bracket");
     EXPECT_EQ(second.message, L"Re: &lt;img src=x&gt; needs...<br>Soon");
-    // Also after the notice was closed unread.
+    // The reply is shown even if its notice was closed without being read.
     NotificationStore::get()->deleteNotification(second.id);
     page.click("article .text", "Reply");
     page.expect("(find('.heading button').click(), true)", "true");
     page.expect("texts('.reply .body')", "Soon");
-    // A reply that is being written keeps the keyboard, and Cancel hands it back.
+    // A reply that is being written keeps the keyboard focus. Cancel returns it to the comment.
     page.expect("document.activeElement.matches('article textarea')", "true");
     page.click("article button", "Cancel");
     page.expect("document.activeElement.textContent", "Reply");
@@ -363,7 +364,7 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     page.expect("all('.reply').length", "0");
     EXPECT_TRUE(notices().empty());
 
-    // The answer for one design comes while the other is shown.
+    // The answer for one design arrives while the other design is shown.
     write(page, ".writing", "For the bracket");
     run("Store.Answers slow 300 comments");
     say("Comments.getComments");
@@ -373,13 +374,13 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     activate(bracket);
     page.expect("find('textarea')?.value + all('article').length", "For the bracket1");
 
-    // Whoever looks at a comment that she deletes is released with the next refresh.
+    // The user is looking at a comment that its author deletes. The next refresh ends that view.
     run("Store.Answers good");
     Store::Comment hers = service.comments(lineage).at(0);
     hers.properties = R"({"camera": {}})";
     ASSERT_TRUE((LocalServiceActor(hers.authorId), service.saveComment(hers)).isOk());
     awaitNotice(1);
-    // As a script does that opens a design without a tab.
+    // Makes a design current that has no tab, as scripts can do.
     DocumentMgr::get()->currentDocument(other);
     page.click(".heading button");
     page.click("article .view");
@@ -447,7 +448,7 @@ TEST_F(CommentsPanel, TheViewAndTheIdsComeBackAsTheyWere) {
     EXPECT_NEAR(camera().extentsWidth(), before.extentsWidth, 1e-9);
     EXPECT_LT(camera().position().distanceTo(before.position), 1e-9);
 
-    // A view that was much wider than this one stays whole.
+    // This view is much wider than the canvas. All of it must be visible.
     info.projection = Comments::CameraProjectionType::orthographic;
     info.extentsHeight = 100;
     info.aspectRatio = 50;

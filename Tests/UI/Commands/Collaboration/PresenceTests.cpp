@@ -43,7 +43,7 @@ const std::wstring lampArm = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d
 const std::wstring deskLamp = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04";
 const std::wstring lampDrawing = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e05";
 
-/// The user has the design Hinge open, unchanged, at its first version.
+/// The user has opened the first version of the design "Hinge", and has changed nothing.
 class WorkingTogether : protected Tests::SignedIn, public Tests::OpenWindow {
 protected:
     WorkingTogether() {
@@ -78,7 +78,7 @@ protected:
             ->isAvailable(Ku::CommandContext::activeContext(Ku::CommandContext::menu));
     }
     static Ku::Toolbar& banner() { return *Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner"); }
-    /// "<reason>: <action>", or empty while no banner is shown.
+    /// The banner as "<reason>: <action>"; empty while there is none.
     static std::string bannerText() {
         return Ku::ToolbarManager::get()->visible("ReadOnlyBanner")
                    ? Ks::ToHString(banner().item(1)->text() + L": " + banner().item(3)->text())
@@ -107,7 +107,7 @@ protected:
     Ks::HString holder() const {
         return service.reservation(hinge).value_or(Ks::Store::Reservation()).userId;
     }
-    /// Of the versions, oldest first.
+    /// The authors of the versions, the oldest version first.
     std::vector<Ks::HString> authors() const {
         std::vector<Ks::HString> ids;
         for (const auto& version : service.versions(hinge))
@@ -159,7 +159,7 @@ TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
     EXPECT_EQ(holder(), "");
     EXPECT_EQ(service.uses().size(), 1u);
 
-    // What a program leaves that ends without a word to the service.
+    // Closes the design while offline. The service doesn't learn this, like after a crash.
     edit();
     online(false);
     current()->close();
@@ -192,7 +192,8 @@ TEST_F(WorkingTogether, a_reservation_or_a_lock_blocks_save_but_not_save_as) {
         EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
         colleague(end);
         EXPECT_TRUE(canSave());
-        EXPECT_EQ(holder(), me) << "the user's changes come next";
+        EXPECT_EQ(holder(), me)
+            << "the user's changes must reserve the design as soon as the colleague has released it";
     }
     reopen();
     colleague(L"reserve");
@@ -210,7 +211,7 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     for (const wchar_t* step : {L"reserve", L"save", L"release"})
         colleague(step);
     EXPECT_THAT(notices(), HasSubstr("newer changes"));
-    // It fetches the newer file, and must not take what is open for it.
+    // This downloads the newer file, but the open design still shows the older version.
     run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
     edit();
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
@@ -245,7 +246,8 @@ TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
     browser->getFolderById(ownProject().rootFolderId, folder);
     ASSERT_TRUE(folder);
-    EXPECT_FALSE(folder->files().empty()) << "dialogs say that there is nothing to insert";
+    EXPECT_FALSE(folder->files().empty())
+        << "the folder must list its files, or dialogs would say that there is nothing to insert";
 }
 
 TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_version_too) {
@@ -333,7 +335,8 @@ TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_
     const Ks::TemporaryFile copy("v3d");
     run(L"Commands.Start SaveDocumentAsCommand path string::" + Ks::ToIString(copy.path()));
     EXPECT_EQ(bannerText(), "");
-    EXPECT_EQ(current()->projectId(), L"") << "its tab would name the project";
+    EXPECT_EQ(current()->projectId(), L"")
+        << "the design is now a file on this computer, so it must not belong to a project";
     edit();
     run(L"Document.Save");
     EXPECT_FALSE(current()->isDirty());
@@ -348,7 +351,8 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     }
     online(true);
     waitUntil([] { return notices().find("as soon as the design is editable") != std::string::npos; });
-    EXPECT_FALSE(CloudFileStore::get()->isUploading()) << "nobody waits for it at the exit";
+    EXPECT_FALSE(CloudFileStore::get()->isUploading())
+        << "the upload waits for the colleague, so the exit must not wait for it";
     EXPECT_TRUE(current()->isReadOnly(ROType::reserved));
 
     colleague(L"save");
@@ -407,7 +411,8 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     Ku::CollaborationChangeEventSource::get()->subscribe(&listener);
     Ks::CollaborationDataStore::get()->currentFolderId(ownProject().rootFolderId);
     Ks::ICollaborationService::get()->refresh(true);
-    EXPECT_EQ(listener.designs, 1u) << "a list that was just shown hears of what has not changed, too";
+    EXPECT_EQ(listener.designs, 1u)
+        << "a list that was just opened needs the event even if nothing has changed";
 
     online(false);
     EXPECT_FALSE(pageData(hinge).exists("inUsedByUserData"));
@@ -460,11 +465,13 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
         return banner().rect(place) &&
                std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
     });
-    EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
+    EXPECT_FALSE(banner().item(3)->enabled())
+        << "Save As must be disabled, since a sample with components can only be copied";
     EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start CyclonSaveAsCommand").code, 1);
     EXPECT_THAT(notices(), HasSubstr("“Copy” in the Data Panel"));
     edit();
-    EXPECT_TRUE(banner().item(3)->enabled()) << "a copy would not have the changes";
+    EXPECT_TRUE(banner().item(3)->enabled())
+        << "Save As must be enabled now, since a copy of the stored sample would lack the changes";
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(bannerText(), "");
 }
@@ -546,7 +553,7 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
         QRect place;
         return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 90;
     });
-    // It stays inside a canvas that is narrower than its least width.
+    // In a canvas that is narrower than the toolbar's minimum, the toolbar must not be wider than the canvas.
     second.adjustToolbarWidthForPositioning(0, second.toolbar()->size().width(), 40);
     EXPECT_LE(second.toolbar()->item(0)->width(), 40);
     Host::removeToolbarDefinition(second);
@@ -565,7 +572,7 @@ TEST_F(WorkingTogether, the_mock_dialog_reserves_and_releases_a_referenced_desig
     };
     auto* command = start();
     const auto input = [&](const wchar_t* key) { return command->commandInputSet()->find(key); };
-    EXPECT_FALSE(command->commit()) << "nothing is selected";
+    EXPECT_FALSE(command->commit()) << "nothing is selected, so OK must be refused";
     selectFirstInstance();
     EXPECT_EQ(input(L"infoInUseByMock")->info()->name(), L"In Use By (Implicit)");
     ASSERT_TRUE(command->commit());
@@ -590,5 +597,5 @@ TEST_F(WorkingTogether, the_mock_dialog_reserves_and_releases_a_referenced_desig
                             "Commands.SetInput infoRemoveCollabMock true\n"
                             "Commands.Start CommitCommand\n");
     run(L"Transcripting.Replay " + Ks::ToIString(script));
-    EXPECT_EQ(avatarsOn(current()), 0u) << "whoever came in has left";
+    EXPECT_EQ(avatarsOn(current()), 0u) << "the simulated users must be removed";
 }

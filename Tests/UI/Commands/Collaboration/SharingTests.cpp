@@ -29,7 +29,7 @@ protected:
     Sharing() { MessageBoxEventSource::get()->subscribe(this); }
     ~Sharing() override { ServiceServer::get()->stop(); }
 
-    /// The workflow's answer, or {"error_reason"}; not valid when it doesn't start.
+    /// The workflow's answer, or {"error_reason"}. Not valid if the workflow doesn't start.
     static JSONNode ask(const HString& workflow, const Document* design, const HString& settings = {},
                         HString url = {}) {
         const HString version = Store::versionId(ToHString(design->lineageId()), 1);
@@ -45,12 +45,12 @@ protected:
                 workflow, arguments.stringify(),
                 [answer](auto&, const HString& data, auto...) { *answer = data; }))
             return JSONNode("");
-        // Hashing a password takes seconds under the sanitizers.
+        // Hashing a password takes seconds with the sanitizers.
         Tests::waitUntil([&] { return !answer->empty(); });
         return JSONNode(*answer);
     }
 
-    /// As a stranger's browser would.
+    /// Opens the link like a visitor's browser.
     static HTTPResponse visit(const HString& url, const HString& password = {}) {
         HTTPRequest request;
         request.setURL(url);
@@ -84,7 +84,8 @@ TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
     EXPECT_THAT(page.getData(), testing::AllOf(HasSubstr("<h1>Bracket &lt;b&gt;<"), HasSubstr("<img"),
                                                Not(HasSubstr("urn:"))));
 
-    // It follows the design's saves, and outlasts its first version and the run.
+    // The link shows the newest version, and remains valid after the first version was deleted and the
+    // program was restarted.
     addBody(bracket, L"Rib", 2);
     save(bracket);
     ASSERT_TRUE(Store::deleteVersion(Store::versionId(lineage, 1), true).isOk());
@@ -131,12 +132,12 @@ TEST_F(Sharing, PasswordsCanNotBeTriedWithoutEnd) {
     const HString download = downloadOn(url, visit(url, "sesame"));
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(visit(url, std::to_string(i)).getCode(), 403);
-    EXPECT_EQ(visit(url, "sesame").getCode(), 200) << "people mistype";
+    EXPECT_EQ(visit(url, "sesame").getCode(), 200) << "a few wrong passwords must not block the link";
     for (int i = 0; i < 5; ++i)
         visit(url, std::to_string(i));
     EXPECT_EQ(visit(url, "sesame").getCode(), 429);
     EXPECT_EQ(visit(url).getCode(), 429);
-    EXPECT_EQ(visit(download).getCode(), 200) << "who knew the password goes on";
+    EXPECT_EQ(visit(download).getCode(), 200) << "a visitor who has entered the password must not be blocked";
     ask("updatePublicLink", bracket, R"({"password": "open"})");
     EXPECT_EQ(visit(url, "open").getCode(), 200);
 }
@@ -193,7 +194,7 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
 
         page.click("[name=protect]");
         page.see(".error", "no password until");
-        // Another change on the way doesn't end it.
+        // The message remains when another setting is changed.
         page.click("[name=download]");
         page.expect("all('.spinner').length", "0");
         page.see(".error", "no password until");

@@ -43,7 +43,7 @@ using namespace std::string_literals;
 
 namespace {
 
-/// A user who doesn't wait for downloads.
+/// Cancels each download.
 class ClicksCancel {
 public:
     ClicksCancel() {
@@ -59,7 +59,7 @@ private:
     QTimer timer_;
 };
 
-/// "Bracket" in five versions, of which each has as many bodies as its number says.
+/// The design "Bracket" has five versions. Each version has as many bodies as its number.
 class Versions : public Tests::DesignsInProject {
 protected:
     Versions() {
@@ -104,7 +104,7 @@ protected:
         SelectionMgr::activeSessionSelectionSet()->set(
             {LogicalSelection::make(ObjectPath(inserted(shown())))});
     }
-    /// Starts Choose Version for the design's first component.
+    /// Starts Choose Version for the first component of the design.
     static CyclonChooseVersionInput* startChooser() {
         selectInserted();
         start(L"ChooseVersionCmd");
@@ -127,13 +127,14 @@ protected:
         EXPECT_TRUE(commit());
     }
 
-    /// What the panel answers its page; "-" for a message that it leaves alone.
+    /// Sends a message of the page to the panel and returns its answer; "-" if the panel doesn't handle the
+    /// message.
     static HString say(const HString& message, const HString& arguments = "{}") {
         HString answer;
         return ShowHistoryController::get()->handle(message, arguments, answer, nullptr) ? answer : "-";
     }
 
-    /// Below the panel's page.
+    /// The button below the panel's page.
     static QPushButton* commitButton() {
         const QWidget* const page = ShowHistoryController::get()->webBrowser()->getQWidget();
         return page->parentWidget()->findChild<QPushButton*>("historyCommit");
@@ -151,7 +152,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     EXPECT_EQ(first->displayName(), L"Bracket v1");
     EXPECT_TRUE(isOffered(L"CyclonSaveAsLatestCommand"));
 
-    // Unsaved work on the latest one is never thrown away.
+    // Unsaved changes of the latest version must not be lost.
     addBody(bracket, L"Unsaved", 3);
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
     EXPECT_TRUE(EarlierVersions::isEarlierVersion(*first));
@@ -166,7 +167,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     EXPECT_FALSE(first->isReadOnly());
     EXPECT_FALSE(isOffered(L"CyclonSaveAsLatestCommand"));
 
-    // It is an ordinary design now, and the version that it came from is still what it was.
+    // The design can be saved normally now, and the version that it came from is unchanged.
     addVersion(first);
     EXPECT_NE(open(urn(1)), first);
     closeAll();
@@ -234,9 +235,10 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     closeAll();
     Document* const again = open(lineage);
     EXPECT_EQ(bodies(again), before + 1);
-    EXPECT_TRUE(again->isDirty()) << "nobody else has it";
+    EXPECT_TRUE(again->isDirty())
+        << "only this computer has the changes, so the design must count as unsaved";
     again->close();
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "Job Status still leads to it";
+    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
@@ -259,7 +261,8 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     CloudFileStoreEventSource::get()->fireUserAuthenticated(started);
 
     EXPECT_EQ(bodies(open(lineage)), before + 1);
-    EXPECT_TRUE(shown()->isDirty()) << "nobody else has it";
+    EXPECT_TRUE(shown()->isDirty())
+        << "only this computer has the changes, so the design must count as unsaved";
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
@@ -276,7 +279,7 @@ TEST_F(Versions, AnEarlierVersionLeavesTheUnsavedLatestAloneOffline) {
     addBody(bracket, L"Unsaved", 3);
     run("Service.Cable out");
     EXPECT_EQ(bodies(open(urn(1))), 1);
-    EXPECT_FALSE(open(urn(2))) << "it was never on this computer";
+    EXPECT_FALSE(open(urn(2))) << "this version was never downloaded, so it can't open offline";
     EXPECT_FALSE(bracket->isReadOnlyOnDisk());
     run("Service.Cable in");
 }
@@ -291,7 +294,7 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());
     startChooser();
-    EXPECT_FALSE(commit()) << "the present version is no choice";
+    EXPECT_FALSE(commit()) << "the current version must not be accepted as a new choice";
     choose(2);
     EXPECT_EQ(insertedBodies(assembly), 2);
     EXPECT_EQ(bodies(bracket), 5);
@@ -306,7 +309,8 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     save(assembly);
     EXPECT_EQ(service.references(service.item(frame)->tipVersionId()).at(0).toVersion, 2);
 
-    // Neither a later version nor another design that follows the newest one gets mixed up with it.
+    // The chosen version stays the same when there is a later version, and when another design uses the
+    // newest version.
     addVersion(bracket);
     const HString other = ToHString(design("Stand", {bracket})->lineageId());
     closeAll();
@@ -327,9 +331,10 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Document* const assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId()), first = ToHString(assembly->url());
     addBody(bracket, L"Rib", 2);
-    addVersion(assembly);  // saves the bracket along
+    addVersion(assembly);  // saves the bracket too
     addVersion(bracket);
-    EXPECT_EQ(insertedBodies(open(first)), 5) << "beside the latest";
+    EXPECT_EQ(insertedBodies(open(first)), 5)
+        << "the earlier version must show its own components, even while the latest version is open";
     EXPECT_EQ(insertedBodies(assembly), 7);
     addVersion(assembly);
     addVersion(bracket);
@@ -354,12 +359,13 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     EXPECT_EQ(insertedBodies(open(first)), 5);
     run("Service.Cable in");
 
-    // As a component, too.
+    // The same when the assembly is a component itself.
     const Document* const rig = design("Rig", {open(frame)});
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
 
-    // A copy keeps that state; as the latest version it follows the bracket again.
+    // A copy of the earlier version keeps its components. Once it is saved as the latest version, it follows
+    // the newest bracket again.
     closeAll();
     open(first);
     Ku::DialogScript::get()->add(L"editName", L"Old");
@@ -409,7 +415,8 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     saveAsColleague();
     const Document* const other = open(stand);
     waitUntil([&] { return shownVersion(other) == urn(7); });
-    EXPECT_EQ(shownVersion(other), urn(7)) << "another design held back the newest version";
+    EXPECT_EQ(shownVersion(other), urn(7))
+        << "an open design with an older version must not prevent the update";
     EXPECT_EQ(shownVersion(inner), urn(7));
 }
 
@@ -423,7 +430,9 @@ TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     Application::get()->tasks()->add(
         [&] {
-            EXPECT_FALSE(assembly->transactionMgr()->currentTransaction()) << "what the user does is a step";
+            EXPECT_FALSE(assembly->transactionMgr()->currentTransaction())
+                << "the update must not leave an open transaction, or the user's next changes would be part "
+                   "of it";
             addBody(component, L"Unsaved", 3);
             EXPECT_TRUE(service.answers("good").isOk());
         },
@@ -443,13 +452,14 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     ASSERT_EQ(tip(), 6);
     waitUntil([&] { return !bracket->isCloudTipVersion(); });
     addBody(bracket, L"Rib", 2);
-    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0) << "nobody has agreed to pass that version";
+    EXPECT_NE(attempt("Dashboard.SaveCmd Saved").code, 0)
+        << "a save must not replace the colleague's version without a question";
     for (const wchar_t* answer : {L"Cancel", L"OK"})
         ScriptedAnswers::get()->add(answer);
     EXPECT_TRUE(start(L"CyclonRefreshDocumentCommand").isError());
     IString rest;
     EXPECT_TRUE(ScriptedAnswers::get()->take(rest) && rest == L"OK")
-        << "no message follows a cancelled close";
+        << "after a cancelled close there must be no message";
     ScriptedAnswers::get()->add(L"Save As Latest");
     save(bracket);
     waitUntil([&] { return bracket->isCloudTipVersion(); });
@@ -461,7 +471,7 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        // A component that has to come keeps the download going until the click.
+        // A component has to be downloaded, so the download lasts until the click.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });
@@ -502,7 +512,7 @@ TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
     }
 }
 
-/// A click that the program does while the components of this design are fetched.
+/// Clicks in the window while the components of this design are downloaded.
 class ClickDuringOpening : DocumentEventSite {
 public:
     ClickDuringOpening(const HString& lineage, std::function<void()> click)
@@ -618,10 +628,11 @@ TEST_F(Versions, AnOpenEarlierVersionKeepsAComponentThatIsChangedLater) {
     addVersion(frame);
     addBody(bracket, L"Unsaved", 3);
     Document* const earlier = open(first);
-    EXPECT_EQ(insertedBodies(earlier), 5) << "changed before";
+    EXPECT_EQ(insertedBodies(earlier), 5)
+        << "unsaved changes from before the opening must not be visible in the earlier version";
     EXPECT_TRUE(inserted(earlier)->linkInfo()->toDocument()->isReadOnly());
     addVersion(bracket);
-    EXPECT_EQ(insertedBodies(earlier), 5) << "changed since";
+    EXPECT_EQ(insertedBodies(earlier), 5) << "later changes must not be visible in the earlier version";
     EXPECT_EQ(insertedBodies(frame), 7);
 }
 
@@ -684,7 +695,7 @@ TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     const auto pinTip = [&] { return service.item(ToHString(pin->lineageId())).value().tipVersion; };
     EXPECT_EQ(pinTip(), 2);
 
-    // Those that the design shows already are asked about one by one.
+    // The user is asked separately about each design that the assembly already shows.
     run("Store.Colleague save Frame");
     waitUntil([&] { return !frame->isCloudTipVersion(); });
     activate(frame);
@@ -759,7 +770,7 @@ TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
         },
         "A change");
     run("Commands.Start UndoDropDownCommand TransactionIndex int::1");
-    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later of both steps was undone";
+    EXPECT_EQ(insertedBodies(assembly), 2) << "only the later one of two steps must be undone";
     EXPECT_EQ(bodies(assembly), 2);
 }
 
@@ -779,14 +790,14 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
     EXPECT_EQ(insertedBodies(assembly), 6);
     save(assembly);
-    EXPECT_EQ(tip(), 6) << "its changes are saved with the design that shows it";
+    EXPECT_EQ(tip(), 6) << "the component's changes must be saved with its assembly";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 2);
 
     run("Commands.Start UndoCommand");
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing asks about them";
+    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
@@ -814,7 +825,8 @@ TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
         "A change");
     EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
     EXPECT_TRUE(component->isOpen() && component->isDirty());
-    EXPECT_TRUE(SessionMgr::documentSession(component)) << "nobody would ask about its changes";
+    EXPECT_TRUE(SessionMgr::documentSession(component))
+        << "a changed design needs a tab, or its changes would be lost without a question";
 }
 
 TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
@@ -840,7 +852,8 @@ TEST_F(Versions, AChosenVersionEndsEditInPlace) {
     run("Commands.Start EditInPlaceCmd");
     ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(assembly));
     EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
-    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly)) << "it can't be changed";
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly))
+        << "an earlier version can't be changed, so editing in place must end";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 5);
 
@@ -931,7 +944,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     Document* const assembly = design("Frame", {bracket});
     choose(2);
     run("Store.Colleague save Bracket");
-    // The open design is at version 5 still.
+    // The bracket that is open in the window is still at version 5.
     choose(5);
     addBody(bracket, L"Unsaved", 3);
     EXPECT_EQ(insertedBodies(assembly), 5);
@@ -941,7 +954,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     const Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
-    // The open design, which is a later version of what the frame shows.
+    // The frame contains version 5, and a later version of the same design is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
         testing::HasSubstr("contains the one that is open"));
@@ -964,7 +977,7 @@ TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     open(urn(6));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));
     EXPECT_EQ(tip(), 7);
-    // The versions without that component still can.
+    // Earlier versions without that component can still become the latest.
     open(urn(2));
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
@@ -1019,11 +1032,13 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     bar->setValue(bar->maximum());
     EXPECT_EQ(list->cellOf(22)->accessibleName(), "<b>Early");
     EXPECT_TRUE(list->cellOf(22)->isSelected());
-    EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
+    EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16)
+        << "the list must reuse the widgets of rows that aren't visible";
 
     run("Store.Colleague save Bracket");
     waitUntil([&] { return list->cellOf(23) && list->cellOf(23)->accessibleName() == "<b>Early"; });
-    EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected()) << "the choice stays, and in sight";
+    EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected())
+        << "the selected version must stay selected and visible when a new one is added";
     bar->setValue(0);
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
 }
@@ -1036,10 +1051,12 @@ TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {
     ASSERT_TRUE(chooser->valueFromText(L"3"));
     SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->set(
         {LogicalSelection::make(ObjectPath(root(frame)->instances().at(1)))});
-    EXPECT_TRUE(chooser->hasSelectedValidVersion()) << "it was only pointed at";
+    EXPECT_TRUE(chooser->hasSelectedValidVersion())
+        << "highlighting another component must not change the selection";
     SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(
         ObjectPath(root(frame)->instances().at(1)).child(root(hinge)->instances().at(0)))});
-    EXPECT_FALSE(chooser->hasSelectedValidVersion()) << "the other one would change";
+    EXPECT_FALSE(chooser->hasSelectedValidVersion())
+        << "another component is selected, so the chosen version doesn't apply";
 }
 
 TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
@@ -1054,8 +1071,9 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
     const auto rename = [&](int number) {
         return attempt("Dashboard.UpdateMilestoneCmd /o fileUri string::" + urn(number) + named).code;
     };
-    EXPECT_EQ(attempt(createMilestone(2) + named).code, 1) << "its name would be lost";
-    EXPECT_EQ(rename(3), 1) << "it is no milestone";
+    EXPECT_EQ(attempt(createMilestone(2) + named).code, 1)
+        << "the version already has a name, which must not be replaced";
+    EXPECT_EQ(rename(3), 1) << "this version has no name that could be changed";
     for (const auto& [trouble, mend] :
          {std::pair{"Store.Answers 503 0 PIMGQLXS", "Store.Answers good"},
           {"Store.Colleague role Bracket reader", "Store.Colleague role Bracket editor"}}) {
@@ -1092,7 +1110,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     waitForUploads();
     EXPECT_EQ(milestone(6), "With lug");
 
-    // The named design is meant, though the active one has changes.
+    // The command applies to the design in its arguments, not to the active one.
     addVersion(bracket);
     Document* const other = design("Other");
     addBody(other, L"Lug", 3);
@@ -1104,7 +1122,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     told(L"Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
-    // What a colleague saves while the name is asked for doesn't get it.
+    // A colleague saves a version while the user enters the name. The name must not be given to that version.
     activate(bracket);
     Application::get()->tasks()->add(LambdaTask::make([] {
         QWidget* const question = QApplication::activeModalWidget();
@@ -1204,7 +1222,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     waitUntil([] { return commitButton()->isEnabled(); });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     page.see(".state", "working offline");
-    EXPECT_FALSE(commitButton()->isEnabled()) << "there is no entry to open";
+    EXPECT_FALSE(commitButton()->isEnabled()) << "no version is shown, so there is nothing to open";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     page.see(".item", "V7");
     {
@@ -1215,7 +1233,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     }
     run("Store.Colleague role Bracket editor");
 
-    // Another tab has no panel, and this one has it back.
+    // The panel is hidden for a design without a history, and visible again for the bracket.
     Document* const unsaved = newDesign(L"Sketchy");
     EXPECT_FALSE(panel->isWebControlVisible());
     activate(bracket);
@@ -1249,7 +1267,8 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     EXPECT_EQ(say("setSelectedCommit", entry("fileUrn", 2)), R"({"status":true})");
     EXPECT_EQ(say("choose_commit"), R"({"status":false})");
     say("choose_commit", entry("fileUrn", 5));
-    EXPECT_FALSE(assembly->isDirty()) << "neither a broken request nor the present version is taken";
+    EXPECT_FALSE(assembly->isDirty())
+        << "an invalid request and the current version must not change the assembly";
     say("choose_commit", entry("fileUrn", 3));
     EXPECT_EQ(insertedBodies(assembly), 3);
 

@@ -101,7 +101,8 @@ TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {
     ASSERT_NE(assembly, samples.end());
     open(assembly->id);
     EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", project.rootFolderId));
-    EXPECT_FALSE(notices(L"cyclonsave_nosavectx").empty()) << "such samples are copied";
+    EXPECT_FALSE(notices(L"cyclonsave_nosavectx").empty())
+        << "a notice must say that this sample can only be copied";
 }
 
 TEST_F(Dashboard, ANewItemOfAnOvertakenDesignIsSavedWithoutAQuestion) {
@@ -155,11 +156,12 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     };
     const HString payload = R"({"extUrn": ")" + bracket + "\"}";
     open(sample.id);
-    EXPECT_TRUE(drop(payload, qApp)) << "the command says why, once the mouse is free";
+    EXPECT_TRUE(drop(payload, qApp))
+        << "the drop must be accepted: the command reports later why it can't insert the design";
     expectBox(L"read-only");
 
     Document* const design = newDesign(L"Housing");
-    EXPECT_FALSE(drop(payload, nullptr)) << "from another program";
+    EXPECT_FALSE(drop(payload, nullptr)) << "data from another program must be refused";
     EXPECT_FALSE(drop("{}", qApp));
     EXPECT_TRUE(drop(payload, qApp));
     waitUntil([&] { return design->linkMgr()->numLinks() == 1; });
@@ -176,9 +178,9 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     run(L"Commands.SetInput MoveY \"50 mm\"");
     EXPECT_TRUE(drop(payload, qApp));
     waitUntil([&] { return instances().size() == 2; });
-    EXPECT_DOUBLE_EQ(first->transform().origin().y, 5) << "a movement that was under way stays";
+    EXPECT_DOUBLE_EQ(first->transform().origin().y, 5) << "the drop must not undo the running movement";
 
-    // What was saved without a connection is only on this computer.
+    // A design that was saved offline exists only on this computer.
     goOnline(false);
     const Document* const lid = newDesign(L"Lid");
     ASSERT_TRUE(DashboardUtils::SaveCurrentDocument("Lid", project.rootFolderId));
@@ -294,7 +296,7 @@ TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     expectBox(L"is releasing an update");
     run(L"Commands.Start WorkOfflineCommand");
     expectBox(L"released an update while you were offline");
-    // The cloud browser's wish passes the same checks.
+    // A request of the cloud browser to go online is checked in the same way.
     DataPanel::startSwitchToOnlineIfAvailable();
     waitUntil([] { return !DataPanel::isSwitchToOnlineQueued(); });
     EXPECT_FALSE(OnlineStatusController::get()->isOnline());
@@ -314,7 +316,7 @@ TEST_F(Dashboard, TheDetailsPageShowsOnlyWhatTheUserMaySee) {
 
     change(design);
     run(L"Commands.Start CyclonOpenDetailsCommand");
-    EXPECT_EQ(opened.size(), 1u) << "unsaved changes";
+    EXPECT_EQ(opened.size(), 1u) << "the details can't be shown while the design has unsaved changes";
     run(L"Store.Colleague role \"Bracket <i>\" none");
     EXPECT_EQ(fetch().getCode(), 404);
 

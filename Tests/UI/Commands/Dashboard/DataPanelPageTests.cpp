@@ -35,7 +35,7 @@ protected:
         ASSERT_TRUE(panel.browser());
         page.emplace(panel.browser());
     }
-    /// Opens the closed panel at the project's design.
+    /// Opens the panel, which shows the design in its project.
     void showProject() {
         DataPanel::showInLocation(ToIString(bracket));
         attach();
@@ -169,7 +169,7 @@ TEST_F(DataPanelPage, FollowsNewNamesOfTheHubAndTheProjectAbove) {
 
 TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton) {
     showProject();
-    // News draw the buttons anew while a menu or a dialog is open.
+    // Updates of the page create its buttons again while a menu or a dialog is open.
     const auto expectFocusBack = [&](const std::string& button, const std::string& opened) {
         page->click(button);
         page->see(opened);
@@ -181,12 +181,12 @@ TEST_F(DataPanelPage, ADialogKeepsTheFolderItWasOpenedForAndTheKeyboardItsButton
     };
     expectFocusBack("#options", ".menu");
     expectFocusBack("#newFolder", "dialog");
-    // Keys that the page has no use for go on to the window.
+    // Keys that the page doesn't use are passed to the window.
     panel.browser()->getQWidget()->setFocus();
     const auto notices = [] { return NotificationStore::get()->getNotifications().size(); };
     const auto before = notices();
     QTest::keyClick(Ku::Utility::UI::topLevelWidget(), Qt::Key_F2);
-    EXPECT_EQ(notices(), before) << "renames in the design, not in the panel";
+    EXPECT_EQ(notices(), before) << "F2 must rename in the design, not in the panel";
     struct : Ku::ShortcutEventSite {
         void shortcutUnavailable(Ku::ShortcutEvent&) override { ADD_FAILURE() << "changes the design"; }
     } design;
@@ -244,7 +244,8 @@ TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
-    add("Gehäuse", "v3d", service.content(sample.tipVersionId()));  // a design of its name is no obstacle
+    add("Gehäuse", "v3d",
+        service.content(sample.tipVersionId()));  // a design with the same name doesn't prevent the upload
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     Ku::ScriptedAnswers::get()->add(ToIString(file));
@@ -373,7 +374,7 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     };
     page->click("#team", {}, "mouseenter");
     waitUntil(hasToolTip);
-    // The only event of these that also comes when the pointer leaves the page.
+    // This event also arrives when the pointer leaves the whole page.
     page->click("#team", {}, "mouseleave");
     waitUntil([&] { return !hasToolTip(); });
     const Tests::LoggedLines log;
@@ -421,7 +422,7 @@ TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {
     run(L"Store.Answers slow 4000 hubs");
     bool signedOut = false;
     panel.reload();
-    // The page's question about the hub is still waiting then.
+    // The page's request for the hub is still waiting at the sign-out.
     QTimer::singleShot(2000, [&] { signedOut = Ku::CloudSessionManager::get()->logOut(false); });
     waitUntil([&] { return signedOut && !panel.browser(); });
 }

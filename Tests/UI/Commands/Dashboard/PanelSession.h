@@ -13,7 +13,7 @@
 
 namespace Tests {
 
-/// The started program, online, with a project "Gearbox <b>" that holds one design.
+/// The started program, online, with a project "Gearbox <b>" that contains one design.
 class PanelSession : public OpenWindow, private Ku::MessageBoxEventSite {
 protected:
     void SetUp() override {
@@ -63,7 +63,7 @@ protected:
         run(online ? L"KuCommands.WorkOffline 0" : L"KuCommands.WorkOffline 1");
         waitUntil([=] { return Ks::OnlineStatusController::get()->isOnline() == online; });
     }
-    /// What the controller answers a page.
+    /// Sends a message of the page to the controller and returns its answer.
     Ks::HString say(const Ks::HString& message, const Ks::HString& arguments = "{}") {
         Ks::HString answer;
         EXPECT_TRUE(panel.handle(message, arguments, answer, nullptr)) << message;
@@ -73,7 +73,7 @@ protected:
                    const std::source_location& place = std::source_location::current()) {
         waitUntil([&] { return boxes.find(text) != boxes.npos; }, place);
     }
-    /// The headings of those whose id begins so.
+    /// The headings of the notices whose ids begin with this text.
     static std::vector<Ks::IString> notices(std::wstring_view id) {
         std::vector<Ks::IString> found;
         for (const auto& notice : Ks::NotificationStore::get()->getNotifications()) {

@@ -18,7 +18,7 @@ namespace {
 
 class PanelScripting : public Tests::PanelSession {
 protected:
-    /// The code and the message.
+    /// Runs the line and returns its code and its message.
     static HString outcome(const HString& line) {
         const auto result = TextCommandMgr::get()->executeCommand(ToIString(line));
         return std::to_string(result.code) + " " + ToHString(result.message);
@@ -38,7 +38,7 @@ protected:
         version.file = service.content(sample.tipVersionId());
         ASSERT_TRUE(service.addVersion(version, made).isOk());
     }
-    /// Of folders, then of files.
+    /// The names in a folder: first its folders, then its files.
     std::vector<HString> names(const HString& folderId) const {
         std::vector<HString> found;
         for (const auto& each : service.folders(folderId))
@@ -103,7 +103,7 @@ TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
     EXPECT_THAT(names(project.rootFolderId), ElementsAre("Inner"));
     EXPECT_THAT(names(inner), ElementsAre("Pin"));
 
-    // The first try meets a service that is away.
+    // At the first try the service doesn't answer.
     run(L"Store.Answers failing 0 delete");
     QTimer::singleShot(2500, [this] { service.answers("good"); });
     run(L"Dashboard.InitOnlineAutomations /Default \"Gearbox <b>\" Automations_2");
@@ -229,7 +229,7 @@ TEST_F(PanelScripting, SwitchesOptionsAndOpensCachedFilesByName) {
     for (const auto& [line, expected] : steps)
         EXPECT_THAT(outcome(line), testing::StartsWith(expected)) << line;
     Tests::waitUntil([&] { return shown() && shown()->lineageUrl() == ToIString(bracket); });
-    // Users' installations load no other page.
+    // Outside developers' installations, the panel loads only its own page.
     EXPECT_THAT(outcome("DataPanel.url https://example.org/"), testing::EndsWith("/data_view_rel.html"));
 }
 

@@ -39,7 +39,7 @@ using testing::Not;
 
 namespace {
 
-/// A signed-in user with an open design that was never saved.
+/// A signed-in user with a new design that was never saved.
 class CloudDocuments : public testing::Test, protected Tests::SignedIn {
 protected:
     CloudDocuments() {
@@ -75,7 +75,7 @@ protected:
         auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
         return adapter->rootComponent()->instances().size();
     }
-    /// Saves the current design and answers its lineage once it has arrived.
+    /// Saves the current design, waits for the upload, and returns its lineage.
     std::wstring save(const std::wstring& arguments) {
         Tests::run(L"Dashboard.SaveCmd " + arguments);
         Tests::waitUntil([this] {
@@ -114,7 +114,7 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
     EXPECT_EQ(current()->documentName(), L"Holder & Pin");
     EXPECT_NE(current()->lineageUrl(), bracket);
     EXPECT_NE(current()->identifier(), identifier);
-    EXPECT_EQ(versions(bracket).size(), 2u) << "the original stays what it was";
+    EXPECT_EQ(versions(bracket).size(), 2u) << "Save As must not change the original";
     EXPECT_FALSE(current()->transactionMgr()->canUndo());
 
     auto* const tabs = Ku::ApplicationBar::get();
@@ -155,7 +155,7 @@ TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_ag
 
     change(L"Bolt");
     const auto cancelled = tryTo(L"Dashboard.SaveCmd");
-    EXPECT_EQ(cancelled.code, 1) << "nobody has said what is new";
+    EXPECT_EQ(cancelled.code, 1) << "the dialog for the description was cancelled, so nothing may be saved";
     EXPECT_TRUE(current()->isDirty());
 }
 
@@ -173,7 +173,7 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
 
-    // Also when that happens while the user is telling what is new.
+    // The same if a colleague deletes the design while the save dialog is open.
     change(L"Bolt");
     QTimer colleague;
     QObject::connect(&colleague, &QTimer::timeout, [&] {
@@ -212,7 +212,7 @@ TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
     EXPECT_TRUE(current()->isReadOnly());
     EXPECT_FALSE(current()->isTipVersion());
     Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
-    EXPECT_EQ(current(), latest) << "the latest one is still open for editing";
+    EXPECT_EQ(current(), latest) << "the latest version must still be open for editing";
 }
 
 TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
@@ -240,7 +240,8 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
             ->execute(status, L"Rename");
         return status.isOk();
     };
-    EXPECT_FALSE(rename(L"Coil")) << "an external design isn't changed by accident";
+    EXPECT_FALSE(rename(L"Coil"))
+        << "a component that is a design of its own must not be renamed by accident";
     Tests::run(L"Commands.Start EditInPlaceCmd");
     EXPECT_TRUE(rename(L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
@@ -254,12 +255,15 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
             Ku::CommandContext(Ku::CommandContext::menu, session));
     };
     EXPECT_FALSE(isAvailable(L"CyclonSaveAsCommand"));
-    EXPECT_FALSE(isAvailable(L"ReplaceComponentCommand")) << "the selected one is no part of that design";
+    EXPECT_FALSE(isAvailable(L"ReplaceComponentCommand"))
+        << "the selected component isn't part of the design that is being edited";
     Ku::SessionMgr::globalClipboard()->add(instance, true);
-    EXPECT_FALSE(isAvailable(L"PasteCommand")) << "it would change the design around";
-    EXPECT_TRUE(isAvailable(L"UndoCommand")) << "the history is that of the design that is edited";
+    EXPECT_FALSE(isAvailable(L"PasteCommand"))
+        << "Paste would change the assembly, not the design that is being edited";
+    EXPECT_TRUE(isAvailable(L"UndoCommand"))
+        << "Undo must use the history of the design that is being edited";
     Tests::run(L"Commands.Start VeltraImportCommand path string::" + bolt);
-    EXPECT_EQ(components(), 1u) << "it goes into the design that is edited";
+    EXPECT_EQ(components(), 1u) << "the new component must be inserted into the design that is being edited";
     EXPECT_EQ(root->instances().front()->targetComponent()->instances().size(), 2u);
 
     Tests::run(L"Commands.Start EndEditInPlaceCmd");
@@ -267,8 +271,10 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     Ku::SessionMgr::globalClipboard()->clear();
     EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
     EXPECT_TRUE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
-    EXPECT_TRUE(isAvailable(L"CyclonSaveCommand")) << "saving it saves what was edited inside";
-    EXPECT_EQ(tryTo(L"Commands.Start CyclonSaveAsCommand").status.codes().size(), 1u) << "nobody goes on";
+    EXPECT_TRUE(isAvailable(L"CyclonSaveCommand"))
+        << "saving the assembly also saves the design that was edited inside it";
+    EXPECT_EQ(tryTo(L"Commands.Start CyclonSaveAsCommand").status.codes().size(), 1u)
+        << "the command must not continue after the first error";
     save(L"Second");
     EXPECT_FALSE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
     EXPECT_EQ(versions(arm).size(), 2u);
@@ -295,7 +301,7 @@ TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
             .size();
     };
     Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
-    EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
+    EXPECT_EQ(partsOfArm(), 1u) << "the latest version must show the newest components";
     Tests::run(L"Document.CloseAll");
     const auto openFirst =
         L"Dashboard.OpenAttachmentCmd " + Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1);
@@ -311,7 +317,8 @@ TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
     Tests::run(L"Document.CloseAll");
     Ku::ScriptedAnswers::get()->add(L"Yes");
     Tests::run(openFirst);
-    EXPECT_EQ(partsOfArm(), 1u) << "the version that waits for its upload was opened in its place";
+    EXPECT_EQ(partsOfArm(), 1u)
+        << "the first version was requested, but the one that waits for its upload was opened";
 }
 
 TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
@@ -357,19 +364,21 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
         Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
     recent->handler()->onPrepareList();
     ASSERT_GE(recent->items().size(), 2u);
-    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the last one comes first";
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the design that was opened last must be the first";
     recent->choose(recent->items()[1]);
     ASSERT_TRUE(current());
     EXPECT_EQ(current()->lineageUrl(), first);
-    EXPECT_EQ(service.recents().size(), 2u) << "pages list them too";
+    EXPECT_EQ(service.recents().size(), 2u)
+        << "opened designs must also be in the service's list, which pages show";
 
     current()->close();
     ASSERT_TRUE(service.trashItem(Ks::ToHString(first)).isOk());
     recent->handler()->onPrepareList();
-    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the other one was deleted";
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "a deleted design must not be listed";
     EXPECT_TRUE(Ks::CloudService::CloudFileStore::get()->clearCache().isOk());
     recent->handler()->onPrepareList();
-    EXPECT_EQ(recent->items()[0]->name(), L"Empty") << "no path leads to them any more";
+    EXPECT_EQ(recent->items()[0]->name(), L"Empty")
+        << "designs without a file in the cache can't be opened and must not be listed";
 }
 
 TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {
@@ -402,12 +411,14 @@ TEST_F(CloudDocuments, that_can_only_be_looked_at_stay_open_for_their_changed_co
 
 TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
     using Ku::Commands::Utils::DocumentUtils;
-    EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";
+    EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true))
+        << "the design was never saved, so it can't have a shared part number";
     auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
     adapter->rootComponent()->partNumber(L"VB-7");
     save(L"First Bracket");
     adapter->rootComponent()->partNumber(L"VB-8");
-    EXPECT_EQ(DocumentUtils::getSharedPartNumber(current(), true), L"VB-7") << "what is stored counts";
+    EXPECT_EQ(DocumentUtils::getSharedPartNumber(current(), true), L"VB-7")
+        << "the stored part number counts until the design is saved again";
 }
 
 TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
@@ -451,7 +462,8 @@ TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
 TEST_F(CloudDocuments, are_opened_again_in_their_newest_version) {
     const auto lineage = save(L"First Bracket");
     change(L"Arm");
-    EXPECT_EQ(tryTo(L"Document.Refresh").code, 1) << "nobody has given up the changes";
+    EXPECT_EQ(tryTo(L"Document.Refresh").code, 1)
+        << "a refresh must not delete the changes without a question";
     EXPECT_TRUE(current()->isDirty());
     Tests::run(L"Test.Answer \"Don't Save\"");
     Tests::run(L"Document.Refresh");

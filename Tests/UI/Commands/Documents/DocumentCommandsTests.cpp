@@ -24,7 +24,7 @@ protected:
     }
     static std::string run(const std::string& line) { return Tests::run(Ks::ToIString(line)); }
 
-    /// A design with one component more than an empty one.
+    /// Saves a design with one component and returns its file.
     std::filesystem::path savedDesign(const std::string& name) {
         run("KuCommands.NewDocumentCmd");
         change(documents->currentDocument());
@@ -60,7 +60,7 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
     std::filesystem::create_directory_symlink(folder, folder / "link");
     for (const auto& way : {path, folder / "link" / path.filename()}) {
         run("KuCommands.OpenDocCmd " + quoted(way));
-        EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+        EXPECT_EQ(documents->documents(), 1) << "an open design must be shown, not opened again";
     }
 }
 
@@ -91,7 +91,8 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     };
     std::filesystem::create_directory_symlink(folder, folder / "link");
     for (const auto& way : {path, folder / "link" / path.filename()}) {
-        EXPECT_NE(tryTo(makeNew(way)).code, 0) << "it is open";
+        EXPECT_NE(tryTo(makeNew(way)).code, 0)
+            << "the file belongs to an open design, so no new design can use it";
         EXPECT_EQ(original->path(), Ks::ToIString(path));
         EXPECT_EQ(original->lineageId(), lineage);
     }
@@ -171,8 +172,10 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
     savedDesign("other");
     for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})
         EXPECT_NE(tryTo("KuCommands." + std::string(way) + quoted(path)).code, 0);
-    EXPECT_EQ(Ks::FileUtil::readTextFile(path), before) << "the file of another open design";
-    EXPECT_FALSE(documents->currentDocument()->isDirty()) << "a refusal changes nothing";
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), before)
+        << "the file of another open design must not be replaced";
+    EXPECT_FALSE(documents->currentDocument()->isDirty())
+        << "after a refused save, the current design must be unchanged";
 }
 
 TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_it) {
@@ -221,7 +224,7 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
     auto* const autoSave = Ks::AutoSaveController::get();
     change(documents->currentDocument());
     ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(documents->currentDocument()));
-    // Closing the design removes its recovery copy, a crash doesn't.
+    // Keeps the recovery copy elsewhere, since closing the design deletes it.
     const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     fs::copy(recovery, folder / "left");
     documents->currentDocument()->close();
@@ -285,7 +288,8 @@ TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_amon
 
     Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
     const auto notices = Ks::NotificationStore::get()->getNotifications().size();
-    // The saved design, then its recovery copy, for which the saved one must not step in.
+    // Opens the saved design first, then its recovery copy. Both fail, and the saved design must not open in
+    // place of the copy.
     for (const wchar_t* recover : {L"No", L"Yes"}) {
         SCOPED_TRACE(Ks::ToHString(recover));
         user.hasCancelled = false;

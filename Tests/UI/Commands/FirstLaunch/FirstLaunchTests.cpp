@@ -58,7 +58,7 @@ protected:
     }
     static QTCDEWebViewer* viewer() { return openWindow<QTCDEWebViewer>("CDEViewer"); }
 
-    /// Runs `start`, and `use` inside the modal window that it leads to, which `use` has to close.
+    /// Calls `start`, which opens a modal window, and then `use`, which has to close it.
     static void inModal(const char* name, const std::function<void()>& start,
                         const std::function<void()>& use) {
         bool done = false;
@@ -86,7 +86,7 @@ protected:
                         name + "]'))",
                     value);
     }
-    /// For a button that ends the page, which then can't answer any more.
+    /// Presses a button that closes the page. The page can't answer afterwards.
     static void leaveWith(const PageDriver& page, const std::string& text) {
         page.see("button", text);
         viewer()->getWebBrowser()->injectScript(
@@ -106,7 +106,7 @@ protected:
         return PathInfo::userDataDirectoryLocal() / OptionMgr::get()->userFolderId() /
                "FirstLaunchState.json";
     }
-    /// The manager forgets the user, as at a sign-out, and reads what is stored.
+    /// Makes the manager read the stored state again, as after a new sign-in.
     static void comeBack() {
         AuthenticationEvent event(L"");
         PulsaroEventSource::get()->fireLoggedOut(event);
@@ -119,8 +119,8 @@ protected:
 }  // namespace
 
 TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
-    EXPECT_FALSE(viewer()) << "a script is not asked";
-    // Quick Setup would give way to the guide.
+    EXPECT_FALSE(viewer()) << "scripts must not get the form for new users";
+    // The guide would be shown in place of Quick Setup.
     run(L"Service.Flag common-veltra-guide false");
     letAPersonIn();
     comeBack();
@@ -139,7 +139,7 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
     EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
 
-    // The program ends before the first design opens, and starts again.
+    // Simulates a restart of the program before the first design was opened.
     comeBack();
     EXPECT_FALSE(manager->shouldLaunchPersonalization());
     inModal(
@@ -242,7 +242,7 @@ TEST_F(FirstLaunch, TheFormRefusesWhatItDoesNotKnow) {
                 .asBool());
     waitUntil([&] { return unitOf(design) == L"ft"; });
     run(L"KuCommands.NewDocumentCmd");
-    EXPECT_NE(shown(), design) << "a kind that isn't installed gives an ordinary design";
+    EXPECT_NE(shown(), design) << "a kind that isn't installed must give a new ordinary design";
 }
 
 TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
@@ -265,12 +265,14 @@ TEST_F(FirstLaunch, TheWindowCanBeClosedWhileTheFormIsOpen) {
     inModal(
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); },
         [] {
-            EXPECT_FALSE(QApplication::activeModalWidget()) << "it would keep the window from being closed";
+            EXPECT_FALSE(QApplication::activeModalWidget())
+                << "a modal window would prevent the user from closing the main window";
             Ku::Utility::UI::topLevelWidget()->close();
             waitUntil([] { return Application::get()->isExiting(); });
             viewer()->close();
         });
-    EXPECT_FALSE(std::filesystem::exists(stateFile())) << "the form comes again at the next start";
+    EXPECT_FALSE(std::filesystem::exists(stateFile()))
+        << "the unfinished form must be shown again at the next start";
 }
 
 TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
@@ -293,7 +295,8 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
     comeBack();
-    EXPECT_FALSE(selector && selector->isVisible()) << "it was about the designs of the user who has left";
+    EXPECT_FALSE(selector && selector->isVisible())
+        << "the window belongs to the designs of the previous user";
 
     auto* const kinds = NewDocumentHandler::getInstance();
     kinds->setShouldShowNonModalPrompt(true);
@@ -313,12 +316,13 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     EXPECT_EQ(run(L"Debug.ZeroDocNotification /status"), "False");
 
     FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
-    EXPECT_EQ(options->defaultVeltraStartup(), 0) << "the page's Start here";
+    EXPECT_EQ(options->defaultVeltraStartup(), 0) << "Start here must make the home tab the start page";
 }
 
 TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     run(L"Test.OverrideLaunchParameters HomeAvailable off");
-    EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabEnabled()) << "as before the sign-in";
+    EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabEnabled())
+        << "before the sign-in, the home tab isn't available";
     run(L"Test.OverrideLaunchParameters HomeAvailable on");
     Settings::get()->override("switches", "isZeroDocSupported", JSONNode("[false]")[0]);
     run(L"Test.LaunchZeroDocFlow");
@@ -330,7 +334,8 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
 
 TEST_F(FirstLaunch, OnlyTheHomeTabsOwnFlagLaunchesAgain) {
     run(L"Service.Flag veltra-hometab-uda false");
-    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled()) << "it stays until the next sign-in";
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled())
+        << "the flag must only take effect at the next sign-in";
     run(L"Test.OverrideLaunchParameters HomeAvailable reset");
     run(L"Test.LaunchZeroDocFlow");
     waitUntil(shown);
@@ -375,7 +380,7 @@ TEST_F(FirstLaunch, QuickSetupChangesTheUnitsOfTheDesign) {
 TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
     const IString id = L"ProfileSurveyNotification";
     run(L"Survey.ProfileStartupSurvey");
-    EXPECT_FALSE(notice(id)) << "not over the home tab";
+    EXPECT_FALSE(notice(id)) << "the notice must not cover the home tab";
     newDesign(L"Plate");
     for (const wchar_t* wrong : {L"abc", L"2 3", L"2147484"})
         EXPECT_EQ(

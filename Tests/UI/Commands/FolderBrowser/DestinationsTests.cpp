@@ -209,7 +209,8 @@ TEST_F(Destinations, ProjectsAndSamplesComeWhenTheServiceAnswersAgain) {
         auto* const table = dialog->findChild<QWidget*>("folderTable");
         table->setFocus();
         QMetaObject::invokeMethod(dialog.get(), "fillDataFromAsyncFirstRun");
-        EXPECT_EQ(dialog->focusWidget(), table) << "a later answer must not end the typing of a name";
+        EXPECT_EQ(dialog->focusWidget(), table)
+            << "a late answer of the service must not take the keyboard focus";
         dialog->reject();
     });
     dialog->doModal();
@@ -361,7 +362,7 @@ TEST_F(Destinations, EachUseListsItsOwnFiles) {
     Picker replacing(QTDestinationsDlg::eReplace);
     replacing.setFilter("x");
     replacing.setReplacedId("id");
-    EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design can't replace itself";
+    EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design must not be offered as its own replacement";
 }
 
 TEST_F(Destinations, SaysWhyItemsCantGo) {
@@ -406,7 +407,7 @@ TEST_F(Destinations, SaysWhyItemsCantGo) {
 TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
     Ks::Utility::isVersionRebrandingEnabled.set(false);
     Ks::Utility::selworthCopyDrawingsEnabled.set(true);
-    /// Looks at the check box as soon as it is there.
+    /// Examines the check box as soon as it is shown.
     struct Watcher : QObject {
         Watcher() { qApp->installEventFilter(this); }
         bool eventFilter(QObject* object, QEvent* event) override {

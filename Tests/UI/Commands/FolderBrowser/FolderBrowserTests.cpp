@@ -12,7 +12,7 @@ using namespace Ks;
 
 namespace {
 
-/// The smallest dialog around a folder browser.
+/// A minimal dialog with a folder browser.
 class Picker : public QTFolderBrowser {
 public:
     explicit Picker(bool samples = false, bool local = false, QTFolderBrowserInfo info = {})
@@ -49,7 +49,7 @@ public:
     }
     QTPathControl* bar() const { return findChild<QTPathControl*>("breadcrumbBar"); }
     std::string crumbs() const { return bar()->labels().join(" > ").toStdString(); }
-    /// The entries below a heading; all of them in a dialog without headings.
+    /// The entries below a heading, or all entries if the dialog has no headings.
     QStandardItem* entries(const QString& heading = "Projects") const {
         const auto* model = qobject_cast<QStandardItemModel*>(m_projectTree->model());
         const auto found = model->findItems(heading);
@@ -68,9 +68,9 @@ public:
         return items.isEmpty() ? -1 : items.front()->row();
     }
     void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
-    /// Types a name into the editor that is open.
+    /// Types a name into the open editor.
     void type(const QString& name, const QString& editorName) {
-        // Former ones go first, as they do in a running program.
+        // Deletes closed editors first, as the event loop does in the running program.
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         auto* editor = findChild<QLineEdit*>(editorName);
         ASSERT_TRUE(editor);
@@ -111,7 +111,7 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     EXPECT_EQ(picker.crumbs(), "Bridge > zeta > inner");
     Q_EMIT picker.bar()->pathItemClicked(1);
     Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
-    // The keyboard goes up as well.
+    // The Backspace key opens the parent folder.
     picker.m_folderTable->setFocus();
     QTest::keyClick(picker.m_folderTable, Qt::Key_Backspace);
     EXPECT_EQ(picker.crumbs(), "Bridge");
@@ -177,7 +177,7 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
     EXPECT_EQ(picker.rows(), (Names{"new one", "zeta", "alpha", "Beta"}));
 
-    // A refusal says why, and nothing stays behind.
+    // If the service refuses the new folder, the reason is logged and its row disappears.
     Tests::LoggedLines log;
     picker.m_newFolderButton->click();
     picker.type("zeta", "controlLineEditFolder");
@@ -185,7 +185,8 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Tests::waitUntil(
         [&] { return log.lines().find("already a folder with this name") != std::string::npos; });
 
-    // The answer about a folder whose place was left comes while another one is being named.
+    // The user opens another folder and names a new one there. Meanwhile the answer about the first new
+    // folder arrives.
     ASSERT_TRUE(service.answers("slow", 1000, "createFolder").isOk());
     picker.m_newFolderButton->click();
     picker.type("slow one", "controlLineEditFolder");
@@ -202,7 +203,7 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     const int projects = picker.entries()->rowCount();
     Tests::waitUntil(
         [&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
-    // The list of the service comes later, if at all.
+    // The new project is listed at once, before the service has sent its list.
     ASSERT_TRUE(service.answers("slow", 30'000, "projects").isOk());
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
@@ -224,7 +225,7 @@ TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
 
-    // An answer for a dialog that is gone, or for a folder that was left, changes nothing.
+    // Answers for a closed dialog, or for a folder that is no longer shown, are ignored.
     ASSERT_TRUE(service.answers("slow", 50).isOk());
     auto closed = std::make_unique<Picker>();
     closed.reset();
@@ -262,7 +263,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     EXPECT_EQ(picker.crumbs(), root.stem().string() + " > sub");
-    // Projects that the service names later change nothing of that.
+    // When the service's projects arrive later, the local folder remains open.
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     Q_EMIT picker.bar()->pathItemClicked(0);

@@ -24,7 +24,7 @@ class Assistant : public Tests::HelpSession {
 protected:
     void SetUp() override {
         HelpSession::SetUp();
-        // Everything else in the test's folder counts as the user's own.
+        // Files outside this folder count as the user's own files.
         qputenv("TMPDIR", QByteArray::fromStdString(temporary.string()));
     }
     void TearDown() override {
@@ -87,7 +87,8 @@ TEST_F(Assistant, saves_the_bytes_of_the_source_and_never_loses_a_file) {
     willSaveTo(own / "copy.png");
     end(Ku::CommandBase::completed);
     EXPECT_THAT(boxes, ElementsAre(L"Failed to save image"));
-    EXPECT_EQ(readTextFile(own / "copy.png"), bytes) << "the second place, since the first can't be written";
+    EXPECT_EQ(readTextFile(own / "copy.png"), bytes)
+        << "the first folder can't be written, so the copy must be in the second one";
 
     preview(picture(temporary / "same.png"));
     willSaveTo(temporary / "same.png");
@@ -120,7 +121,7 @@ TEST_F(Assistant, window_follows_its_button_answers_from_the_manual_and_runs_too
     Q_EMIT conversation->anchorClicked(QUrl("tool:preview"));
     Tests::waitUntil([] { return widget<QWidget>("imagePreview"); });
     end(Ku::CommandBase::cancelled);
-    EXPECT_TRUE(fs::exists(temporary / "mine.png")) << "the user's own file, wherever it lies";
+    EXPECT_TRUE(fs::exists(temporary / "mine.png")) << "a file of the user must never be deleted";
 
     start(L"VANewChatCommand");
     EXPECT_FALSE(button->selected() || conversation->isVisible());

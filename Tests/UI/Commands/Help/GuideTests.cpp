@@ -110,7 +110,8 @@ TEST_F(Guide, folds_when_the_user_has_left_nothing_to_read) {
     page.click("input[type=checkbox]");
     page.click("[data-insight=tour] [data-element=close]");
     settle();
-    EXPECT_FALSE(VeltraGuideController::palette()->collapsed()) << "it lists all tips";
+    EXPECT_FALSE(VeltraGuideController::palette()->collapsed())
+        << "the guide must stay open, since it now lists all tips";
     page.click("input[type=checkbox]");
     repeat(L"FitCommand", 4);
     page.click("[data-insight=named-views] [data-element=snooze]");
@@ -154,13 +155,14 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
 
     switchTo(L"VeltraSolidEnvironment");
     EXPECT_TRUE(guide().visible());
-    EXPECT_FALSE(options.wantToShowDataPanel()) << "the window is too narrow for both";
+    EXPECT_FALSE(options.wantToShowDataPanel())
+        << "the window is too narrow for the guide and the data panel";
     switchTo(L"VeltraRenderEnvironment");
     EXPECT_FALSE(guide().visible());
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
-    // The tabs of two designs can stand in different workspaces.
+    // Two designs can be in different workspaces.
     auto* const first = Ku::SessionMgr::get()->activeDocumentSession();
     switchTo(L"VeltraRenderEnvironment");
     run(L"Document.Create VeltraAssetType");
@@ -171,7 +173,7 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     EXPECT_FALSE(guide().visible());
     switchTo(L"VeltraSolidEnvironment");
 
-    // A wide dialog on the same side leaves no trace.
+    // After a wide dialog on the same side was closed, the guide has its former width again.
     const auto width = [] { return VeltraGuideController::palette()->size().width(); };
     Tests::waitUntil([&] { return width() == 320; });
     start(L"PreviewImageCommand");
@@ -216,7 +218,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     };
     waiting(0);
     run(L"Service.Insight News Text");
-    EXPECT_EQ(waiting(), 1) << "the panel has never been open";
+    EXPECT_EQ(waiting(), 1) << "the panel was never open, so the tip must be counted as unread";
     waiting(0);
     for (const char* unreadable : {static_cast<const char*>(nullptr), "{", R"({"other":[]})"})
         EXPECT_EQ(VeltraGuideController::insightCallbackFuntion(unreadable), -1);
@@ -229,7 +231,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     EXPECT_TRUE(notices->deleteNotification(L"NewInsights"));
     run(L"VeltraGuide.MockInsight /many");
     EXPECT_FALSE(notices->deleteNotification(L"NewInsights"));
-    // The second one is shown too, though the first is still listed.
+    // The second notice is shown even if the first one is still in the list.
     const auto takeShown = [] { return std::unique_ptr<QFrame>(widget<QFrame>("notice")) != nullptr; };
     while (takeShown()) {
     }
@@ -239,7 +241,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
         EXPECT_TRUE(takeShown());
     }
 
-    // The next user's session takes them too.
+    // The guide also receives tips in the session of the next user.
     signOut();
     ASSERT_TRUE(Ku::CloudSessionManager::get()->startSession());
     Tests::waitUntil([] { return Ks::OnlineStatusController::get()->isOnline(); });

@@ -10,7 +10,8 @@
 
 namespace Tests {
 
-/// The started program, online and with a design. Notes what would be opened, and the message boxes.
+/// The started program, online and with a design. Records message boxes, and files and addresses that would
+/// be opened in other programs.
 class HelpSession : public OpenWindow, private Ku::MessageBoxEventSite {
 protected:
     void SetUp() override {
@@ -43,7 +44,7 @@ protected:
                 : controller->goOnline(Ks::OnlineStateChangeReason::eManual);
         waitUntil([&] { return controller->isOnline() != offline; });
     }
-    /// The one of this name that is shown, or null.
+    /// The visible widget with this name, or null.
     template <class Widget>
     static Widget* widget(const QString& name) {
         const auto all = Ku::Utility::UI::topLevelWidget()->findChildren<Widget*>(name);

@@ -219,7 +219,7 @@ TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
         if (!std::ranges::count(manual.search(question, 3), manual.find(answer)))
             unanswered.emplace_back(question);
     }
-    // The pages change, and with them what comes first. One question in twenty may slip.
+    // Changes of the manual also change the order of results, so one question in twenty may fail.
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
 }
 
@@ -232,7 +232,7 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     EXPECT_TRUE(recording.back()->isForDevelopers);
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands)"), HasSubstr("Set VA Chat icon")));
-    // Neither is a word of the pages' text, so each quotes its first line.
+    // The pages' texts don't contain these words, so the results quote the first lines of the pages.
     for (const char* phrase : {"\"quotes\" AND (OR*", "unhide"})
         EXPECT_THAT(manual.results(phrase, 3).toStdString(), testing::Not(HasSubstr("![")));
 }
@@ -260,7 +260,7 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
         {L"APIHelp", "scripting"},          {L"Feedback", "support"},       {L"Help", "first-steps"},
         {L"LearningAndTutorials", "index"}, {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"},
         {L"Tutorials", "tutorials"},        {L"WhatsNew", "whats-new"}};
-    // The pointer may stand on any button.
+    // The command works without the id of a button.
     start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
         const std::wstring id = name + L"Command";
@@ -270,7 +270,7 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
         ASSERT_EQ(opened.size(), 1u) << topic;
         EXPECT_EQ(topicAt(std::exchange(opened, {}).front()), topic);
     }
-    // The manual is on this computer.
+    // The manual is stored on this computer, so it can be searched offline.
     workOffline(true);
     EXPECT_TRUE(isOffered(L"SearchCommand"));
     for (const auto& [name, topic] : links)
@@ -324,7 +324,7 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for"));
 }
 
-/// A name as the manual writes it: without dots and numbers at its end.
+/// A name without dots and numbers at its end, as the manual writes it.
 QString plain(const QString& name) {
     static const QRegularExpression rest(R"(\s*(\.\.\.|\(.*\))$)");
     return QString(name).remove(rest);
@@ -355,7 +355,7 @@ TEST_F(Help, the_manual_names_only_what_the_program_shows) {
                                                  R"re(( ?\.\.\.| \([^"]*)?["<])re"));
     };
     int names = 0;
-    // What ends in a comma, a colon or a full stop begins a paragraph.
+    // A bold text that ends in a comma, a colon or a full stop is no name but the beginning of a paragraph.
     static const QRegularExpression bold(R"(\*\*([^*]+)\*\*)"), begins("[.,:?]$");
     for (const auto& file : std::filesystem::recursive_directory_iterator(Manual::folder())) {
         if (file.path().extension() != ".md")
@@ -374,7 +374,7 @@ TEST_F(Help, the_manual_names_only_what_the_program_shows) {
                                             Ku::ToolbarManager::get()->toolbarById(toolbar)->items());
                 EXPECT_TRUE(menu);
             }
-            // Below the menus of the toolbars come lists, and pages of dialogs.
+            // Below the toolbars' menus, the names are those of lists and of pages in dialogs.
             for (; menu && !menu->items.empty() && path.size() > 1; path.removeFirst()) {
                 menu = itemNamed(path.at(1), menu->items);
                 EXPECT_TRUE(menu) << path.at(1).toStdString();

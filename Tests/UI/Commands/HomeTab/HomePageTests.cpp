@@ -22,7 +22,7 @@ namespace {
 
 const std::string hostile = "<img src=x onerror=alert(1)> & 'Co'";
 
-/// The home tab's page in the application's window, used as a person uses it.
+/// The home tab's page in the application's window, used as by a user.
 class HomePage : public Tests::OpenWindow, protected Tests::SignedIn {
 protected:
     HomePage() { Ku::ScriptedAnswers::get()->automated(true); }
@@ -82,7 +82,8 @@ protected:
         page->click(".item", ownProject().name, "dblclick");
         page->see("h1", ownProject().name);
     }
-    /// An open menu doesn't change with its item: what can't be used yet is there in the next one.
+    /// Chooses an entry of an item's menu. An open menu isn't updated, so if the entry is disabled, the menu
+    /// is opened again.
     void choose(const std::string& item, const std::string& entry) {
         const std::string reason = "((e) => e.ariaDisabled && e.title)(find('.menu button', " +
                                    Tests::PageDriver::literal(entry) + "))";
@@ -111,11 +112,11 @@ protected:
         HomeTabSelectionUtility::showHomeTab(false);
     }
 
-    /// The names in the list, and the entries of the open menu; those that can't be used stand in brackets.
+    /// The names in the list, and the entries of the open menu. Disabled entries are in brackets.
     const std::string names = "texts('.item .name')";
     const std::string menu =
         "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";
-    /// The content and the side panel, which may be one page.
+    /// The content and the side panel. They can be the same page.
     std::optional<Tests::PageDriver> page, side;
 };
 
@@ -147,7 +148,7 @@ TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     side->click("#Recents");
     page->expect(names, "Lever|Wall Bracket");
     page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
-    // The design has no bodies, but its picture is not blank.
+    // The design has no bodies, but its thumbnail isn't blank.
     page->expect(
         "(() => { const pen = new OffscreenCanvas(64, 64).getContext('2d');"
         "pen.drawImage(find('.item img'), 0, 0, 64, 64);"
@@ -207,7 +208,7 @@ TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
     }
     page->expect(names, "Part 9|Part 10");
 
-    // The form of the list, the searches and the folder outlive the page.
+    // The view of the list, the searches and the folder are still there after the page was reloaded.
     page->value("window.old = true");
     chooseFromTeamMenu("Reload");
     page->expect("!window.old && Boolean(find('[role=grid] .item'))");
@@ -266,7 +267,7 @@ TEST_F(HomePage, ADoubleClickOpensItsItemThoughTheListChangesMeanwhile) {
     }
     enterOwnProject();
     page->expect(names, "Axles|Bolts");
-    // The browser sends no click to an element that goes while the button is down.
+    // The browser sends no click to an element that was removed while the mouse button was down.
     page->expect(R"(((list) => {
         const send = (type, detail) =>
             all(".item")[0].dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
@@ -419,7 +420,7 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     choose("Lever", "History");
     page->see(".details li", "V2");
 
-    // Pinned, it follows its file also beside another list.
+    // The pinned details continue to show the file and its changes while another list is open.
     page->click("#pin");
     side->click("#Samples");
     page->see("h1", "Samples");
@@ -490,7 +491,7 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
         page->see("dialog", "You can rejoin at any time.");
         page->click("dialog .main");
     };
-    // The answer about another project is none about this one.
+    // The page must ignore an answer about another project.
     ASSERT_TRUE(service.answers("slow", 60000, "leaveProject").isOk());
     leave();
     contentPage().sendJSEvent("leaveProject", R"({"projectId": "another"})", true, false, false);
@@ -543,7 +544,7 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     answerDialog("Gears & Co");
     side->see("#team", "Gears & Co");
 
-    // Somebody else renames it while the user is away.
+    // A colleague renames the team while another tab is shown.
     Store::Hub team = service.hub(ownProject().hubId).value();
     team.name = "Levers";
     ASSERT_TRUE(service.saveHub(team).isOk());
@@ -578,7 +579,7 @@ TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     side->click("#Projects");
     page->expect(names + " + all('.spinner').length", "Turbine0");
 
-    // The team can also change while a dialog about the present one is open.
+    // The team can also be switched while a dialog about the current team is open.
     chooseFromTeamMenu("Hub settings");
     page->see("dialog");
     Ku::CloudSessionManager::get()->setHubAndSendEvent(
@@ -674,7 +675,8 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
     chooseFromTeamMenu("Hub settings");
     side->see(".side[inert]");
     const QWidget* const content = HomeTabController::get().rightPanel().webBrowser()->getQWidget();
-    EXPECT_TRUE(content->isAncestorOf(content->window()->focusWidget())) << "the dialog gets the keys";
+    EXPECT_TRUE(content->isAncestorOf(content->window()->focusWidget()))
+        << "the keyboard focus must be in the dialog";
     page->press(Qt::Key_Escape);
     side->see(".side:not([inert])");
 
@@ -725,7 +727,7 @@ TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
     page->expect(names, "Axle");
     side->expect("window.old && Boolean(find('.side:not([inert]) #Projects[aria-current]'))");
 
-    // A new side panel starts over, and takes the content panel along.
+    // After a crash of the side panel's page, both panels begin again with the first list.
     page->value("window.old = true");
     end(left);
     page->see("h1", "Recent");

@@ -49,7 +49,8 @@ TEST_F(HomeTabController, ThereIsNoneForHubsThatItCannotShow) {
         return ToHString(TextCommandMgr::get()->executeCommand(L"CDE.udahometab").message);
     };
     Store::Hub hub = newHub("personal");
-    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled()) << "the verdict is kept";
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled())
+        << "the result of the first check must be kept until it is reset";
     const struct {
         const char *edition, *product, *text;
     } cases[] = {{"personal", "veltra", "is not available for personal hub - Other (other)"},
@@ -109,7 +110,8 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     EXPECT_EQ(first()["name"].asHString(), "Hinge");
     EXPECT_TRUE(first()["savedOffline"].asBool());
     const auto folder = Browser::get()->getCachedFolderById(first()["parentId"].asHString());
-    EXPECT_EQ(folder->waitingFiles().count(), 1u) << "dialogs list it too";
+    EXPECT_EQ(folder->waitingFiles().count(), 1u)
+        << "dialogs must also list the file that is waiting for its upload";
     EXPECT_FALSE(
         page.call("canLeaveProject", object({{"projectId", ownProject().id}}))["canLeaveProject"].asBool(
             true));
@@ -120,7 +122,7 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     EXPECT_EQ(arrived["version"].asInt(), 1);
     EXPECT_FALSE(arrived["savedOffline"].asBool());
     EXPECT_FALSE(service.thumbnail(arrived["versionUrn"].asHString()).empty())
-        << "others see its picture too";
+        << "the project must have the design's picture";
 
     documents->document(0)->close();
     page.call("openSearchedFiles", object({{"fileUri", arrived["id"].asHString()}}));
@@ -164,12 +166,12 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     EXPECT_EQ(Browser::get()->currentHubId(), former);
     EXPECT_EQ(page.next("ScopeChangeInProgress").stringify(), "true");
     while (page.next("ScopeChangeInProgress").asBool()) {
-        // The page that loads again hears once more what it had not confirmed.
+        // After a reload, the page gets the event again if it hadn't confirmed it.
     }
     page.call("switchTeam", object({{"hubId", "lost"}, {"name", "Lost Team"}}));
     while (page.next("ScopeChangeInProgress").asBool()) {
     }
-    EXPECT_EQ(documents->documents(), 1) << "no design is closed for a team that can't be entered";
+    EXPECT_EQ(documents->documents(), 1) << "the other team isn't available, so no design may be closed";
 
     design->close();
     page.call("switchTeam", object({{"hubId", other}}));
@@ -208,7 +210,8 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     EXPECT_EQ(SingleBrowserHomeTabController::get(HomeTabMode::DataPanel), controller);
     FlagsManager::get()->set("data-hometab-inside-datapanel", true);
     Tests::run(L"Dashboard.EnableHomeTab /off");
-    EXPECT_FALSE(HomeTabUtility::isHomeTabDataPanelEnabled()) << "the user's choice goes before the flag";
+    EXPECT_FALSE(HomeTabUtility::isHomeTabDataPanelEnabled())
+        << "the user's choice must take precedence over the flag";
     Tests::run(L"Dashboard.EnableHomeTab /on");
     newDesign(L"Beside");
     Tests::run(L"Commands.Start DashboardModeOpenCommand");
@@ -216,7 +219,7 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     auto* const inPanel = SingleBrowserHomeTabController::get();
     ASSERT_NE(inPanel, controller);
     Tests::waitUntil([&] { return inPanel->isLaunched() && inPanel->homeTab()->webBrowser()->loaded(); });
-    // Each page is answered by its own controller.
+    // Each page's messages are answered by its own controller.
     bool answered = false;
     inPanel->homeTab()->on("who", [&] { answered = true; });
     home.on("who", [] { ADD_FAILURE(); });
@@ -231,6 +234,6 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     };
     EXPECT_FALSE(keepsItsOwnPage());
     qputenv("KORVANE_OFFSCREEN_MODE", "OSMESA");
-    EXPECT_TRUE(keepsItsOwnPage()) << "where there is no home tab";
+    EXPECT_TRUE(keepsItsOwnPage()) << "without a home tab, the data panel must show its own page";
     qunsetenv("KORVANE_OFFSCREEN_MODE");
 }

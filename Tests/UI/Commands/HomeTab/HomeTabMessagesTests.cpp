@@ -22,7 +22,7 @@ using Tests::object;
 
 namespace {
 
-/// The home tab with a browser that loads nothing; the test plays the page.
+/// The home tab with a browser that loads nothing. The test sends the page's messages.
 class HomeTabMessages : public Tests::ProjectTest {
 protected:
     HomeTabMessages() {
@@ -97,7 +97,8 @@ TEST_F(HomeTabMessages, ThePageStartsWithTheHubAndTheUsersChoices) {
     page->call("HomeTabSamples");
     EXPECT_EQ(page->next("HomeTabCurrentContentType")["contentType"].asHString(), "Samples");
 
-    // The page asks again after a change of flags or rights, and stays where it is.
+    // After a change of flags or permissions, the page reloads its configuration and continues at the same
+    // place.
     page->call("getCDEConfig");
     home.reload(true);
     const JSONNode config = page->call("getCDEConfig");
@@ -136,7 +137,7 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     service.addRecent(add("foreign", elsewhere.rootFolderId));
     EXPECT_THAT(recentNames(), ElementsAre("own"));
 
-    // A removal that fails brings the row back.
+    // If the removal fails, the row is shown again.
     service.answers("failing", 0, "remove_item_from_recent");
     page->call("removeItemFromRecent", object({{"id", own}}));
     EXPECT_EQ(page->next("RecentDataLoaded")["files"].size(), 1u);
@@ -145,7 +146,7 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     page->call("getRecentSearchFiles");
     EXPECT_TRUE(page->take("RecentSearchDataLoaded")["failed"].asBool());
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
-    EXPECT_THAT(recentNames(), ElementsAre("own")) << "offline, nobody asks the service";
+    EXPECT_THAT(recentNames(), ElementsAre("own")) << "offline, the list must come from the local data";
     service.answers("good");
 
     home.pageState["udaScopeObject"]["hubId"] = other.id;
@@ -157,7 +158,8 @@ TEST_F(HomeTabMessages, RecentsAreThoseOfTheCurrentHubAndOnlyReachThePageThatAsk
     page->call("getRecentFiles");
     home.close();
     home.setWebBrowser(&browser);
-    EXPECT_FALSE(page->gets("RecentDataLoaded")) << "the next user's page";
+    EXPECT_FALSE(page->gets("RecentDataLoaded"))
+        << "the answer belongs to the previous page and must not reach the new one";
 }
 
 TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
@@ -175,7 +177,7 @@ TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
     };
     ask(false, L"CancelButton");
     ask(false, nullptr);
-    EXPECT_FALSE(page->gets("ArchiveProjectStart")) << "only a test run may skip the question";
+    EXPECT_FALSE(page->gets("ArchiveProjectStart")) << "only a test run can skip the question";
 
     EXPECT_EQ(membership(), "SUCCESSFUL");
     ask(true, L"SaveButton");
@@ -243,7 +245,7 @@ TEST_F(HomeTabMessages, AForeignFileBecomesADesignOrSaysWhyNot) {
     const JSONRef failure = page->next("ConversionCanceledEvent");
     EXPECT_EQ(failure["fileName"].asHString(), "Notes");
     EXPECT_NE(failure["error_reason"].asHString(), "");
-    EXPECT_FALSE(page->gets("ConversionEvent")) << "the second click made nothing";
+    EXPECT_FALSE(page->gets("ConversionEvent")) << "the second click must not start another conversion";
     EXPECT_EQ(home.pendingConversions.size(), 0u);
 
     Tests::waitUntil([&] { return service.item(design).has_value(); });
@@ -301,7 +303,8 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     EXPECT_TRUE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
     service.answers("good");
-    EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id) << "its own folder";
+    EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id)
+        << "the event must name the folder of its own upload";
     EXPECT_FALSE(row(zeta.id, "Manual")["savedOffline"].asBool());
 
     service.answers("503", 0, "upload");

@@ -6,7 +6,7 @@
 
 namespace Tests {
 
-/// Stands where the page's script stands: sends messages, and keeps the events that the page gets.
+/// Simulates a page's script: sends messages, and collects the events for the page.
 class PageEvents : public QObject {
 public:
     explicit PageEvents(Ku::Commands::HomeTabPage& page) : page_(page) {
@@ -24,7 +24,7 @@ public:
         return Ks::JSONNode(answer);
     }
 
-    /// Waits for the next event of this name, and returns its envelope.
+    /// Waits for the next event with this name, and returns its JSON.
     Ks::JSONNode take(const Ks::HString& name,
                       const std::source_location& place = std::source_location::current()) {
         waitUntil([&] { return find(name) != events_.end(); }, place);
@@ -39,7 +39,7 @@ public:
                      const std::source_location& place = std::source_location::current()) {
         return take(name, place)["data"];
     }
-    /// Whether such an event comes in a short while.
+    /// Whether such an event arrives within a moment.
     bool gets(const Ks::HString& name) {
         return Ks::waitFor([&] { return find(name) != events_.end(); }, 200);
     }
@@ -55,7 +55,7 @@ private:
     std::vector<Ks::JSONNode> events_;
 };
 
-/// A JSON object of texts, as text.
+/// A JSON object with these members, as text.
 inline Ks::HString object(std::initializer_list<std::pair<const char*, Ks::HString>> members) {
     const Ks::JSONNode json;
     for (const auto& [key, value] : members)

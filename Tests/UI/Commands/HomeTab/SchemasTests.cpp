@@ -9,7 +9,7 @@ using namespace Ku::Commands::HomeTabSchemas;
 
 namespace {
 
-/// The ids of a menu, with "|" after each group.
+/// The ids of a menu's entries, with "|" after each group.
 std::string outline(const char* section, const char* kind) {
     std::string text;
     for (const JSONRef& group : JSONNode(getContextMenuSchema())[section][kind].children()) {
@@ -113,7 +113,7 @@ TEST(HomeTabSchemas, NewOffersTheDefaultKindFirst) {
     };
     EXPECT_EQ(JSONNode(getNewDocumentTypes())["newFileOptions"].stringify(), "{}");
     AssemblyUtility::assemblyExperienceModeEnabled.set(false);
-    EXPECT_EQ(choices(), "design| ") << "no other kind is installed";
+    EXPECT_EQ(choices(), "design| ") << "no other kind of design is installed";
     const AssetType design("VoltariProjectDocAssetType", L"", {}, false),
         library("VoltariLbrDocAssetType", L"", {}, false);
     EXPECT_EQ(choices(), "design| electronicsDesign|electronicsLibrary|");

@@ -42,7 +42,8 @@ TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
     EXPECT_EQ(written("a.TIF").size(), QSize(60, view.height() * 60 / view.width()));
     EXPECT_EQ(qAlpha(written("a.TIF").pixel(0, 0)), 0);
     EXPECT_EQ(capture(L"40  30 true true", "b.jpg").code, 0);
-    EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245) << "white, not black, shows through";
+    EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245)
+        << "transparent areas must be white in a format without transparency";
     EXPECT_EQ(capture(L"40 30 false false", "c.jpeg").code, 0);
     EXPECT_EQ(qAlpha(written("c.jpeg.png").pixel(0, 0)), 255);
     EXPECT_TRUE(canvas->view()->modelFragment()->renderParams()->antiAliasing());
@@ -69,7 +70,7 @@ TEST_F(CaptureImage, HandsASnapshotToAPage) {
 
 TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
     canvas->resize(1600, 800);
-    // Its numbers are written with a comma, which is taken as well.
+    // German numbers have a comma. The dialog must accept it as well as the dot.
     QLocale::setDefault(QLocale::German);
     const auto restore = qScopeGuard([] { QLocale::setDefault(QLocale::system()); });
     SaveAsImageOptions options;
@@ -91,7 +92,8 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
         EXPECT_EQ(edit("lineEditWidth")->text(), "11.11");
         type("lineEditReso", "300");
         type("lineEditWidth", "99");
-        EXPECT_EQ(edit("lineEditWidth")->text(), "9") << "more than the largest image";
+        EXPECT_EQ(edit("lineEditWidth")->text(), "9")
+            << "the dialog must refuse digits that make the image too large";
         for (const auto& [width, height] : {std::pair("3,5", "1.75"), std::pair("2.5", "1.25")}) {
             type("lineEditWidth", width);
             EXPECT_EQ(edit("lineEditHeight")->text(), height);
@@ -107,7 +109,7 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
 class InCanvasRender : public DesignOnCanvas, protected LXTRenderingProgressEventSite {
 protected:
     InCanvasRender() {
-        Ks::Test::TestMgr::get()->testing(true);  // no gallery
+        Ks::Test::TestMgr::get()->testing(true);  // prevents the gallery
         settings.resolutionLimit = 0.2f;
         settings.qualityLimit = 0.125f;
         LXTRenderingProgressEventSource::get()->subscribe(this);
@@ -120,7 +122,7 @@ protected:
     }
     void renderingProgress(LXTRenderingProgressEvent& event) override {
         if (event.GetIterations() == 0)
-            iterations.clear();  // also when the window has just got its size
+            iterations.clear();  // the picture starts again, for example when the window gets its size
         iterations.push_back(event.GetIterations());
     }
     /// The iterations that are reported until the picture is finished.
@@ -144,11 +146,11 @@ TEST_F(InCanvasRender, StopsAtTheChosenQualityAndStartsAgainOnlyForAnotherPictur
     SaveAsImageOptions captured;
     { const QTSaveAsImageOptionsDlg dialog(&captured); }
     EXPECT_FALSE(captured.transparentBackground);
-    EXPECT_TRUE(transparent()) << "the choice for other pictures stays";
+    EXPECT_TRUE(transparent()) << "the option for ordinary pictures must not change";
     EXPECT_FALSE(isOffered(L"GroundPlaneOffsetCommand"));
     click(at(4, 0));
     canvas->picture();
-    EXPECT_EQ(settings.renderState, settings.paused) << "a selection changes nothing";
+    EXPECT_EQ(settings.renderState, settings.paused) << "a selection must not restart the rendering";
 
     const QImage before = *canvas->photo();
     camera().orbit(40, 20);
@@ -176,7 +178,7 @@ TEST_F(InCanvasRender, SettingsActAtOnceAndCancelPutsThemBack) {
     auto* const dialog = InteractiveCommandBaseUtil::activeInteractiveCommand();
     dialog->commandInputSet()->find(L"infoPerformanceSwitch")->valueFromText(L"Fast");
     EXPECT_TRUE(dialog->commandInputSet()->find(L"infoPerformanceSwitchText")->visible());
-    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; });  // fast never stops
+    waitUntil([&] { return !iterations.empty() && iterations.back() > 4; });  // the fast mode has no limit
     QtInCanvasRenderController::active()->togglePlayPause();
     finish();
     EXPECT_FALSE(waitFor([&] { return iterations.size() > 1; }, 300));
@@ -200,7 +202,7 @@ TEST(RenderQualityHandle, SnapsToTheMarks) {
         float quality;
         int modeChanges;
     } cases[] = {{100, 100 / 240.0f, 0}, {171, 0.75f, 0}, {245, 1, 0}, {251, 1, 1}, {-50, 0, 0}};
-    QApplication::setFont(QFont("Noto Sans", 6));  // labels that leave the bar at its usual length
+    QApplication::setFont(QFont("Noto Sans", 6));  // short labels, which don't make the bar longer
     for (const auto& [to, quality, modeChanges] : cases) {
         Indicator indicator(nullptr, 0.5f);
         const QSignalSpy chosen(&indicator, &Indicator::qualityLimitchanged),

@@ -35,7 +35,7 @@ protected:
         page.expect("((e) => (e.value = '" + value +
                     "', e.dispatchEvent(new Event('input', {bubbles: true}))))(find('[name=" + name + "]'))");
     }
-    /// What the settings page would be answered.
+    /// Sends a message of the settings page and returns the answer.
     static HString request(const HString& member, const HString& payload) {
         JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
         HString answer;
@@ -59,7 +59,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     {
         const PageDriver settings(opened(L"RenderSettings.html"));
         settings.expect("find('[name=renderer]:checked').value", "local");
-        // The dialog follows the connection, and the user's choices stay.
+        // The renderer changes with the connection, but the user's other settings remain.
         fill(settings, "height", "77");
         OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         settings.expect("find('[name=renderer]:checked').value", "cloud");
@@ -189,7 +189,7 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     run(L"Commands.Start NimboRenderCommand");
     const PageDriver settings(opened(L"RenderSettings.html"));
     settings.click("label", "Cloud renderer");
-    // The picture is of the current view, which is still being chosen.
+    // The picture must show the current view, although camera commands are still running.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
     run(L"KuCommands.RestoreCameraCmd Home");
@@ -235,7 +235,7 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"CancelButton", L"click");
     EXPECT_NE(TextCommandMgr::get()->executeCommand(L"Commands.Start SaveAsImageCommand").code, 0)
-        << "it was cancelled";
+        << "the dialog was cancelled, so the command must fail";
     DialogScript::get()->add(L"comboBoxSize", L"256 x 256 (1:1)");
     DialogScript::get()->add(L"okButton", L"click");
     DialogScript::get()->add(L"editName", L"Picture");
@@ -280,7 +280,7 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
               L"Problem creating gallery");
     service.answers("good");
-    // As a script does that opens a design without a tab.
+    // Makes a design current that has no tab, as scripts can do.
     DocumentMgr::get()->currentDocument(empty);
     EXPECT_EQ(run(L"Render.uploadSPD"),
               "Gallery created, SPD uploaded, and Translation status updated successfully");
@@ -297,7 +297,8 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     HTTPRequest image;
     image.setURL(BatchRender::RenderService::address() + "/render/image/" + local);
     image.setAuthType(HTTPRequest::AuthType::user);
-    EXPECT_EQ(HTTPClient().Execute(image).getCode(), 400) << "it is not the service's";
+    EXPECT_EQ(HTTPClient().Execute(image).getCode(), 400)
+        << "the picture was rendered locally, so the service must refuse the request";
 
     HTTPRequest stranger;
     stranger.setURL(BatchRender::RenderService::address() + "/storage/0123");

@@ -10,7 +10,7 @@
 
 namespace Tests {
 
-/// A window that shows a small design from above, 20 centimetres across the smaller side of the canvas.
+/// A window with a small design, seen from above. The shorter side of the canvas is 20 centimetres.
 class DesignOnCanvas : public OpenWindow {
 protected:
     DesignOnCanvas() {
@@ -26,7 +26,7 @@ protected:
     ~DesignOnCanvas() override { design.reset(); }
 
     Ks::Scene::Camera& camera() const { return *canvas->view()->camera(); }
-    /// Where a point of the design lies on the canvas, the camera being above.
+    /// The pixel for a point of the design, seen from above.
     QPoint at(double x, double y) const {
         const double pixels = std::min(canvas->width(), canvas->height()) / 20.0;
         return {int(canvas->width() / 2.0 + x * pixels), int(canvas->height() / 2.0 - y * pixels)};

@@ -11,7 +11,7 @@
 
 namespace Tests {
 
-/// Real designs in the user's project, made and saved as a script would.
+/// Real designs in the user's project, created and saved like in a script.
 class DesignsInProject : public OpenWindow, protected SignedIn {
 protected:
     DesignsInProject() { Ku::ScriptedAnswers::get()->automated(true); }
@@ -46,14 +46,14 @@ protected:
         Ks::waitFor([] { return false; }, 20);
     }
 
-    /// Answers its lineage. The name counts at the first save.
+    /// Saves the design and returns its lineage. The name is only used for the first save.
     static Ks::HString save(Ks::Document* document, const Ks::HString& name = {}) {
         activate(document);
         run("Dashboard.SaveCmd Saved" + (name.empty() ? name : " \"" + name + "\""));
         waitForUploads();
         return Ks::ToHString(document->lineageId());
     }
-    /// A saved design with one body, which shows others.
+    /// Creates and saves a design with one body and these components.
     Ks::Document* design(const Ks::HString& name, std::initializer_list<Ks::Document*> components = {}) {
         Ks::Document* const made = newDesign(Ks::ToIString(name));
         addBody(made, L"Block", 1);

@@ -15,7 +15,7 @@
 
 namespace Tests {
 
-/// The application as it is after its start: all commands, and a window without a design.
+/// The application after its start: all commands, and a window without a design.
 class OpenWindow : public testing::Test {
 protected:
     OpenWindow() {
@@ -32,7 +32,7 @@ protected:
         Ku::ScriptedAnswers::get()->clear();
     }
 
-    /// Shown to the user, like every new one.
+    /// Creates a design in a new tab.
     Ks::Document* newDesign(const Ks::IString& name) {
         Ks::Status status;
         Ks::Document* const document =

@@ -8,7 +8,7 @@
 
 namespace Tests {
 
-/// A service with a project of its own.
+/// The service with a new project.
 class ProjectTest : public ::testing::Test, protected SignedIn {
 protected:
     void SetUp() override {

@@ -58,7 +58,7 @@ TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
     run(L"Commands.Start DashboardModeSwitchCommand");
     run(L"Commands.Start StopTranscriptingCommand");
     EXPECT_EQ(*Ks::FileUtil::readTextFile(file), "Commands.Start \"DashboardModeOpenCommand\"\n")
-        << "a replay may be offered no such workspace";
+        << "the recording must not contain the workspace, which can be missing at the replay";
     run(L"Options.DisplayDebugEnvironment /off");
     EXPECT_EQ(Ku::EnvironmentDefinitionMgr::activeEnvironment()->id(), L"VeltraSolidEnvironment");
 }
@@ -68,7 +68,8 @@ TEST_F(DebugTools, TheDialogStopsARecordingAndComesBackWhereItWas) {
     EXPECT_FALSE(Ku::CmdDefUIUtility::inputControl(command(L"StartPerfTranscriptingCommand"))->enabled());
     Ku::UIBaseOptionGroup::get()->debugDialogPos(L"-9000,70");
     run(L"Debug.ShowDebugDialog");
-    EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(400, 300)) << "that screen is gone";
+    EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(400, 300))
+        << "the stored position is outside all screens, so the dialog must use its default";
     debugDialog()->findChild<QPushButton*>()->click();
     EXPECT_FALSE(Ks::TranscriptMgr::get()->recording());
     EXPECT_FALSE(debugDialog()->findChild<QPushButton*>()->isEnabled());
@@ -139,7 +140,7 @@ TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {
     EXPECT_THAT(Ks::ToHString(listener.last->textCommandResult().message),
                 testing::MatchesRegex("Fail: .*case.py.txt:2: .*is not open.*CloseDocumentCommand.*"));
     EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
-    EXPECT_TRUE(shown()) << "the active design does not stand in for a missing one";
+    EXPECT_TRUE(shown()) << "the command must not close the active design in place of a missing one";
 }
 
 TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {

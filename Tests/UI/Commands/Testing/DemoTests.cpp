@@ -29,7 +29,7 @@ void settle() {
     }
 }
 
-/// The widgets of a kind that are shown, by their object name or by the text of a button.
+/// The visible widgets of a type with this object name or, for buttons, with this text.
 template <class Widget = QWidget>
 QList<Widget*> shown(const QString& name, const QWidget* parent = nullptr) {
     QList<Widget*> found;
@@ -74,7 +74,7 @@ protected:
         QTest::mouseClick(field<QAbstractButton>(name, index), Qt::LeftButton, {}, {8, 8});
         settle();
     }
-    /// Leaves the field afterwards.
+    /// Types the text and leaves the field.
     static void type(QLineEdit* edit, const QString& text) {
         edit->selectAll();
         QTest::keyClicks(edit, text);
@@ -88,7 +88,7 @@ protected:
         }
         return texts;
     }
-    /// The keys of the inputs whose values have changed since the last call.
+    /// The keys of the inputs that have changed since the last call.
     std::vector<std::wstring> events() { return std::exchange(events_, {}); }
 
 private:
@@ -108,7 +108,7 @@ TEST_F(Demos, CommonInputsSendOneEventForEachUse) {
     press("Option2");
     press("Option2");
     EXPECT_FALSE(field<QAbstractButton>("Option0")->isChecked());
-    EXPECT_TRUE(field<QAbstractButton>("Option2")->isChecked()) << "one is always checked";
+    EXPECT_TRUE(field<QAbstractButton>("Option2")->isChecked()) << "one option must always be selected";
     QTest::keyClick(field("infoGroupToolType"), Qt::Key_Down);
     QTest::keyClick(field("infoTestEditType1"), Qt::Key_Down);
     press("For API");
@@ -126,10 +126,11 @@ TEST_F(Demos, CommonInputsSendOneEventForEachUse) {
     QWheelEvent wheel(list->rect().center(), list->mapToGlobal(list->rect().center()), {}, {0, -120}, {}, {},
                       Qt::NoScrollPhase, false);
     QApplication::sendEvent(list, &wheel);
-    EXPECT_EQ(input<Ku::RealValueCommandInput>(L"infoTestEditType3")->value(), 100) << "the dialog scrolls";
+    EXPECT_EQ(input<Ku::RealValueCommandInput>(L"infoTestEditType3")->value(), 100)
+        << "the wheel must scroll the dialog and not change the value";
 
     type(field<QComboBox>("infoTestEditType2")->lineEdit(), "9 cm");
-    EXPECT_FALSE(field("OK")->isEnabled()) << "below its range";
+    EXPECT_FALSE(field("OK")->isEnabled()) << "the value is below its minimum, so OK must be disabled";
     type(field<QComboBox>("infoTestEditType2")->lineEdit(), "50 cm");
     int cancelled = 0;
     QObject::connect(field<QAbstractButton>("Cancel"), &QAbstractButton::clicked, [&] { ++cancelled; });
@@ -151,7 +152,8 @@ TEST_F(Demos, AFutureValueComesLaterAndNeverToADialogThatIsGone) {
     ask(L"No");
     EXPECT_EQ(future->value().size(), 10u);
     run(L"Commands.SetInput FutureString");
-    EXPECT_EQ(future->text(), L"Select") << "the question was closed without an answer";
+    EXPECT_EQ(future->text(), L"Select")
+        << "the question was closed without an answer, so the text must not change";
     ask(L"Yes");
     EXPECT_EQ(future->value(), L"");
     Tests::waitUntil([future] { return future->value() == L"data"; });
@@ -170,7 +172,8 @@ TEST_F(Demos, NumbersOfferWhatWasEnteredBeforeAndKeepTheirUnshownDigits) {
     EXPECT_THAT(events(), ElementsAre(L"RealValue12"));
     QTest::keyClicks(field("RealValue12"), "?");
     QTest::keyClick(field("RealValue12"), Qt::Key_Return);
-    EXPECT_EQ(field<QLineEdit>("RealValue12")->text(), "20.0 mm") << "the dialog waits for a number";
+    EXPECT_EQ(field<QLineEdit>("RealValue12")->text(), "20.0 mm")
+        << "Enter with an invalid text must restore the last number, not close the dialog";
     field("RealValue12")->setFocus();
     QTest::keyClick(field("RealValue12"), Qt::Key_Tab);
     EXPECT_EQ(QApplication::focusWidget(), field("Cancel"));
@@ -210,7 +213,7 @@ TEST_F(Demos, TablesFollowClicksAndTheirButtons) {
     press("HideCOL1");
     EXPECT_TRUE(::shown("Textbox_01").isEmpty());
     press("HideCOL1");
-    // The field still holds a typed text when its row goes.
+    // The field contains text that isn't applied yet when its row is deleted.
     field("Textbox_01")->setFocus();
     QTest::keyClicks(field("Textbox_01"), "5");
     press("Clear");
@@ -231,7 +234,7 @@ TEST_F(Demos, AnotherModuleCanRegisterTheSecondDemoOfTables) {
     press("Remove2");
     press("Remove2");
     EXPECT_THAT(column(first, 0), ElementsAre(L"Row: 0", L"Row: 1"))
-        << "the second press finds no current row";
+        << "after the first press no row is current, so the second one must remove nothing";
     press("Add3");
     EXPECT_THAT(column(input<Ku::TableCommandInput>(L"infoGroupToolTable2"), 2),
                 ElementsAre(L"Comment: 0", L"Comment: 1", L"Comment: 2", L"Comment: 3"));
@@ -272,14 +275,16 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
 
     newDesign(L"Other");
     settle();
-    EXPECT_TRUE(::shown<Ku::CommandDialog>({}).isEmpty()) << "it works on the first design";
+    EXPECT_TRUE(::shown<Ku::CommandDialog>({}).isEmpty())
+        << "the dialog must only be visible for the design that it was opened for";
     EXPECT_FALSE(display->widget()->isVisible());
     start(L"TestOptionGroupCommand");
     EXPECT_EQ(::shown("Layout Option").size(), 1);
     Ku::SessionMgr::documentSession(design->document.get())->activateDocument();
     settle();
     EXPECT_TRUE(display->widget()->isVisible());
-    EXPECT_TRUE(::shown("Layout Option").isEmpty()) << "the panel has the name of this dialog";
+    EXPECT_TRUE(::shown("Layout Option").isEmpty())
+        << "the panel must have the title of this design's dialog";
 
     const auto* const four = input<Ku::RangeCommandFloatInput>(L"Slider4");
     QTest::keyClick(::shown<Ku::Slider>("Slider4", display->widget()).front(), Qt::Key_Right);
@@ -304,13 +309,15 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
     };
     auto *const one = field<Ku::Slider>("Slider1"), *const two = field<Ku::Slider>("Slider2");
     drag(one, one->positionOf(10), {20, 45});
-    EXPECT_THAT(events(), ElementsAre(L"Slider1")) << "when the user lets go";
+    EXPECT_THAT(events(), ElementsAre(L"Slider1"))
+        << "the event must only be fired when the user releases the handle";
     EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider1")->value(0), 40.123456);
     QTest::keyClick(two, Qt::Key_PageUp);
     EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(0), 4)
-        << "no further than the other handle";
+        << "the handle must stop at the other one";
     drag(two, two->positionOf(4) - QPoint(2, 0), {10});
-    EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(1), 10) << "the other one is in the way";
+    EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(1), 10)
+        << "the second handle must stop at the first one";
 
     press("Cancel");
     EXPECT_FALSE(display->widget());

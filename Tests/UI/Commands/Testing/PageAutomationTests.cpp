@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// A page of the test's own in a folder "form".
+/// A page of this test, in a folder "form".
 class PageAutomation : public Tests::OpenWindow {
 protected:
     void load(const std::string& html) {
@@ -71,7 +71,7 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
          "Failed, 'When I click 'Delete' within 0 seconds: \"Delete\" is disabled'."},
         {L"Then I should not see 'Part 7' within 0 seconds",
          "Failed, 'Then I should not see 'Part 7' within 0 seconds: \"Part 7\" is on the page'."},
-        // Nothing runs when one of the steps can't be read.
+        // If one step is unknown, no step runs.
         {L"When I click 'Agree'; And I dance", "Failed, 'Unknown step: And I dance'."},
         {L"Then 'Agree' should be checked", ""},
         {L"Feature: nothing", "Failed, 'There is no step'."},

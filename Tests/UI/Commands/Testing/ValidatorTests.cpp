@@ -24,7 +24,7 @@ namespace {
 
 class Validators : public Tests::DesignsInProject {
 protected:
-    /// Makes a baseline, and returns where it lies.
+    /// Creates a baseline and returns its folder.
     static fs::path accept(const HString& request) {
         attempt("Test.Validate " + request);
         return run("Test.AcceptResult");
@@ -54,7 +54,7 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     EXPECT_THAT(textOf(accept("NotificationCenter")),
                 HasSubstr(R"(NotificationPresentation="Flyout" NotificationType="warning")"));
     EXPECT_THAT(failure("NotificationCenter"), HasSubstr("missing: <NotificationInfo"))
-        << "it was taken away";
+        << "the notice was removed";
     notify(L"1 GB");
     passes("NotificationCenter");
 
@@ -176,7 +176,7 @@ TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     EXPECT_EQ(run("Test.Validate " + folder + " /Users"),
               "Users validation has effect for project validation only.");
 
-    // A design that was saved offline is there before its upload, as in all lists.
+    // A design that was saved offline is listed before its upload.
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     const Document* const screw = newDesign(L"Screw");
     run("Dashboard.SaveCmd First Screw");
@@ -193,7 +193,7 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
     HString listing = textOf(baseline);
     const HString id = lineage.substr(lineage.rfind(':') + 1);
     ASSERT_THAT(listing, HasSubstr(id));
-    // As on another machine.
+    // Changes the ids, since they are different on each computer.
     for (std::size_t place; (place = listing.find(id)) != listing.npos;)
         listing.replace(place, id.size(), "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04");
     FileUtil::writeFile(baseline, listing);
@@ -209,7 +209,7 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
         context.addArgument("source", IString(L"AppHome"));
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     };
-    // The dialog tells about itself only to recordings and replays.
+    // The dialog reports its state only during recordings and replays.
     TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt");
     offerCopy(lineage);
     EXPECT_THAT(textOf(accept("CopyWithDrawingsValidator")), HasSubstr(R"(Type="QtCopyDocumentDialog")"));
@@ -253,7 +253,8 @@ TEST_F(Validators, SeeProductDataInEachJournal) {
     passes("PimValidator rules names,identifiers /validateLocalMainJournal");
 
     run("Store.Colleague role Arm none");
-    EXPECT_NE(attempt("pim.dumpToJson /remote").code, 0) << "the user may not see it any more";
+    EXPECT_NE(attempt("pim.dumpToJson /remote").code, 0)
+        << "the user has lost access to this component, so the command must fail";
 }
 
 class PerformanceValidation : public Tests::DesignOnCanvas {};
@@ -262,7 +263,7 @@ TEST_F(PerformanceValidation, MeasuresWhatHappensBetweenStartAndValidation) {
     const auto message = [](const IString& line) {
         return ToHString(TextCommandMgr::get()->executeCommand(L"Performance." + line).message);
     };
-    // Before the system has shown a window, nothing in it is painted.
+    // Nothing is painted before the window is on the screen.
     ASSERT_TRUE(QTest::qWaitForWindowExposed(canvas->window(), 60'000));
     EXPECT_EQ(message(L"StartMetric FramesRate"), "The performance validation has not been started.");
     EXPECT_THAT(message(L"ValidateMemory /physical idle"),

@@ -12,7 +12,7 @@ using namespace Ku;
 
 namespace {
 
-/// Of the step that is unfolded.
+/// The widget with this name in the open step.
 template <class Widget>
 Widget* current(const QWidget& tour, const char* name) {
     const auto all = tour.findChildren<Widget*>(name);
@@ -47,7 +47,7 @@ TEST(CoachMarks, ATourGoesBackAndForthAndEndsWithItsLastStep) {
     current<QPushButton>(tour, "nextButton")->click();
     EXPECT_EQ(closed, 1);
     tour.showCoachMarks(false);
-    EXPECT_FALSE(tour.isVisible()) << "its steps are gone";
+    EXPECT_FALSE(tour.isVisible()) << "the tour has no steps any more, so it must not be shown";
 }
 
 TEST(CoachMarks, AnActionRunsAfterTheTourHasEnded) {

@@ -37,7 +37,8 @@ TEST_F(Leaving, AsksNothingWhenNothingWouldBeLost) {
 
 TEST_F(Leaving, AsksAboutTranslationsAndCancelsOnlyWhatTheUserGivesUp) {
     const auto running = addJob("running", R"({"status":"running","newDesignFromLocalWithCloud":1})");
-    EXPECT_TRUE(Exit::shouldCancelExitApplication()) << "nobody answered";
+    EXPECT_TRUE(Exit::shouldCancelExitApplication())
+        << "a question without an answer must keep the program open";
     EXPECT_EQ(running->status(), "running");
     answer(L"Quit now");
     EXPECT_FALSE(Exit::shouldCancelExitApplication());
@@ -54,8 +55,10 @@ TEST_F(Leaving, ShowsFilesThatAreReadyFirst) {
     answer(L"Quit now");
     EXPECT_FALSE(Exit::shouldCancelExitApplication());
     EXPECT_EQ(running->status(), "aborted");
-    EXPECT_EQ(ready->status(), "complete") << "its design is in its project";
-    EXPECT_EQ(elsewhere->status(), "running") << "the service goes on with it";
+    EXPECT_EQ(ready->status(), "complete")
+        << "this job's design is already in its project, so the job must not be cancelled";
+    EXPECT_EQ(elsewhere->status(), "running")
+        << "the service continues this job, so it must not be cancelled";
     EXPECT_FALSE(Ku::QTShutdownMenu(nullptr).hasEntries());
 }
 

@@ -18,10 +18,10 @@ TEST_F(CameraCommands, RunUntilAClickAndGiveBackToTheCommandBefore) {
         const auto before = camera().parameters();
         drag(at(0, 0), at(2, 2), Qt::LeftButton);
         EXPECT_NE(camera().parameters(), before);
-        EXPECT_EQ(runningId(), id) << "a drag does not end it";
+        EXPECT_EQ(runningId(), id) << "a drag must not end the command";
         click(at(1, 1));
         EXPECT_EQ(runningId(), L"SelectCommand");
-        EXPECT_TRUE(selected().empty()) << "the click was the command's";
+        EXPECT_TRUE(selected().empty()) << "the click ends the command and must not select anything";
     }
 }
 
@@ -33,10 +33,10 @@ TEST_F(CameraCommands, APassiveMovementPausesTheRunningCommand) {
     EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand");
     mouse(Ku::MouseScript::down, at(3, 3), Qt::RightButton);
     mouse(Ku::MouseScript::up, at(3, 3), Qt::RightButton);
-    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand") << "another button does not disturb it";
+    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand") << "another mouse button must not end the command";
     const auto before = camera().parameters();
     mouse(Ku::MouseScript::move, at(5, 5), Qt::MiddleButton, Qt::ShiftModifier);
-    EXPECT_NE(camera().parameters(), before) << "and the view still follows the mouse";
+    EXPECT_NE(camera().parameters(), before) << "the view must still follow the mouse";
     mouse(Ku::MouseScript::up, at(3, 3), Qt::MiddleButton);
     EXPECT_EQ(running(), pan);
 }
@@ -53,7 +53,8 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
             drag(from, to, Qt::LeftButton);
         }
         EXPECT_EQ(runningId(), L"SelectCommand");
-        EXPECT_LT(camera().target().distanceTo({4, 2.5, 1}), 0.05) << "on the plate";
+        EXPECT_LT(camera().target().distanceTo({4, 2.5, 1}), 0.05)
+            << "the camera's target must be on the plate";
         EXPECT_NEAR(camera().extentsWidth(),
                     20.0 / std::max(canvas->width() / 2.0 / canvas->height(), 1.0) / 10, 1);
         camera().position({0, 0, 50});
@@ -62,7 +63,7 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
         camera().extentsHeight(20);
     }
 
-    // In perspective too, though the plate is much nearer than the target.
+    // The same in perspective, where the plate is much nearer than the target.
     camera().toggleProjection(Ks::Scene::EProjection::perspective);
     camera().target({0, 0, -100});
     const Ks::Scene::Projection before(camera().parameters(), {canvas->width(), canvas->height()});
@@ -96,7 +97,7 @@ TEST_F(CameraCommands, StandardViewsLookFromTheirSide) {
 }
 
 TEST_F(CameraCommands, TheReticleSaysWhatADragTurns) {
-    // In parts of a canvas that is 300 pixels high.
+    // The positions are pixels in a canvas with a height of 300.
     EXPECT_EQ(OrbitReticle::hitTest(0, 0, 300), OrbitMode::free);
     EXPECT_EQ(OrbitReticle::hitTest(0, -110, 300), OrbitMode::axisX);
     EXPECT_EQ(OrbitReticle::hitTest(110, 0, 300), OrbitMode::axisY);
@@ -110,10 +111,12 @@ TEST_F(CameraCommands, TheReticleSaysWhatADragTurns) {
     mouse(Ku::MouseScript::move, tick);
     const auto before = camera().parameters();
     drag(tick, tick + QPoint(40, -30), Qt::LeftButton);
-    EXPECT_LT(camera().right().angleTo(before.right()), 1e-6) << "only about the axis from left to right";
+    EXPECT_LT(camera().right().angleTo(before.right()), 1e-6)
+        << "the view must only turn around its horizontal axis";
     EXPECT_GT(camera().direction().angleTo(before.direction()), 0.1);
     click(middle + QPoint(0, 1));
-    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand") << "a click inside looks there";
+    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand")
+        << "a click inside the circle must centre the view there, and not end the command";
     if (canvas->width() > 2 * canvas->height()) {
         mouse(Ku::MouseScript::move, {3, canvas->height() / 2});
         click({3, canvas->height() / 2});
@@ -172,16 +175,18 @@ print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', 
               "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");
     const QImage picture(QString::fromStdString(folder / "view.png"));
     ASSERT_EQ(picture.size(), QSize(160, 100));
-    EXPECT_LT(qGray(picture.pixel(0, 0)), 100) << "the sky is that of the night";
+    EXPECT_LT(qGray(picture.pixel(0, 0)), 100) << "the background must be the dark sky that was selected";
     const auto code = [](const wchar_t* line) {
         return Ks::TextCommandMgr::get()->executeCommand(line).code;
     };
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 view /proc/"), 1);
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 0 10 view /tmp/"), 1);
-    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,0,0 1 10 10 view - /EncodedString"), 1) << "nothing is up";
-    EXPECT_EQ(code(L"Camera.Snapshot 1,1,1 1,1,1 0,1,0 1 10 10 view - /EncodedString"), 1) << "no direction";
+    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,0,0 1 10 10 view - /EncodedString"), 1)
+        << "a camera without an up vector must be refused";
+    EXPECT_EQ(code(L"Camera.Snapshot 1,1,1 1,1,1 0,1,0 1 10 10 view - /EncodedString"), 1)
+        << "a camera at its own target must be refused";
     EXPECT_EQ(code(L"Graphics.AddCameraPostChange 12 140737488355328"), 1)
-        << "no address is taken from a line";
+        << "a number must not be used as a memory address";
 }
 
 TEST_F(CameraCommands, ARecordedCameraComesBack) {

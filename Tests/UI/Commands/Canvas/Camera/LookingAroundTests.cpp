@@ -21,7 +21,7 @@ TEST_F(LookingAround, LookAtTurnsToTheFaceThatIsPickedBeforeOrAfter) {
         run(L"Commands.Start LookAtCommand");
         if (!before) {
             click(at(0, -9));
-            EXPECT_EQ(runningId(), L"LookAtCommand") << "beside the design";
+            EXPECT_EQ(runningId(), L"LookAtCommand") << "a click beside the design must not end the command";
             click(at(0, -3.6));
         }
         EXPECT_NE(runningId(), L"LookAtCommand");
@@ -53,9 +53,10 @@ TEST_F(LookingAround, LookAtTakesPlanesAndSketchesFromTheUsersSide) {
     run(L"Camera.Set 3,0,50 0,0,0 -1,0.2,0 0.1 1000 20 20 1");
     select(ObjectPath(design->plate));
     run(L"Commands.Start LookAtCommand");
-    EXPECT_TRUE(selected().empty()) << "a body has no direction";
+    EXPECT_TRUE(selected().empty()) << "a body has no direction to look at, so it must not remain selected";
     select(ObjectPath(design->sketch));
-    EXPECT_LT(camera().up().angleTo({-1, 0, 0}), 1e-6) << "the sketch's axis that was nearest to upright";
+    EXPECT_LT(camera().up().angleTo({-1, 0, 0}), 1e-6)
+        << "the up vector must be the sketch's axis that was nearest to it before";
 }
 
 TEST_F(LookingAround, AChosenCameraCommandReplacesTheOneBeforeButTheMouseOnlyInterruptsIt) {
@@ -73,7 +74,7 @@ TEST_F(LookingAround, AllViewsTurnAboutTheChosenCentre) {
     click(at(7, 3));
     EXPECT_EQ(runningId(), L"SelectCommand");
     const DrGePoint3d centre = camera().pivot();
-    EXPECT_LT(centre.distanceTo({7, 3, 1}), 0.1) << "on the plate";
+    EXPECT_LT(centre.distanceTo({7, 3, 1}), 0.1) << "the view must turn around a point on the plate";
     run(L"Commands.Start MultiViewCmd");
     const auto centres = [] {
         std::vector<DrGePoint3d> points;
@@ -123,8 +124,8 @@ TEST_F(LookingAround, TheOldOrbitKeepsUprightWhatLooksUpright) {
 
 TEST_F(LookingAround, A3DMouseMovesTheViewAndItsButtonsRunCommands) {
     run(L"SpaceMouse.Move 350 0 350");
-    EXPECT_LT(camera().target().x, 0) << "the design goes to the right";
-    EXPECT_GT(camera().extentsWidth(), 20) << "and away";
+    EXPECT_LT(camera().target().x, 0) << "the design must move to the right";
+    EXPECT_GT(camera().extentsWidth(), 20) << "the design must move away from the camera";
     const std::pair<const wchar_t*, DrGeVector3d> buttons[] = {
         {L"Front", {0, 1, 0}}, {L"IsoBLT", {1, -1, -1}}, {L"LeftButton", {-1, 1, -1}}, {L"Left", {1, 0, 0}}};
     for (const auto& [button, sight] : buttons) {
@@ -134,7 +135,8 @@ TEST_F(LookingAround, A3DMouseMovesTheViewAndItsButtonsRunCommands) {
     }
     run(L"SpaceMouse.Press RollCW");
     Ks::Application::get()->runPending();
-    EXPECT_NEAR(camera().right().z, 1, 1e-9) << "clockwise, what was up is on the right";
+    EXPECT_NEAR(camera().right().z, 1, 1e-9)
+        << "after a clockwise roll, the former up vector must point to the right";
 }
 
 TEST_F(LookingAround, FindInWindowFramesTheOneSelectedObject) {

@@ -16,7 +16,7 @@ namespace {
 constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton;
 constexpr int none = 0, shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
-/// What a drag did to the view.
+/// Returns what a drag has changed in the view.
 const char* whatChanged(const CameraParameters& before, const CameraParameters& after) {
     if (before == after)
         return "nothing";
@@ -34,7 +34,7 @@ struct Gesture {
 
 class MouseNavigation : public Tests::DesignOnCanvas {};
 
-/// Counts what keeps a canvas busy.
+/// Counts the events that redraw a canvas.
 class Work : public QObject {
 public:
     explicit Work(QObject* canvas) { canvas->installEventFilter(this); }
@@ -87,13 +87,13 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
         camera().parameters(start);
         Ku::KeyEvent key(gesture.key, 0);
         Ku::KeyEventSource::get()->fireKeyPress(key);
-        EXPECT_FALSE(key.handled) << "it is the mouse's";
+        EXPECT_FALSE(key.handled) << "the key is held for a mouse gesture, so it must not run a command";
         drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
         Ku::KeyEventSource::get()->fireKeyRelease(key);
         EXPECT_STREQ(whatChanged(start, camera().parameters()), gesture.does)
             << "mode " << gesture.mode << ", button " << gesture.button << ", modifiers " << std::hex
             << gesture.modifiers;
-        EXPECT_EQ(runningId(), L"SelectCommand") << "the movement ended with the button";
+        EXPECT_EQ(runningId(), L"SelectCommand") << "the camera command must end when the button is released";
     }
     mode.reset();
 }
@@ -148,7 +148,7 @@ TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
             const double depth = view.worldToScreen({0, 0, height}).z;
             return view.screenToWorld({at.x() + 0.5, canvas->height() - at.y() - 0.5, depth});
         };
-        // On top of the plate, one centimetre above the target.
+        // The point is on top of the plate, one centimetre above the target.
         const auto held = under(at(6, 2));
         drag(at(6, 2), at(-3, 5), middle);
         EXPECT_LT(held.distanceTo(under(at(-3, 5))), 1e-3);
@@ -156,7 +156,8 @@ TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
 
         const auto pointedAt = under(at(6, 2), 0);
         mouse(Ku::MouseScript::wheel, at(6, 2), -120);
-        EXPECT_LT(pointedAt.distanceTo(under(at(6, 2), 0)), 1e-3) << "the wheel comes closer to it";
+        EXPECT_LT(pointedAt.distanceTo(under(at(6, 2), 0)), 1e-3)
+            << "the point under the mouse must keep its place while the wheel zooms";
         mouse(Ku::MouseScript::wheel, at(6, 2), 120);
     }
 }
@@ -185,11 +186,12 @@ TEST_F(MouseNavigation, FingersOnATouchpadPinchAndMoveTheView) {
     const double width = camera().extentsWidth();
     gesture(Qt::BeginNativeGesture);
     gesture(Qt::ZoomNativeGesture, 0.1);
-    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "apart is closer";
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "spreading the fingers must zoom in";
     mouse(Ku::MouseScript::wheel, at(0, 0), 120);
     gesture(Qt::EndNativeGesture);
     mouse(Ku::MouseScript::wheel, at(0, 0), 120);
-    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "the fingers did not mean the wheel";
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9)
+        << "a gesture on the touchpad must not also zoom like the mouse wheel";
 
     Tests::waitUntil([] { return !Ku::TouchGestures::takeTheWheel(); });
     Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(true);
@@ -254,8 +256,8 @@ TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
 TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {
     Work work(canvas);
     camera().orbit(10, 0);
-    // The picture is refined whenever nothing else happens, so that each turn of the event loop would show
-    // work.
+    // The picture is refined while there are no other events. If that never ended, each turn of the event
+    // loop would have work.
     int idleTurns = 0;
     Tests::waitUntil([&] {
         idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;

@@ -46,7 +46,7 @@ TEST_F(Editing, ClicksSelectWhatIsSeen) {
     click(at(7, 3), Qt::ControlModifier);
     EXPECT_EQ(selected(), Objects{knobBody()});
     drag(at(7, 3), at(5, 3), Qt::LeftButton);
-    EXPECT_EQ(selected(), Objects{knobBody()}) << "a drag is no click";
+    EXPECT_EQ(selected(), Objects{knobBody()}) << "a drag must not change the selection";
     mouse(Ku::MouseScript::move, at(-7, 3));
     const auto* const highlighted =
         Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet();
@@ -64,7 +64,7 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     Ku::BrowserModel tree(nullptr);
     tree.asset(design->document->activeAsset());
     EXPECT_FALSE(tree.index(0, 0).flags().testFlag(Qt::ItemIsEditable))
-        << "the design has its name from its project";
+        << "the design's name can only be changed in its project";
     const QModelIndex plate = tree.index(Ks::ObjectPath(design->plate));
     ASSERT_TRUE(plate.flags().testFlag(Qt::ItemIsEditable));
     EXPECT_FALSE(tree.setData(plate, " ", Qt::EditRole));
@@ -76,7 +76,8 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     click(at(4, 0), Qt::ControlModifier);
     ASSERT_EQ(selected().size(), 2u);
     Ku::BrowserManager::renameSelected();
-    EXPECT_EQ(selected().size(), 1u) << "all that is selected gets the name that is typed over one";
+    EXPECT_EQ(selected().size(), 1u)
+        << "the user types the new name in one row only, for all selected objects";
 
     std::vector<Ku::Area*> browser;
     Ku::LayoutUtil::findAreas(Ku::WorkspaceMgr::get()->activeWorkspace(),
@@ -104,7 +105,7 @@ TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
     select(
         Ks::ObjectPath(design->right).child(design->asset->create<Ks::Geometry::Body>(design->knob, L"New")));
     Ks::waitFor([] { return false; }, 10);
-    EXPECT_TRUE(tree->isExpanded(branch())) << "what was just made and selected comes in sight";
+    EXPECT_TRUE(tree->isExpanded(branch())) << "the tree must expand to show a new object that is selected";
 }
 
 TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
@@ -117,7 +118,7 @@ TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
     for (const bool isVisible : {false, true}) {
         QTest::keyClick(tree, Qt::Key_Space);
         EXPECT_EQ(design->right->isVisible(), isVisible);
-        // The tree is filled anew, and the keyboard stays where it was.
+        // The tree is filled again, and must keep its current row.
         Ks::waitFor([] { return false; }, 10);
     }
 }
@@ -133,7 +134,7 @@ TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
     menu->choose(item(L"selectBodies"));
     EXPECT_FALSE(item(L"selectAllFilters")->selected);
     click(at(4, 0));
-    EXPECT_EQ(selected(), Objects{design->right}) << "the component that holds the body";
+    EXPECT_EQ(selected(), Objects{design->right}) << "the component must be selected in place of its body";
     click(at(7, 3));
     EXPECT_EQ(selected(), Objects{});
     menu->choose(item(L"selectAllFilters"));
@@ -189,15 +190,17 @@ TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
         return std::ranges::any_of(menu.actions(),
                                    [&](const QAction* action) { return action->text().startsWith(name); });
     };
-    EXPECT_TRUE(has("Delete") && !has("Rename")) << "it is named in its project";
+    EXPECT_TRUE(has("Delete") && !has("Rename"))
+        << "the component is a design of its own, which is renamed in its project";
     const auto above = camera().parameters();
     Tests::run(L"Commands.Start LookAtCommand");
-    EXPECT_NE(runningId(), L"LookAtCommand") << "the face that was clicked is known";
+    EXPECT_NE(runningId(), L"LookAtCommand")
+        << "the clicked face is known, so the command must not ask for one";
     camera().parameters(above);
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_TRUE(inserted->isDeleted());
 
-    // A body of the design itself can be changed, and moves with its component.
+    // The Move command is offered for a body of the design itself, and moves the body's component.
     click(at(4, 0));
     ASSERT_EQ(selected(), Objects{knobBody()});
     EXPECT_TRUE(isOffered(L"MoveCommand"));
@@ -253,7 +256,7 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
     EXPECT_EQ(list->items()[0]->name(), L"Undo Named Views");
     list->choose(list->items()[2]);
     EXPECT_EQ(design->document->transactionMgr()->sessionTransaction()->undoneChanges().size(), 2u)
-        << "the heading is no step";
+        << "the heading of the list must not count as a step";
 
     const Tests::Design other;
     Ku::SessionMgr::open(other.document.get())->documentSession()->activateDocument();
@@ -261,7 +264,7 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
     other.plate->color({1, 0, 0});
     step.commit();
     Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand"));
-    EXPECT_EQ(list->items()[0]->name(), L"Undo Paint") << "each design has steps of its own";
+    EXPECT_EQ(list->items()[0]->name(), L"Undo Paint") << "each design must have its own history";
 }
 
 TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
@@ -279,13 +282,14 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
 
     EXPECT_THAT(Tests::run(L"Store.PickerAddIn /leave"), testing::HasSubstr("may be left"));
     start();
-    EXPECT_FALSE(isOffered(L"UndoCommand") || isOffered(L"RedoCommand")) << "what came before has to wait";
+    EXPECT_FALSE(isOffered(L"UndoCommand") || isOffered(L"RedoCommand"))
+        << "while the command runs, earlier steps can't be undone";
     Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
     EXPECT_DOUBLE_EQ(place().y, 5);
     drag(at(home.x, 5), at(home.x + 2, 5), Qt::LeftButton);
     const DrGePoint3d dragged = place();
     EXPECT_NEAR(dragged.x, home.x + 2, 0.1);
-    EXPECT_DOUBLE_EQ(dragged.z, home.z) << "seen from above";
+    EXPECT_DOUBLE_EQ(dragged.z, home.z) << "seen from above, a drag must not change the height";
     auto* const list =
         dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
     ASSERT_EQ(list->items().size(), 2u);
@@ -306,8 +310,8 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     Tests::run(L"Commands.SetInput MoveY \"60 mm\"");
     design->document->clearChange();
     Tests::run(L"Commands.Start DefineGridCmd");
-    EXPECT_FALSE(design->document->isDirty()) << "it was just saved";
-    EXPECT_DOUBLE_EQ(place().y, 6) << "another command ends it, and takes nothing back";
+    EXPECT_FALSE(design->document->isDirty()) << "the design was just saved";
+    EXPECT_DOUBLE_EQ(place().y, 6) << "another command must end the movement without undoing it";
     EXPECT_EQ(Ku::Commands::CommandUtilities::makeText(true), L"Move");
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(place(), home);
@@ -316,20 +320,20 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     Tests::run(L"Commands.SetInput MoveY \"50 mm\"");
     Tests::run(L"Commands.Start ActivateEnvironmentCommand Environment string::VeltraRenderEnvironment");
     Tests::run(L"Commands.Start ActivateEnvironmentCommand Environment string::VeltraSolidEnvironment");
-    EXPECT_DOUBLE_EQ(place().y, 5) << "another workspace takes nothing back either";
+    EXPECT_DOUBLE_EQ(place().y, 5) << "another workspace must end the movement without undoing it";
     start();
     Tests::run(L"Commands.SetInput MoveY \"60 mm\"");
     Tests::run(L"Commands.SetInput MoveY \"70 mm\"");
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_NE(runningId(), L"MoveCommand");
     Tests::run(L"Commands.Start UndoCommand");
-    EXPECT_DOUBLE_EQ(place().y, 7) << "the deletion is a step of its own";
+    EXPECT_DOUBLE_EQ(place().y, 7) << "the deletion must be a separate step";
     Tests::run(L"Commands.Start UndoCommand");
-    EXPECT_DOUBLE_EQ(place().y, 5) << "and so is the whole movement before it";
+    EXPECT_DOUBLE_EQ(place().y, 5) << "the whole movement must be one step";
 
     start();
     Tests::run(L"Commands.SetInput MoveY 1e300");
-    EXPECT_DOUBLE_EQ(place().y, 5) << "the design could never be saved";
+    EXPECT_DOUBLE_EQ(place().y, 5) << "a position that could not be saved must be refused";
     const auto above = camera().parameters();
     auto low = above;
     low.position = {place().x, -25, 20};
@@ -338,7 +342,7 @@ TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     camera().parameters(low.in(Ks::Scene::EProjection::perspective));
     const QPoint centre = canvas->rect().center();
     drag(centre, centre - QPoint(0, 2 * canvas->height()), Qt::LeftButton);
-    EXPECT_GT(place().y, 5) << "above the horizon, it came from behind";
+    EXPECT_GT(place().y, 5) << "a drag above the horizon must not move the component behind the camera";
     camera().parameters(above);
     Tests::run(L"Commands.Start CancelCommand");
 
@@ -370,14 +374,15 @@ TEST_F(Editing, UndoingAllSinceTheSaveLeavesTheDesignUnchanged) {
     history.undo();
     EXPECT_FALSE(document.isDirty());
     history.undo();
-    EXPECT_TRUE(document.isDirty()) << "before the save";
+    EXPECT_TRUE(document.isDirty()) << "undoing a step from before the save must count as a change";
     history.redo();
     EXPECT_FALSE(document.isDirty());
 
     rename(L"Again");
     design->plate->name(L"Outside");
     history.undo();
-    EXPECT_TRUE(document.isDirty()) << "no undo takes back a change outside the history";
+    EXPECT_TRUE(document.isDirty())
+        << "the change was made outside the history, so undoing a step can't remove it";
 }
 
 TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
@@ -388,7 +393,7 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
             (Ku::MouseEventSource::get()->*fire)(event);
         }
     };
-    // With some habits the button also turns the view.
+    // In some navigation modes this button also turns the view.
     auto& habits = Ku::UIBaseOptionGroup::get()->mouseNavigationMode;
     for (const auto mode : {Ku::UIBaseOptionGroup::buildlet, Ku::UIBaseOptionGroup::veltra}) {
         habits(mode);
@@ -399,7 +404,7 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
     habits.reset();
     click(at(4, 0), Qt::ControlModifier);
     rightClick(at(7, 3));
-    EXPECT_EQ(selected().size(), 2u) << "the menu is about all that is selected";
+    EXPECT_EQ(selected().size(), 2u) << "a right click on a selected object must keep the whole selection";
     Ku::KeyEvent escape(Qt::Key_Escape, 0);
     Ku::KeyEventSource::get()->fireKeyPress(escape);
     EXPECT_EQ(selected(), Objects{});
@@ -413,11 +418,11 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     selection->set({Ks::LogicalSelection::make(Ks::ObjectPath({Ks::StrongRef<Ks::Entity>(design->left)}))});
     Tests::run(L"Commands.Start PasteCommand");
     EXPECT_EQ(design->plate->parent(), design->knob);
-    EXPECT_FALSE(isOffered(L"PasteCommand")) << "it was moved";
+    EXPECT_FALSE(isOffered(L"PasteCommand")) << "after a cut and a paste, there is nothing left to paste";
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(design->plate->parent(), design->root);
 
-    // Designs that show each other.
+    // Two designs that contain each other as components.
     const Tests::Design other;
     const auto adapterOf = [](const Tests::Design& each) {
         return Ks::query<Ks::Comp::ComponentAssetAdapter>(each.asset->adapter());
@@ -458,11 +463,12 @@ TEST_F(Editing, RecordedClicksSelectTheSameAgain) {
 
 TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     command(L"FitCommand")->onClicked();
-    EXPECT_FALSE(isOffered(L"RepeatCommand")) << "the button only looks at the work";
+    EXPECT_FALSE(isOffered(L"RepeatCommand"))
+        << "Fit only changes the view, so it must not be offered for repetition after a click";
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
-    // The mouse is over the canvas, beside the design. The browser may float there.
+    // The mouse is over the canvas but not over the design. The browser can float there.
     camera().dolly({100, 0, 0});
     QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
@@ -482,7 +488,7 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     }
 }
 
-// Whatever people do, in whatever order: step by step they come back to the design they began with.
+// After random edits, undoing all steps must restore the same file.
 TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     std::mt19937 random(11);
     auto* history = design->document->transactionMgr();

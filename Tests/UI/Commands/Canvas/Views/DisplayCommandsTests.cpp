@@ -29,7 +29,7 @@ TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
     styles->handler()->onPrepareList();
     EXPECT_EQ(styles->selectedItem(), styles->items()[0]);
     Tests::run(L"Commands.Start ViewVisualStyleShadedWithEdgesHLR");
-    EXPECT_EQ(shown().visualStyle(), 2) << "as its shortcut does";
+    EXPECT_EQ(shown().visualStyle(), 2) << "the command must do the same as its shortcut";
 
     Ks::Status status;
     Ks::PythonManager::get()->runScript(
@@ -39,7 +39,8 @@ TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
     const double size = canvas->view()->getPixelSize();
     Tests::run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
     EXPECT_EQ(camera().projection(), Ks::Scene::EProjection::perspective);
-    EXPECT_NEAR(canvas->view()->getPixelSize(), size, size * 0.01) << "the design keeps its size";
+    EXPECT_NEAR(canvas->view()->getPixelSize(), size, size * 0.01)
+        << "the design must keep its size when the projection changes";
     Tests::run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
 }
 
@@ -84,7 +85,7 @@ TEST_F(DisplayCommands, MenusHoldTheSwitches) {
     Tests::run(L"KuCommands.ViewLayoutGridOnCmd ViewLayoutGridOffCommand");
     EXPECT_FALSE(shown().layoutGrid());
     Ks::Scene::GridOptionsGroup::get()->showLayoutGrid.reset();
-    EXPECT_TRUE(shown().layoutGrid()) << "views follow the option, whoever changes it";
+    EXPECT_TRUE(shown().layoutGrid()) << "the view must follow the option";
 }
 
 TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
@@ -94,7 +95,8 @@ TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
     EXPECT_TRUE(shown().ambientOcclusionEnabled() && shown().groundReflectionEnabled());
     Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetPerformance");
     EXPECT_FALSE(shown().antiAliasing());
-    EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewGroundShadowCommand")->enabled) << "without a ground";
+    EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewGroundShadowCommand")->enabled)
+        << "without a ground there is no shadow on it";
     Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetCustom");
     EXPECT_TRUE(shown().antiAliasing() && !shown().ambientOcclusionEnabled());
 
@@ -107,12 +109,12 @@ TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
     }
     Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
     Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOnCommand");
-    EXPECT_EQ(preset(), 1) << "it was on";
+    EXPECT_EQ(preset(), 1) << "the dome was already on, so the preset must stay selected";
     Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOffCommand");
     EXPECT_EQ(preset(), 2);
     Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
     Tests::run(L"Commands.Start ViewDomeCommand CmdId string::ViewDomeOffCommand");
-    EXPECT_EQ(preset(), 2) << "as it stands in a recording";
+    EXPECT_EQ(preset(), 2) << "the command must accept the argument that recordings contain";
 }
 
 TEST_F(DisplayCommands, AThrottledEffectIsHeldBackButStaysChosen) {
@@ -196,7 +198,7 @@ TEST_F(DisplayCommands, ADrawingIsASheetOfPaperThatCanOnlyBeMoved) {
     const auto corner = [&] { return canvas->picture().pixelColor(5, 5); };
     EXPECT_EQ(corner(), QColor(Qt::white));
     Ks::BootstrapOptionGroup::get()->theme(L"loomis-dark-gray");
-    EXPECT_EQ(corner(), QColor(Qt::white)) << "paper is white in every theme";
+    EXPECT_EQ(corner(), QColor(Qt::white)) << "paper must be white in every theme";
     Ks::BootstrapOptionGroup::get()->theme.reset();
     EXPECT_TRUE(canvas->findChild<QWidget*>("orientationCube")->isHidden());
     EXPECT_FALSE(isOffered(L"FreeOrbitCommand"));
@@ -233,13 +235,14 @@ TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
     const auto front = canvases[2]->view()->camera()->parameters();
     Tests::run(L"KuCommands.ViewVisualStyleCmd ViewVisualStyleWireframe");
     EXPECT_EQ(canvases[2]->view()->modelFragment()->renderParams()->visualStyle(), 3);
-    EXPECT_NE(canvases[1]->view()->modelFragment()->renderParams()->visualStyle(), 3) << "each has its own";
+    EXPECT_NE(canvases[1]->view()->modelFragment()->renderParams()->visualStyle(), 3)
+        << "each canvas must have its own visual style";
     Ks::Scene::GraphicsOptionGroup::get()->visualStyle.reset();
     Tests::run(L"Commands.Start SingleViewCmd");
     canvases = Ku::GraphicsCanvas::allCanvases();
     ASSERT_EQ(canvases.size(), 1u);
     EXPECT_EQ(canvases[0]->view()->camera()->parameters(), front.in(Ks::Scene::EProjection::perspective))
-        << "what the user worked in stays, with the camera that they chose";
+        << "the active canvas must remain, with its camera";
     EXPECT_EQ(shown().visualStyle(), 3);
 }
 
@@ -258,17 +261,17 @@ TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
     };
     const QPointF middle(cube->width() / 2.0, cube->height() / 2.0);
     click(middle + QPointF(0, 22));
-    sees({0, 1, -1});  // the edge between the top, which is seen, and the front
+    sees({0, 1, -1});  // the edge between the visible top and the front
     click(middle + QPointF(0, 20));
     sees({0, 1, 0});
     const auto before = camera().parameters();
     click({1, cube->height() - 2.0});
-    EXPECT_EQ(camera().parameters(), before) << "beside the cube";
+    EXPECT_EQ(camera().parameters(), before) << "a click beside the cube must not turn the view";
     Tests::run(L"Commands.Start HideOrientixCommand");
     EXPECT_TRUE(cube->isHidden());
     Tests::run(L"Commands.Start ShowOrientixCommand");
 
-    // As when the user looks at the home tab and comes back.
+    // Removes and restores the view, as when the user opens the home tab and returns.
     const Ks::StrongRef<Ku::GraphicsView> view = canvas->view();
     canvas->view(nullptr);
     canvas->hide();

@@ -17,7 +17,7 @@ protected:
         enter(L"GridSpacingInput", spacing);
         enter(L"GridsubdivisionsInput", L"4");
     }
-    /// Seen from the front, the arrow is pulled up by so many centimetres.
+    /// Pulls the arrow up by this many centimetres, seen from the front.
     double pullGround(double by) {
         run(L"Camera.Set 0,-50,0 0,0,0 0,0,1 0.1 1000 20 20 1");
         run(L"Commands.Start GroundPlaneOffsetCommand");
@@ -44,7 +44,7 @@ TEST_F(GridAndGround, GridSettingsShowAtOnceAndCancelTakesThemBack) {
     ASSERT_TRUE(dialog()->commit());
     EXPECT_DOUBLE_EQ(shown().gridSpacing(), 3);
     settings().activeUnitSystem(L"in");
-    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 2.54) << "each unit has its own";
+    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 2.54) << "each unit system must have its own grid spacing";
 }
 
 TEST_F(GridAndGround, FromTheSideOnlyTheAxisAcrossHasNumbers) {
@@ -69,7 +69,8 @@ TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
     EXPECT_EQ(settings().groundPlaneOffset(), 0);
     run(L"Commands.Start PanCommand");
     run(L"KuCommands.DefineGridCmd");
-    EXPECT_EQ(shown().groundPlaneOffset(), 0) << "another dialog ends it, also from below a camera command";
+    EXPECT_EQ(shown().groundPlaneOffset(), 0)
+        << "another dialog must cancel the change, even while a camera command runs";
 
     const auto recording = Tests::newFolder() / "ground.txt";
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
@@ -81,7 +82,7 @@ TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
     Ks::Status status;
     Ks::TranscriptMgr::get()->replay(recording, status);
     EXPECT_NEAR(settings().groundPlaneOffset(), recorded, 1e-6) << *Ks::FileUtil::readTextFile(recording);
-    EXPECT_NEAR(pullGround(2), 5, 0.1) << "from where it was";
+    EXPECT_NEAR(pullGround(2), 5, 0.1) << "the arrow must start at the current offset";
     dialog()->cancelAndEndCommand();
     EXPECT_NEAR(shown().groundPlaneOffset(), 3, 0.1);
     run(L"Commands.Start GroundPlaneOffsetCommand");
@@ -98,7 +99,8 @@ TEST_F(GridAndGround, DraggingKeepsToIncrementsAndToTheGrid) {
     enter(L"LinearSnapValueInput", L"20");
     enter(L"RotationalSnapValueInput", L"-1");
     ASSERT_TRUE(dialog()->commit());
-    EXPECT_EQ(Ku::Inference::SnapAndGridManager::get()->angleSnapIncrement(), 5) << "not the invalid one";
+    EXPECT_EQ(Ku::Inference::SnapAndGridManager::get()->angleSnapIncrement(), 5)
+        << "the invalid value must be ignored";
     EXPECT_NEAR(pullGround(3.4), 3.4, 0.1);
 
     auto* const box = control<Ku::CheckboxControl>(L"ToggleIncrementalMoveCmd");

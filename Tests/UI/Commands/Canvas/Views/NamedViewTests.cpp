@@ -117,7 +117,7 @@ TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
     other->close();
     const auto& model = *static_cast<Ku::BrowserModel*>(browser().model());
     EXPECT_TRUE(browser().isExpanded(model.index(ObjectPath(&views()))))
-        << "a visit to another design leaves the branches as they are";
+        << "the branch must still be expanded after another design was active";
 }
 
 TEST_F(NamedViews, ANameThatIsBeingTypedIsNeitherLostNorStoredHalf) {

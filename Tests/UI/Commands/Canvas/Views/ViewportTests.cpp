@@ -14,7 +14,7 @@ using Tests::run;
 class Viewports : public Tests::ViewsOnCanvas {
 protected:
     Viewports() {
-        // Hidden widgets are not laid out.
+        // Layouts are only computed for visible widgets.
         canvas->window()->show();
         run(L"Commands.Start MultiViewCmd");
     }
@@ -71,7 +71,7 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
 
 TEST_F(Viewports, AMenuOverOneOfThemGoesWithItsDesign) {
     bool wasOpen = false;
-    // The new design has a single canvas.
+    // The new design has only one canvas.
     QTimer::singleShot(0, [&] {
         wasOpen = QApplication::activePopupWidget();
         run(L"SplitView.NewDoc VeltraAssetType");
@@ -105,7 +105,8 @@ TEST_F(Viewports, BelongToTheDesignWorkspace) {
     EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewDomeCommand"));
     session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraSolidEnvironment"));
     ASSERT_EQ(count(), 4u);
-    EXPECT_EQ(view(1).camera()->parameters(), own) << "though another viewport was the active one";
+    EXPECT_EQ(view(1).camera()->parameters(), own)
+        << "the viewport must keep its own camera, even if another viewport was active";
 }
 
 TEST_F(Viewports, SynchronizingLinesThemUpAndKeepsTheOwnCamera) {
@@ -214,7 +215,7 @@ TEST_F(Viewports, AChosenOrbitTurnsTheViewportUnderTheMouse) {
     mouse(Ku::MouseScript::move, ring);
     drag(ring, at(6.2, 2.5), Qt::LeftButton);
     EXPECT_NEAR(camera().parameters().upright().angleTo(up), 25 * M_PI / 180, 1e-6)
-        << "23 degrees, in steps of 5";
+        << "a drag by 23 degrees must turn the view by 25, since the steps are 5 degrees";
 }
 
 TEST_F(Viewports, EachCommandCanBeStartedWhileAnotherOneRuns) {

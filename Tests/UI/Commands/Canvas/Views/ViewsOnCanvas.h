@@ -7,14 +7,14 @@
 
 namespace Tests {
 
-/// A design on the canvas, with the menus and dialogs of the view at hand.
+/// A design on the canvas, with functions for the menus and dialogs of the view.
 class ViewsOnCanvas : public DesignOnCanvas {
 protected:
     template <class Control>
     Control* control(const wchar_t* id) const {
         return dynamic_cast<Control*>(Ku::CmdDefUIUtility::inputControl(command(id)));
     }
-    /// Opens a menu of switches.
+    /// Opens a menu and returns its entry.
     Ku::MenuItem* entry(const wchar_t* menu, const Ks::IString& key) const {
         auto* const switches = control<Ku::MenuControl>(menu);
         switches->handler()->onDropDownStart();
@@ -40,7 +40,7 @@ protected:
     void expectSight(const DrGeVector3d& direction) const {
         EXPECT_LT(camera().direction().angleTo(direction), 1e-6);
     }
-    /// Saves the design, and shows the file in its place.
+    /// Saves and closes the design, and opens the saved file.
     Ks::StrongRef<Ks::Document> reopen() {
         const auto file = Ks::ToIString((newFolder() / "Knobs.v3d").string());
         Ks::Status status;

@@ -32,7 +32,7 @@ using Ks::BaseAuth;
 using Ks::OnlineState;
 using Icon = Ku::StatusIconChangeEvent;
 
-/// The started program, in which the person at this machine is signed in.
+/// The started program, after the user of this computer has signed in.
 class Session : public Tests::OpenWindow,
                 protected Ks::CloudFileStoreEventSite,
                 protected Ku::OnlineStatusUIEventSite {
@@ -51,7 +51,8 @@ protected:
         Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
     }
 
-    /// A design that will not arrive until the service answers well again. Returns its folder.
+    /// Saves a design whose upload waits until the service answers normally again. Returns the design's
+    /// folder.
     static Ks::HString beginUpload() {
         auto* const store = Ks::CloudService::CloudFileStore::get();
         const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
@@ -68,7 +69,7 @@ protected:
     void hubReady(Ks::CloudFileStoreEvent&) override {
         heard.emplace_back("hub");
         if (std::ranges::count(heard, "hub") == 1)
-            EXPECT_FALSE(session->startSessionUntilHubReady()) << "it is starting already";
+            EXPECT_FALSE(session->startSessionUntilHubReady()) << "the session is already starting";
         if (leavesAtOnce)
             BaseAuth::globalInstance()->logOut();
     }
@@ -85,7 +86,7 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_TRUE(session->logOut(false));
     EXPECT_FALSE(isSignedIn());
     EXPECT_TRUE(Ku::WorkspaceMgr::get()->activeWorkspace()->shellManager()->activeShell())
-        << "the start page takes the home tab's place";
+        << "the start page must be shown in place of the home tab";
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
     finishTasks();
     heard.clear();
@@ -96,13 +97,14 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
         return notices.size();
     };
     Ks::TextCommandMgr::get()->executeCommand(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:any");
-    EXPECT_EQ(errors(), 1u) << "nobody is signed in";
+    EXPECT_EQ(errors(), 1u) << "nobody is signed in, so the design can't be opened";
 
     Tests::run(L"Service.Cable out");
     answer(L"OK");
     Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
     Ks::IString left;
-    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "Sign In says that there is no connection";
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left))
+        << "Sign In must show the message about the missing connection";
     Tests::run(L"Service.Cable in");
 
     ASSERT_TRUE(session->startSessionUntilHubReady());
@@ -157,7 +159,7 @@ TEST_F(Session, TheIconSaysThatAStartHasNotConnected) {
 TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {
     Tests::run(L"Service.Breaker VeltraDM open");
     Tests::waitUntil([&] { return icon == Icon::storeImpaired; });
-    EXPECT_EQ(state(), OnlineState::eOnline) << "this one can be missed";
+    EXPECT_EQ(state(), OnlineState::eOnline) << "the program can work online without this service";
     Tests::run(L"Service.Breaker VeltraDM closed");
     Tests::run(L"Service.Breaker Wip open");
     Tests::waitUntil([&] { return icon == Icon::offlineCircuitBreaker; });
@@ -189,7 +191,7 @@ TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
 
 TEST_F(Session, SigningInAgainNeverWaitsForAnAnswerOfTheFormerSession) {
     Tests::run(L"Store.Answers slow 600000 hubs");
-    // Nobody takes the answer then.
+    // The program is offline when the answer arrives.
     Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
     for (int time = 0; time < 2; ++time) {
         session->logOut(false);
@@ -207,7 +209,8 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
         EXPECT_TRUE(session->startSessionUntilHubReady()) << Ks::ToHString(trouble);
         EXPECT_TRUE(isSignedIn()) << Ks::ToHString(trouble);
         EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->currentTenant()) << Ks::ToHString(trouble);
-        EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub()) << "what was known stays";
+        EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub())
+            << "what was known about the hubs must be kept";
         Tests::run(L"Store.Answers good");
     }
     auto* const jobs = Ks::JobManager::Manager::get();
@@ -217,10 +220,10 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
     Tests::run(L"Store.Answers 401 0 hubs");
     EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
     EXPECT_FALSE(isSignedIn());
-    EXPECT_TRUE(jobs->jobs().empty()) << "the next user would see them";
+    EXPECT_TRUE(jobs->jobs().empty()) << "the next user must not see these jobs";
     Tests::run(L"Store.Answers good");
     leavesAtOnce = true;
-    EXPECT_FALSE(session->startSession()) << "somebody has signed out meanwhile";
+    EXPECT_FALSE(session->startSession()) << "the user has signed out while the session was starting";
 }
 
 TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
@@ -236,7 +239,8 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     EXPECT_TRUE(isReporting());
     wizard.show();
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
-    EXPECT_FALSE(wizard.isVisible() || isReporting()) << "the next user must not find it";
+    EXPECT_FALSE(wizard.isVisible() || isReporting())
+        << "the next user must not see the previous user's window";
     EXPECT_EQ(documents->documents(), 0);
     finishTasks();
     ASSERT_TRUE(session->startSessionUntilHubReady());
@@ -254,7 +258,7 @@ TEST_F(Session, WhatIsChangedWhileASignOutWaitsForUploadsIsAskedAbout) {
         Tests::run(L"Store.Answers good");
     });
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
-    EXPECT_FALSE(isClosed) << "a closed question is no answer";
+    EXPECT_FALSE(isClosed) << "a message box that was closed without a button must not count as consent";
     EXPECT_EQ(documents->documents(), 0);
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere));
     ASSERT_TRUE(session->startSessionUntilHubReady());
@@ -304,7 +308,7 @@ TEST_F(Session, ADesignThatStaysOpenAtASignOutStillHasItsChanges) {
     change(lever);
     change(bracket);
     ASSERT_TRUE(backups->forceCrashRecoveryBackup(bracket));
-    // The disk refuses the next copy of this one.
+    // A folder in place of the copy makes the next backup of this design fail.
     const fs::path copy = Ks::toPath(backups->getAutoSavedFile(bracket));
     fs::remove(copy);
     fs::create_directories(copy / "full");
@@ -312,7 +316,8 @@ TEST_F(Session, ADesignThatStaysOpenAtASignOutStillHasItsChanges) {
     answer(L"Cancel");
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
     ASSERT_TRUE(documents->isValid(lever) && documents->isValid(bracket));
-    EXPECT_TRUE(lever->isDirty()) << "nobody would ask before it closes, and its copy would go then";
+    EXPECT_TRUE(lever->isDirty())
+        << "the design must remain changed, so that the user is asked before it closes";
 }
 
 TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
@@ -330,7 +335,8 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
 
     Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
     finishTasks();
-    EXPECT_EQ(browser->currentHubId(), team.id) << "a hub that the user has no access to";
+    EXPECT_EQ(browser->currentHubId(), team.id)
+        << "the user has no access to the other hub, so the current one must stay";
     Tests::run(L"Commands.Start UserHubsCommand closeDocuments string::no hub string::" +
                Ks::ToIString(former->hubUrl()));
     finishTasks();
@@ -369,10 +375,12 @@ TEST_F(Session, AReservationIsAboutToEndOnceTheWorkHasArrived) {
         Ks::CloudFileStoreEventSource::get()->fireFileUploaded(event);
     };
     arrive();
-    EXPECT_FALSE(isUnreservePending(design)) << "nobody has reserved it";
+    EXPECT_FALSE(isUnreservePending(design))
+        << "nobody has reserved the design, so there is nothing to release";
     Tests::run(L"Collaboration.mockService true");
     Tests::run(L"Collaboration.reserveLineageMock " + Ks::ToIString(design));
-    EXPECT_FALSE(isUnreservePending(design)) << "nothing was saved since";
+    EXPECT_FALSE(isUnreservePending(design))
+        << "nothing was saved since the reservation, so there is nothing to release";
     arrive();
     EXPECT_TRUE(isUnreservePending(design));
     Tests::run(L"Collaboration.unreserveLineageMock " + Ks::ToIString(design));
@@ -395,7 +403,8 @@ TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
 TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
     const Ks::HString folder = beginUpload();
     using Exit = Ku::Commands::ExitApplicationCmdDef;
-    EXPECT_TRUE(Exit::shouldCancelExitApplication()) << "a closed question is no answer";
+    EXPECT_TRUE(Exit::shouldCancelExitApplication())
+        << "a message box that was closed without a button must keep the program open";
     Ku::DialogScript::get()->add(L"stayButton", L"click");
     EXPECT_TRUE(Exit::shouldCancelExitApplication());
     for (int question = 0; question < 2; ++question)
@@ -420,7 +429,7 @@ TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
     EXPECT_TRUE(Ks::LocalService::get()->itemByName(folder, "Bracket", "v3d"));
 }
 
-/// Leaving and signing out have the same questions about changed designs.
+/// Closing the program and signing out ask the same questions about changed designs.
 TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
     const auto signOut = [] {
         Tests::run(L"KuCommands.LoquoLogoutCmd");
@@ -430,7 +439,7 @@ TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
     const auto leave = [] { return !Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication(); };
     for (const std::function<bool()>& go : {std::function<bool()>(leave), std::function<bool()>(signOut)}) {
         change(newDesign(L"Bracket"));
-        EXPECT_FALSE(go()) << "a closed question is no answer";
+        EXPECT_FALSE(go()) << "a message box that was closed without a button must not count as consent";
         answer(L"Cancel");
         EXPECT_FALSE(go());
         ASSERT_EQ(documents->documents(), 1);
@@ -493,7 +502,8 @@ TEST_F(Session, GoingOnlineHeedsWhatHappensWhileTheServiceIsAsked) {
     Tests::run(L"Service.Cable out");
     Tests::run(L"Store.Answers good");
     Tests::waitUntil([&] { return ended; });
-    EXPECT_EQ(state(), OnlineState::eOffline) << "the connection has gone again";
+    EXPECT_EQ(state(), OnlineState::eOffline)
+        << "the connection was lost again, so the program must stay offline";
 
     Tests::run(L"Service.Cable in");
     Tests::waitUntil([] { return state() == OnlineState::eOnline; });

@@ -7,7 +7,7 @@ namespace Ku {
 
 using Session = CloudSessionManager;
 
-/// Looks into the session's reading of hub documents.
+/// Gives access to the function that reads hub documents.
 class HubStatusTest : public testing::Test {
 protected:
     static Session::HubStatus read(const std::string& json, int code = 200) {

@@ -42,7 +42,8 @@ TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
     EXPECT_TRUE(dialog.isVisible());
     Tests::run(L"Store.Answers 429 0 hubs");
     Ks::waitFor([] { return false; }, 50);
-    EXPECT_TRUE(dialog.isVisible()) << "a refused question says nothing about the hub";
+    EXPECT_TRUE(dialog.isVisible())
+        << "a refused request says nothing about the hub, so the dialog must stay open";
     EXPECT_TRUE(heading(dialog).contains("Hold tight"));
     Tests::run(L"Store.Answers good");
     Tests::run(L"Service.Hubs Active");
@@ -55,8 +56,9 @@ TEST_F(HubWait, LetsTheWindowBelowBeClosed) {
     Ku::ScriptedAnswers::get()->automated(false);
     Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
     Ks::Application::get()->tasks()->add([&] {
-        EXPECT_FALSE(QApplication::activeModalWidget()) << "the window's close button would be dead";
-        EXPECT_FALSE(window.isEnabled()) << "its shortcuts would work";
+        EXPECT_FALSE(QApplication::activeModalWidget())
+            << "a modal dialog would disable the window's close button";
+        EXPECT_FALSE(window.isEnabled()) << "the window's shortcuts must be disabled";
         EXPECT_TRUE(dialog.isEnabled());
         dialog.findChild<QPushButton*>("tryLoginAgainButton")->click();
     });
@@ -80,7 +82,7 @@ TEST_F(HubWait, OffersAWayOutWhenTheServiceIsAwayOrDoesNotAnswer) {
             EXPECT_FALSE(dialog.isVisible());
             EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
         }
-        EXPECT_LT(clock.elapsed(), 30) << "the answer to come holds nobody up";
+        EXPECT_LT(clock.elapsed(), 30) << "the dialog must not wait for the service's answer";
     }
 }
 

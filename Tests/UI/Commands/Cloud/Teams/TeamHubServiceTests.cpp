@@ -15,5 +15,6 @@ TEST(TeamHubService, ReadsInvitationsInBothForms) {
     const auto gateway = TeamHubService::read(
         document(R"([{"rel":"alternate","href":"other"},{"rel":"self","href":"self"}])"), true);
     EXPECT_EQ(gateway->front().detailsUrl, "self");
-    EXPECT_FALSE(TeamHubService::read("<html>", false)) << "no list is not an empty list";
+    EXPECT_FALSE(TeamHubService::read("<html>", false))
+        << "an invalid answer must not count as an empty list";
 }

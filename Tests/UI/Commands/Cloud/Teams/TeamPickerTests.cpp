@@ -25,7 +25,7 @@ namespace {
 
 class Teams : public Tests::PanelSession {
 protected:
-    /// The page in front in the window with this name, if its address has the text in it.
+    /// The page at the front of the window with this name, if its address contains the text.
     static WebBrowser* browserIn(const QString& name, std::wstring_view address = {}) {
         for (WebBrowser* browser : WebBrowser::all()) {
             if (browser->visible() && browser->getQWidget()->window()->objectName() == name &&
@@ -109,7 +109,7 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     run(L"Test.Answer Cancel");
     pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
     expectBox(L"Bracket");
-    EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
+    EXPECT_TRUE(documents->isValid(design)) << "after Cancel the design must stay open";
     EXPECT_FALSE(browserIn("TeamPicker"));
     EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
     run(L"Store.Answers slow 600000 hubs");
@@ -120,13 +120,13 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     ThreadPool::sharedThreadPool()->push(
         [&] { Application::get()->tasks()->add([&] { othersGoOn = answers == 0; }); });
     waitUntil([&] { return othersGoOn || answers > 0; });
-    EXPECT_TRUE(othersGoOn) << "a slow service holds up all other work";
+    EXPECT_TRUE(othersGoOn) << "a slow service must not stop other tasks";
     run(L"Store.Answers 503 0 hubs");
     waitUntil([&] { return answers == 4; });
     std::optional<qsizetype> known;
     TeamHubService::get()->getRecommendedHubsAsync("Test", [&](const auto& hubs) { known = hubs.size(); });
     waitUntil([&] { return known.has_value(); });
-    EXPECT_EQ(known, 1) << "the invitation stays while the service is away";
+    EXPECT_EQ(known, 1) << "the invitation must still be listed while the service doesn't answer";
     run(L"Store.Answers good");
 
     run(L"Test.Answer \"Don't Save\"");
@@ -147,7 +147,8 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     goOnline(false);
     run(L"Test.Answer \"Don't Save\"");
     EXPECT_TRUE(CommandMgr::get()->executeCommand(L"JoinTeamCommand", CommandContext()).isError());
-    EXPECT_TRUE(documents->isValid(again)) << "offline, no page would come";
+    EXPECT_TRUE(documents->isValid(again))
+        << "offline the page can't be shown, so no design may be closed for it";
 }
 
 TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
@@ -198,7 +199,8 @@ TEST_F(Teams, APageThatDoesNotLoadCanBeLeftOrTriedAgain) {
     run(L"Store.Answers 503 0 teamPicker");
     run(L"Commands.Start JoinTeamCommand");
     pageIn("TeamPicker", L"ErrorPage").see("h2", "Unable to load data");
-    EXPECT_FALSE(TeamPickerMgr::get()->startPersonalHubRetirement()) << "one flow at a time";
+    EXPECT_FALSE(TeamPickerMgr::get()->startPersonalHubRetirement())
+        << "only one of these wizards can run at a time";
     run(L"Store.Answers good");
     page->value("void setTimeout(() => find('button', 'Retry').click(), 100)");
     pageIn("TeamPicker", L"/teampicker").click("li button", "Join");
@@ -216,7 +218,8 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     Commands::HomeTabSelectionUtility::resetParsingCheck();
     CloudBrowser::Browser::get()->getLatestTenants();
     ASSERT_EQ(notice(), 1u);
-    EXPECT_EQ(NotificationStore::get()->getNotifications().at(0).linkText, L"Start") << "the last week";
+    EXPECT_EQ(NotificationStore::get()->getNotifications().at(0).linkText, L"Start")
+        << "in the last week the notice must offer to start";
 
     NotificationStore::get()->activate(TeamPickerMgr::retirementNoticeId);
     pageIn("TeamPicker").click("#leave", "Remind Me Later");
@@ -227,7 +230,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
     page->expect("texts('li')", "Project 1|Project 2");
-    // A second Enter in haste must not move the projects.
+    // The focus is on a check box, so that a second Enter doesn't move the projects.
     page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");
     expectHub("workshop");
@@ -247,7 +250,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     run(L"Test.Dialog save click");
     run(L"Commands.Start CyclonSaveCommand");
     waitUntil([&] { return service.versions(bracket).size() == 2; });
-    EXPECT_FALSE(design->isDirty()) << "the design is in a team that takes it";
+    EXPECT_FALSE(design->isDirty()) << "the design's own team accepts changes, so the save must succeed";
 }
 
 TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
@@ -262,7 +265,7 @@ TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
     run(L"Service.Hubs migrating");
     run(L"Service.MigrationNotice \"Moving <now>\" Tonight");
     waitUntil([] { return std::ranges::count(notices(L""), L"Moving &lt;now&gt;") == 1; });
-    // The poller waits for a minute now, and must not hold this up.
+    // The polling thread sleeps for a minute. Going offline must not wait for it.
     const Ks::Utility::timer clock;
     goOnline(false);
     EXPECT_LT(clock.elapsed(), 30);

@@ -19,7 +19,7 @@ using Tests::waitUntil;
 
 namespace {
 
-/// The user has nothing but a personal hub, with "Gearbox <b>", "My First Project" and "Workshop".
+/// The user has only a personal hub, with the projects "Gearbox <b>", "My First Project" and "Workshop".
 class TransferWizard : public Tests::PanelSession {
 protected:
     void SetUp() override {
@@ -37,7 +37,7 @@ protected:
         wizard->show();
     }
     QAbstractButton& button(const QString& name) const { return *wizard->findChild<QAbstractButton*>(name); }
-    /// Presses Next, and waits until it can be pressed again.
+    /// Presses Next, and waits until the button is enabled again.
     void next(const QString& text) const {
         EXPECT_EQ(button("proceed_btn").text(), text);
         button("proceed_btn").click();
@@ -68,12 +68,13 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     next("Next");
 
     button("allProjects").click();
-    EXPECT_TRUE(button("Gearbox <b>").isChecked()) << "it was asked for";
+    EXPECT_TRUE(button("Gearbox <b>").isChecked())
+        << "this project must be selected, since the wizard was opened for it";
     button("Workshop").click();
     run(L"Store.FailTransfer \"Gearbox <b>\"");
     button("proceed_btn").click();
     QTest::keyClick(wizard.get(), Qt::Key_Escape);
-    EXPECT_TRUE(wizard->isVisible()) << "a running transfer can't be left";
+    EXPECT_TRUE(wizard->isVisible()) << "the wizard must not close while the transfer is running";
     waitUntil([&] { return button("proceed_btn").isEnabled(); });
     EXPECT_THAT(shownText(),
                 HasSubstr("Oops! Gearbox &lt;b&gt; project was not transferred to My First Team Hub."));
@@ -127,7 +128,8 @@ TEST_F(TransferWizard, ATransferThatMetAFullDiskEndsOnceThereIsRoom) {
     AppLogMgr::get()->listener({});
     run(L"Store.Disk good");
     waitUntil([&] { return button("proceed_btn").isEnabled(); });
-    EXPECT_EQ(wizard->transferredProjects().size(), 2u) << "the others had their turn afterwards";
+    EXPECT_EQ(wizard->transferredProjects().size(), 2u)
+        << "the other projects must be transferred although one has failed";
 }
 
 TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
@@ -147,8 +149,9 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     EXPECT_THAT(shownText(), HasSubstr("It looks like you lost internet connection."));
     run(L"Store.Answers good");
     next("Try Again");
-    EXPECT_EQ(Store::transfers().size(), 2u) << "each project has one job";
-    EXPECT_EQ(service.project(project.id)->hubId, project.hubId) << "its design could not be saved";
+    EXPECT_EQ(Store::transfers().size(), 2u) << "each project must have only one job";
+    EXPECT_EQ(service.project(project.id)->hubId, project.hubId)
+        << "the design could not be saved, so its project must not be moved";
     button("cancel_btn").click();
     ASSERT_TRUE(documents->isValid(design));
     EXPECT_TRUE(design->isDirty());
@@ -230,7 +233,8 @@ TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
     waitUntil([] {
         return UserMachineSpecificOptionGroup::get()->lastUserHubUrl() == L"https://my-first-team.varn.local";
     });
-    EXPECT_EQ(service.projects("my-first-team").size(), 2u) << "there is nothing to begin in";
+    EXPECT_EQ(service.projects("my-first-team").size(), 2u)
+        << "the new team must have projects to begin with";
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ protected:
         EXPECT_TRUE(service.createFolder(parent.empty() ? home : parent, name, made).isOk());
         return made.id;
     }
-    /// A version that is only listed, never opened.
+    /// Adds an item without valid content, which is never opened.
     HString add(const HString& name, const char* extension, std::vector<Store::Reference> references = {},
                 const HString& folderId = {}, const HString& id = {}) {
         Store::NewVersion version;
@@ -62,7 +62,7 @@ protected:
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     }
 
-    /// The copy dialog with these boxes ticked, once its summary is there.
+    /// Opens the copy dialog with these boxes checked, and waits for its summary.
     struct Summary {
         Summary(const HString& id, bool components, bool drawings, const HString& more = {})
             : dialog(JSONNode(request(id, more)), Browser::get()->getFileById(id)->tipVersionUrn(),
@@ -123,7 +123,7 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
         copyCommand(request(original.id));
         ASSERT_EQ(names(target), one.arrive);
 
-        // Beside the original, which must not be taken for it.
+        // The copy opens beside its original and must not be confused with it.
         const Document* const source = open(original.id);
         const Store::Item copy = item("Crane", target);
         const Document* const opened = open(copy.id);
@@ -141,7 +141,7 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
                       opened);
         closeAll();
     }
-    // Beside the originals the copies have names of their own.
+    // In the same folder, the copies get other names than the originals.
     ASSERT_TRUE(transfer(false, request(original.id, R"(, "includes": ["XREFS"])"), home).isOk());
     EXPECT_EQ(root(open(item("Crane (2)", home).id))->instances().at(0)->name(), L"Arm (2):1");
     closeAll();
@@ -168,7 +168,8 @@ TEST_F(Copies, KeepPartNumbersOnRequestAndBringTheirConfigurations) {
     ASSERT_TRUE(transfer(true, request(id), other.rootFolderId).isOk());
     EXPECT_EQ(item("Full", Store::configurationFolderId(id)).projectId, other.id);
     EXPECT_EQ(ToHString(rack->parentFolderUrn()), other.rootFolderId);
-    EXPECT_TRUE(service.folders(other.rootFolderId).empty()) << "the members' folder is hidden";
+    EXPECT_TRUE(service.folders(other.rootFolderId).empty())
+        << "the folder with the configurations must be hidden";
 }
 
 TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
@@ -176,7 +177,7 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Standard Parts", library, "library").isOk());
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
     const HString top = Store::newLineageId();
-    // The part refers back to the top.
+    // The part contains a reference back to the top design.
     const HString part = add("Part", "v3d", {{{}, top, 1}});
     add("Part", "v3d", {}, {}, part);
     add("Top", "v3d",
@@ -239,7 +240,7 @@ TEST_F(Copies, StopAtTheLimits) {
     EXPECT_THAT(beyond.tooltips(), HasSubstr("exceeds the maximum of 200"));
     EXPECT_THAT(beyond.tooltips(), HasSubstr("20 or fewer related drawings"));
     beyond.button("okButton")->click();
-    EXPECT_EQ(service.items(home).size(), 224u) << "the design alone was copied";
+    EXPECT_EQ(service.items(home).size(), 224u) << "only the design itself must be copied";
 }
 
 TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
@@ -319,7 +320,8 @@ TEST_F(Copies, OfSamplesTakeTheirComponentsAfterAQuestion) {
     const HString lamp = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
     const HString assembly = service.references(lamp).at(0).toItemId;
     copyCommand(request(assembly));
-    EXPECT_TRUE(names(home).empty()) << "a question that is closed is no answer";
+    EXPECT_TRUE(names(home).empty())
+        << "a message box that was closed without a button must not count as consent";
     Ku::ScriptedAnswers::get()->add(L"Continue");
     Ku::DialogScript::get()->add(L"projectTree", ToIString(ownProject().name));
     click({L"SaveButton"});
@@ -462,7 +464,7 @@ TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
     CloudBrowser::CopySummary summary(Store::versionId(top, 2));
     summary.generateDrawingCopySummaryData();
     EXPECT_FALSE(Ku::QTDrawingListDialog(summary, false, L"Top").findChild<QWidget*>("includeDrawingsButton"))
-        << "its only drawing is out of date";
+        << "the only drawing is out of date, so it can't be included";
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// An assembly and its component, which lies in a folder of another project.
+/// An assembly and its component, which is in another project.
 class AssemblyWithComponent : public Tests::DesignsInProject {
 protected:
     AssemblyWithComponent() {
@@ -34,7 +34,7 @@ protected:
         settle();
     }
 
-    /// "role reader" and the like, about the component.
+    /// Runs Store.Colleague for the component, for example with "role reader".
     void colleague(const HString& what) const {
         const auto blank = std::min(what.find(' '), what.size());
         run("Store.Colleague " + what.substr(0, blank) + " \"" + pinName + '"' + what.substr(blank));
@@ -57,7 +57,7 @@ protected:
         return tree.data(row, Qt::ToolTipRole).toString().toStdString();
     }
     HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
-    /// Whether the tab itself has got this picture.
+    /// Whether the design's tab has this icon.
     bool isTabMarked(const wchar_t* picture) const {
         for (const QWidget* const widget : QApplication::allWidgets()) {
             const auto* const strip = dynamic_cast<const Ku::TabStrip*>(widget);
@@ -68,7 +68,7 @@ protected:
         }
         return false;
     }
-    /// The line above the component's design, and the notices beside it.
+    /// The text of the banner and the notices while the component's design is active.
     HString windowSays() const {
         activate(pin);
         settle();
@@ -79,7 +79,7 @@ protected:
             all += L"\n" + notice.message;
         return ToHString(all);
     }
-    /// What home tab and data panel get for its folder.
+    /// The data that the home tab and the data panel get for the component's folder.
     HString listSays() const { return ticket("get_folder_content", R"({"id":")" + folder.id + "\"}"); }
     static HString ticket(const HString& name, const HString& arguments) {
         std::optional<HString> answer;
@@ -110,17 +110,17 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 
 struct Case {
     const char* name;
-    /// What happens to the component: by the colleague, or as text commands.
+    /// What happens to the component: an action of the colleague, or text commands.
     const char* steps;
-    /// What tree and tab say about it, and the picture on the tab.
+    /// The reason that the component tree and the tab show, and the icon on the tab.
     const char* reason;
     const wchar_t* mark;
-    /// What the window says while its design is shown, and what its row in lists says. Null when it is in no
-    /// list.
+    /// The text in the window while the component's design is active, and the text of its row in lists. Null
+    /// if it is in no list.
     const char *warning, *row;
-    /// What the component's menu offers.
+    /// The action that the component's menu offers.
     const wchar_t* remedy;
-    /// Whether the assembly opens on a computer that has nothing of it yet.
+    /// Whether the assembly can be opened on a computer without cached files.
     bool opensElsewhere = true;
 };
 
@@ -149,7 +149,7 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
                            : colleague(step.toStdString());
     settle();
     const char* const offline = "You are working offline";
-    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
+    EXPECT_THAT(treeSays(), HasSubstr(offline)) << "the program is offline and has no newer state";
     EXPECT_THAT(tabSays(), HasSubstr(offline));
     online(true);
     expectAgreement("online");
@@ -169,7 +169,8 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     rack = open(id);
     ASSERT_EQ(rack != nullptr, each.opensElsewhere);
     if (rack && each.name != HString("Newer"))
-        EXPECT_THAT(treeSays(), HasSubstr(each.reason)) << "with an empty cache";
+        EXPECT_THAT(treeSays(), HasSubstr(each.reason))
+            << "the same reason must be shown with an empty cache";
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -266,7 +267,7 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     CloudBrowser::BlockedReferences blocked;
     ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
     EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
-    EXPECT_FALSE(blocked.any()) << "it is shown without";
+    EXPECT_FALSE(blocked.any()) << "the assembly can be shown without the component, so nothing blocks it";
 
     selectComponent();
     EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu"));
@@ -296,7 +297,7 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
         NotificationStore::get()->deleteNotification(L"designUsedByOthers");
         settle();
-        EXPECT_FALSE(notice(L"designUsedByOthers")) << "it was closed";
+        EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
 }
 
@@ -311,7 +312,7 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     ASSERT_TRUE(appears());
     NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
     settle();
-    EXPECT_FALSE(notice(L"outOfDate")) << "it was closed";
+    EXPECT_FALSE(notice(L"outOfDate")) << "the user has closed this notice";
     colleague("save");
     ASSERT_TRUE(appears());
     activate(rack);

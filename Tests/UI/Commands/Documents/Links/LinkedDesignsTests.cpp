@@ -42,7 +42,7 @@ protected:
         }
         return {};
     }
-    /// Height by width of a drawing's front view.
+    /// The height of a drawing's front view, divided by its width.
     static double frontShape(const Document* drawing) {
         for (const auto* sketch : root(drawing)->children<Geometry::Sketch>()) {
             if (sketch->name() == L"Front")
@@ -59,7 +59,8 @@ protected:
     static void insert(Document* component, const Document* into) {
         query<Comp::ComponentAssetAdapter>(into->activeAsset()->adapter())->insert(component, root(into), {});
     }
-    /// Changes a component in place, and answers its design. The numbers lead to it, from the outside in.
+    /// Changes a component in place and returns its design. The numbers are the positions of the instances
+    /// that lead to it, the outermost first.
     static Document* editInside(Document* design, const std::vector<int>& way) {
         ObjectPath path;
         const Comp::Component* inside = root(design);
@@ -94,7 +95,7 @@ TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
 }
 
 TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) {
-    // Each holds 1,024 of what lies at its bottom, and is within the limits by itself.
+    // Each design contains 1,024 instances, which is allowed. Together they would have too many.
     const auto multiply = [](Document* made) {
         const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
         Comp::Component* holder = root(made);
@@ -111,7 +112,7 @@ TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) 
     Document* const outer = newDesign(L"Outer");
     query<Comp::ComponentAssetAdapter>(outer->activeAsset()->adapter())->insert(inner, multiply(outer), {});
     for (const auto& [name, link] : outer->linkMgr()->allLinkInfos())
-        link->versionUrn({});  // the newest
+        link->versionUrn({});  // follows the newest version
     save(outer, "Outer");
     multiply(inner);
     save(inner, "Inner");
@@ -148,7 +149,8 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
 
     addBody(block, L"Tower", 8);
     activate(block);
-    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
+    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0)
+        << "no drawing can be made while the design has unsaved changes";
     ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
@@ -180,7 +182,8 @@ TEST_F(LinkedDesignsTest, ANewDrawingShowsTheComponentsAsTheWindowDoes) {
     Document* const holder = design("Holder", {block});
     addBody(block, L"Tower", 8);
     activate(holder);
-    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "the tower is not saved";
+    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0)
+        << "no drawing can be made while a component has unsaved changes";
     activate(block);
     run("Store.Answers slow 2000 upload");
     run("Dashboard.SaveCmd Saved");
@@ -259,10 +262,11 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     drawing->markChange(0);
     const Finish finish;
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
-    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())
+        << "a question without an answer must keep the program open";
     EXPECT_EQ(shown(), drawing);
 
-    // While the question about another design is open.
+    // Closes the drawing's question while a question about another design is open.
     const auto giveUpAnother = [&](const char* name) {
         design(name)->markChange(0);
         drawing->setCustomFlag("IsAutomatedDrawing", "true");
@@ -329,14 +333,16 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     run("Configurations.Rules on");
 
     attempt("Dashboard.SaveCmd Saved");
-    EXPECT_TRUE(rack->isDirty() && !rack->isConfiguredDesign()) << "nobody has agreed to the conversion";
+    EXPECT_TRUE(rack->isDirty() && !rack->isConfiguredDesign())
+        << "the conversion was not confirmed, so the design must stay unchanged";
     Ku::ScriptedAnswers::get()->add(L"OK");
     const HString id = save(rack), members = Store::configurationFolderId(id);
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(Store::configuredDesignOf(members), id);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
-    EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0) << "the design is listed";
+    EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0)
+        << "recent files must list the configured design, not its configuration";
     Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });
     EXPECT_FALSE(service.thumbnail(item("Full", members).tipVersionId()).empty());
     EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());
@@ -352,13 +358,14 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_THAT(names(members), ElementsAre("Empty", "Full"));
     ASSERT_TRUE(rack->transactionMgr()->redo());
     save(rack);
-    EXPECT_EQ(item("Third", members).id, third) << "others may show it";
+    EXPECT_EQ(item("Third", members).id, third)
+        << "the configuration must return with the same id, since other designs can refer to it";
     run("Configurations.Open Empty");
     EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
     EXPECT_EQ(service.recents(1).at(0).id, id);
     const JSONNode row;
     CloudBrowser::Rows().file(row, item("Empty", members));
-    EXPECT_EQ(row["parentId"].asHString(), home) << "nobody sees the folder of the configurations";
+    EXPECT_EQ(row["parentId"].asHString(), home) << "the folder with the configurations must be hidden";
     EXPECT_FALSE(root(shown())->bodies().at(0)->isVisible());
 
     drawingOf(open(former), "Rack plan");
@@ -395,7 +402,8 @@ TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachO
     run("Commands.Start CyclonSaveAsLatestCommand");
     waitForUploads();
     EXPECT_THAT(names(members), ElementsAre("Empty", "Full", "Small"));
-    EXPECT_NE(item("Small", members).id, large) << "who shows the one would get the other";
+    EXPECT_NE(item("Small", members).id, large)
+        << "a new configuration must not get the id of a deleted one, to which other designs can refer";
 }
 
 TEST_F(LinkedDesignsTest, AConversionTakesNoConfigurationOutOfAColleaguesDesign) {
@@ -422,7 +430,8 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     drawingOf(open(item("Full", members).id), "Full plan");
     activate(rack);
     run("Configurations.Activate Empty");
-    EXPECT_NE(attempt("Commands.Start SaveConfigurationAsCommand").code, 0) << "it has unsaved changes";
+    EXPECT_NE(attempt("Commands.Start SaveConfigurationAsCommand").code, 0)
+        << "the configuration can't be saved while the design has unsaved changes";
     run("Configurations.Activate Full");
     save(rack);
 
@@ -455,7 +464,8 @@ TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
 
 TEST_F(LinkedDesignsTest, ADesignGoesIntoANewOneWhichIsShown) {
     Document* const block = newDesign(L"Block");
-    EXPECT_NE(attempt("Document.Derive /new").code, 0) << "it is in no project yet";
+    EXPECT_NE(attempt("Document.Derive /new").code, 0)
+        << "the design was never saved in a project, so no design can be derived from it";
     EXPECT_EQ(shown(), block);
     save(block, "Block");
     run("Document.Derive /new");
@@ -477,9 +487,10 @@ TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
             continue;
         ASSERT_TRUE(plain->transactionMgr()->undo());
         ASSERT_TRUE(ConfigurationTable::of(plain));
-        EXPECT_EQ(ConfigurationTable::of(plain)->rows().size(), 1u) << "the table is one step";
+        EXPECT_EQ(ConfigurationTable::of(plain)->rows().size(), 1u)
+            << "creating the table must be one step of the history";
         IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
-        EXPECT_FALSE(plain->transactionMgr()->canRedo()) << "it would delete the table";
+        EXPECT_FALSE(plain->transactionMgr()->canRedo()) << "Redo would delete the table";
     }
 }
 
@@ -500,7 +511,7 @@ TEST_F(LinkedDesignsTest, EachVersionKeepsItsPartNumber) {
     const HString fresh = partNumber(item("Other", home).tipVersionId());
     EXPECT_NE(fresh, "B-2");
     EXPECT_EQ(ToHString(DocumentUtils::getSharedPartNumber(block, true).value()), fresh)
-        << "as the file says";
+        << "the stored part number must be the one in the file";
 }
 
 TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQuestion) {
@@ -558,7 +569,8 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     Document* const holder = design("Holder", {pin});
     addBody(pin, L"Rod", 2);
     holder->activeAsset()->remove(root(holder)->instances().at(0));
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder)) << "nobody would ask about the rod";
+    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+        << "the component has unsaved changes, so closing must ask about them";
     save(holder);
     EXPECT_FALSE(pin->isDirty());
     EXPECT_TRUE(service.usedBy(id).empty());
@@ -574,7 +586,8 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     addBody(pin, L"Cap", 3);
     frame->activeAsset()->remove(root(frame)->instances().at(0));
     save(frame);
-    EXPECT_FALSE(pin->isDirty()) << "the changes inside the deleted component were lost";
+    EXPECT_FALSE(pin->isDirty())
+        << "the save must include the changes inside the deleted component, or they would be lost";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
 }
 
@@ -584,7 +597,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     closeAll();
     ASSERT_TRUE(service.renameItem(part, "Bolt").isOk());
     ASSERT_TRUE(service.trashItem(part).isOk());
-    // As on a computer that has never shown it.
+    // Deletes the cached file, as on a computer that has never opened the component.
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
     const Document* const document = open(whole);
     ASSERT_TRUE(document);
@@ -592,7 +605,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
                 testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
-    // Whoever sits at the window is asked.
+    // In the window, the user is asked.
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
     EXPECT_TRUE(service.item(part)->trashed);
@@ -641,7 +654,7 @@ TEST_F(LinkedDesignsTest, AConfigurationThatLeftItsTableIsShownEverywhere) {
     ASSERT_TRUE(root(open(room))->instances().at(0)->targetComponent());
     StoredDesign stored;
     const Status status = stored.load(room);
-    EXPECT_TRUE(status.isOk()) << "no drawing could be made of it: " << ToHString(status.toString());
+    EXPECT_TRUE(status.isOk()) << "no drawing can be made of the design:" << ToHString(status.toString());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
@@ -672,19 +685,21 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_EQ(service.usedBy(pin).size(), 1u);
     ASSERT_TRUE(holder->transactionMgr()->undo() && holder->transactionMgr()->redo());
     const Comp::Component* const made = root(holder)->instances().at(0)->targetComponent();
-    ASSERT_TRUE(made) << "the save gave it another lineage";
+    ASSERT_TRUE(made) << "the link doesn't find the component, which has got another lineage at the save";
     addBody(made->asset()->document(), L"Rod", 2);
     ASSERT_TRUE(holder->transactionMgr()->undo());
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder)) << "nobody would ask about the rod";
+    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+        << "the component has unsaved changes, so closing must ask about them";
 
     closeAll();
     Document* const other = newDesign(L"Other");
     run("Document.NewComponentInPlace Nut");
     ASSERT_TRUE(other->transactionMgr()->undo());
     other->close();
-    EXPECT_TRUE(documents->dirtyDocuments().empty()) << "nobody can bring the nut back";
+    EXPECT_TRUE(documents->dirtyDocuments().empty())
+        << "the new component can't be restored any more, so it must not remain open";
 
-    // What is changed in place arrives in the project too.
+    // A change that was made in place is also saved in the project.
     closeAll();
     Document* const again = open(id);
     Comp::ComponentInstance* const instance = root(again)->instances().at(0);
@@ -697,7 +712,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
         DocumentEventSource::get()->fireDocumentPostActivate(shown);
     };
     showTab(instance->targetComponent()->asset()->document());
-    EXPECT_FALSE(notice(L"editInPlace")) << "it is about another design";
+    EXPECT_FALSE(notice(L"editInPlace")) << "the notice about editing in place belongs to another design";
     showTab(again);
     run("Store.Colleague rename Pin Bolt");
     Tests::waitUntil([&] { return notice(L"editInPlace")->message.find(L"<b>Bolt</b>") != IString::npos; });
@@ -724,9 +739,11 @@ TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsCompo
     without.file = service.content(Store::versionId(id, 1));
     Store::Version stored;
     ASSERT_TRUE(service.addVersion(without, stored).isOk());
-    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0) << "the part would be gone";
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0)
+        << "the update would remove a component with unsaved changes, so it must be refused";
     ASSERT_TRUE(open(id));
-    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder)) << "nobody would ask about the part";
+    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder))
+        << "the component still has unsaved changes, so closing must ask about them";
 }
 
 TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItIsClosed) {
@@ -758,7 +775,8 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
     ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
     addBody(EIPMgr::get()->editingAsset(holder)->document(), L"Cap", 3);
     EIPMgr::get()->endEditInPlace(holder);
-    EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder)) << "Save As would not ask about the cap";
+    EXPECT_TRUE(EIPMgr::hasUnsavedCtxChanges(holder))
+        << "the component has unsaved changes, so Save As must ask about them";
 }
 
 TEST_F(LinkedDesignsTest, WhatWasChangedInPlaceIsSavedForACloudRendering) {
@@ -800,7 +818,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceEndsWithTheTabOfItsDesign) {
     EIPMgr::get()->startEditInPlace(inner, ObjectPath(root(inner)->instances().at(0)), status);
     ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
     inner->close();
-    EXPECT_EQ(open(part), inner) << "the other design goes on showing it";
+    EXPECT_EQ(open(part), inner) << "the component must remain open, since another design shows it";
     EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(inner));
 }
 
@@ -846,7 +864,8 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     save(pin);
     StoredDesign stored;
     ASSERT_TRUE(stored.load(ToHString(hinge->lineageId())).isOk());
-    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 3u) << "the tip is seen in the window";
+    EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 3u)
+        << "the stored design must have the same bodies as the window";
 
     Document* const door = design("Door", {hinge});
     const auto picture = [&] {
@@ -861,7 +880,7 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     addBody(pin, L"Head", 9);
     EIPMgr::get()->endEditInPlace(door);
-    // Of what is saved together only the first arrives on the disk.
+    // Both designs are saved together, but a folder in place of the second file makes its save fail.
     const auto file = toPath(hinge->path()), aside = std::filesystem::path(file) += ".aside";
     std::filesystem::rename(file, aside);
     std::filesystem::create_directories(file / "in the way");
@@ -870,14 +889,15 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_FALSE(pin->isDirty());
     std::filesystem::remove_all(file);
     std::filesystem::rename(aside, file);
-    EXPECT_TRUE(hinge->isDirty() && door->isDirty()) << "they still show the former component";
+    EXPECT_TRUE(hinge->isDirty() && door->isDirty())
+        << "the save has failed, so both designs must remain changed";
     const HString id = save(door);
-    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "closing would ask about changes that are saved";
+    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "everything is saved, so closing must not ask";
     stored = {};
     ASSERT_TRUE(stored.load(id).isOk());
     EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
     Tests::waitUntil([&] { return picture() != former; });
-    EXPECT_NE(picture(), former) << "the project shows the component as it was";
+    EXPECT_NE(picture(), former) << "the picture in the project must show the changed component";
 }
 
 TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAssembly) {
@@ -949,7 +969,7 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
         return root(open(id))->instances().at(0)->targetComponent() != nullptr;
     };
     auto* const command = start();
-    EXPECT_FALSE(command->commit()) << "nothing is selected";
+    EXPECT_FALSE(command->commit()) << "nothing is selected, so OK must be refused";
     Comp::ComponentInstance* const pin = root(holder)->instances().at(0);
     Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(pin))});
     command->commandInputSet()->find(L"infoInpMXReason")->valueFromText(L"infoSoftDel");
@@ -985,7 +1005,7 @@ TEST_F(LinkedDesignsTest, ADesignIsNoLongerUsedOnceItsComponentsAreDeleted) {
     AssetEventSource::get()->subscribe(&references);
     deleteFirst();
     deleteFirst();
-    EXPECT_EQ(holder->linkMgr()->numLinks(), 1) << "one Pin is left";
+    EXPECT_EQ(holder->linkMgr()->numLinks(), 1) << "the other instance still needs its link";
     EXPECT_EQ(references.deleted, 1);
     deleteFirst();
     EXPECT_FALSE(holder->linkMgr()->hasLinks());
@@ -1056,8 +1076,8 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     Document* const holder = open(id);
     const auto target = [&] { return root(holder)->instances().at(0)->targetComponent(); };
     run("Document.RemoveLinks");
-    EXPECT_TRUE(root(holder)->instances().empty()) << "no empty entry stays behind";
-    // Nothing uses the component now: it goes when anything closes.
+    EXPECT_TRUE(root(holder)->instances().empty()) << "the instance must be removed together with its link";
+    // Nothing uses the component now, so it is closed together with any other design.
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());

@@ -19,7 +19,7 @@ using Ku::Commands::NewDocumentCmdDef;
 
 namespace {
 
-/// A kind of design that can't do more than be chosen.
+/// A kind of design that can only be selected.
 class Kind : public Ku::BaseDocumentCreationInfo {
 public:
     Kind(int id, bool preselected, bool enabled = true)
@@ -49,7 +49,8 @@ protected:
     void add(int id, bool preselected = false, bool enabled = true) {
         handler->addNewDocCreationInfoObject(std::make_unique<Kind>(id, preselected, enabled));
     }
-    /// The command that makes what the user chooses; empty when he chooses nothing.
+    /// Opens the dialog, performs these steps, and returns the command for the selected kind; empty if the
+    /// dialog was cancelled.
     Ks::IString choose(const std::vector<std::pair<const wchar_t*, const wchar_t*>>& steps) {
         for (const auto& [widget, value] : steps)
             Ku::DialogScript::get()->add(widget, value);
@@ -78,7 +79,8 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     add(1);
     add(2, true, false);
     add(3);
-    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1") << "the preselected one can't be made";
+    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1")
+        << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
@@ -120,7 +122,7 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     ASSERT_TRUE(transcripts->startRecording(file).isOk());
     EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make2");
     ASSERT_TRUE(transcripts->endRecording().isOk());
-    handler->info(2)->setPreselected(false);  // as for somebody with other habits
+    handler->info(2)->setPreselected(false);  // as for a user who usually makes other designs
 
     const Ks::TextCommandFunction ask{"Test", "Choose", "", "", [this](const Ks::TextCommandParameters&) {
                                           return Ks::TextCommandResult(0, choose({}));

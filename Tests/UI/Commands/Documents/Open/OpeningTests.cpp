@@ -56,7 +56,7 @@ protected:
         return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(id)->isAvailable(
             Ku::CommandContext::activeContext(Ku::CommandContext::menu));
     }
-    /// A file of this computer with the design as it is now.
+    /// Saves the design in a new file on this computer, and returns the path.
     static IString fileOf(Document* design) {
         const IString path = ToIString(Tests::newFolder() / "Loose.v3d");
         Status status;
@@ -68,7 +68,7 @@ protected:
         Status status;
         return OpenDocumentUtil::openDocument(path, {}, status, false);
     }
-    /// Into a project of the colleague's that everybody may join. This computer keeps nothing.
+    /// Moves the design into a colleague's project, which everybody can join. Nothing remains in the cache.
     Store::Project moveOutOfReach(const HString& name) {
         closeAll();
         run("Store.OpenProject Commons");
@@ -91,7 +91,7 @@ TEST_F(Opening, GoesBackToAnEarlierVersionWhileTheNewestCantBeHad) {
     run("Test.Answer OK");
     EXPECT_EQ(attempt("Commands.Start CyclonRefreshDocumentCommand").code, 1);
     EXPECT_TRUE(allAnswered());
-    ASSERT_TRUE(shown()) << "the design stays open";
+    ASSERT_TRUE(shown()) << "the design must stay open";
     closeAll();
 
     run("Test.Answer Cancel");
@@ -182,7 +182,7 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
 TEST_F(Opening, ADeletedDesignStaysClosedThoughACopyIsHere) {
     const HString pin = ToHString(design("Pin")->lineageId());
     ASSERT_TRUE(service.trashItem(pin).isOk());
-    EXPECT_TRUE(open(pin)) << "it is open, with work that can be saved";
+    EXPECT_TRUE(open(pin)) << "the design is already open with changes, so it must be shown";
     closeAll();
     EXPECT_FALSE(open(pin));
     EXPECT_THAT(notices(), HasSubstr("in the trash"));
@@ -222,7 +222,7 @@ TEST_F(Opening, AnAssemblyKeepsAComponentWhoseDesignIsClosed) {
     const Document* const part = component->linkInfo()->toDocument();
     run("Document.Close " + std::to_string(part->sessionWideID()));
     EXPECT_EQ(documents->documentsByLineage(ToIString(lever)).size(), 1U)
-        << "a script has emptied the assembly";
+        << "the command must not close a component that the assembly shows";
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
 }
@@ -242,7 +242,8 @@ TEST_F(Opening, OnlyExportedCopiesShowEachOther) {
     };
     ASSERT_TRUE(openFile(leverCopy));
     EXPECT_EQ(componentOf(openFile(frameCopy)), leverCopy);
-    EXPECT_EQ(componentOf(open(id)), original) << "changes would never reach the project";
+    EXPECT_EQ(componentOf(open(id)), original)
+        << "the design from the project must use the component from the project, not the copy in a file";
 }
 
 TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
@@ -251,7 +252,7 @@ TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
     Document* const machine = design("Machine", {frame});
     addBody(lever, L"Tower", 8);
     machine->close();
-    lever->close();  // the frame shows its stored state again, and the machine's session is not over yet
+    lever->close();  // the frame shows the stored lever again, while the machine's session is still closing
     EXPECT_EQ(root(frame)->instances().at(0)->targetComponent()->bodies().size(), 1U);
 }
 
@@ -270,7 +271,8 @@ TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
     };
     Document* const part = open(lever);
     addBody(part, L"Tower", 8);
-    EXPECT_EQ(askAbout(assembly), "") << "the lever stays open in its own tab";
+    EXPECT_EQ(askAbout(assembly), "")
+        << "the component remains open in its own tab, so closing the assembly must not ask about it";
     EXPECT_THAT(askAbout(part), HasSubstr("Lever"));
     part->close();
 
@@ -288,7 +290,7 @@ TEST_F(Opening, DesignsFollowTheirNamesInTheProject) {
     Tests::waitUntil([&] { return lever->displayName() == L"Handle"; });
     EXPECT_TRUE(lever->isDirty());
     ASSERT_TRUE(lever->transactionMgr()->undo());
-    EXPECT_FALSE(lever->isDirty()) << "the name is no change to save";
+    EXPECT_FALSE(lever->isDirty()) << "the new name is no unsaved change, so after Undo there must be none";
 
     query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(lever, root(frame), {});
     Ku::BrowserModel browser(nullptr);
@@ -316,7 +318,8 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     addBody(shown(), L"Tower", 8);
     save(shown());
     openComponent();
-    EXPECT_THAT(notices(), Not(HasSubstr("not latest"))) << "the assembly shows the tower";
+    EXPECT_THAT(notices(), Not(HasSubstr("not latest")))
+        << "the assembly already shows the component's newest state, so there must be no notice";
     shown()->close();
 
     run("Store.Colleague save Handle");
@@ -419,7 +422,7 @@ TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
     const HString pin = item("Pin", home).id;
     ASSERT_TRUE(service.trashItem(pin).isOk());
     click({L"cancelBtn"});
-    EXPECT_FALSE(open(drawing)) << "although its copy is still here";
+    EXPECT_FALSE(open(drawing)) << "the drawing is in the trash, so its cached file must not open";
     ASSERT_TRUE(service.trashItem(pin, false).isOk());
     EXPECT_TRUE(open(drawing));
 }
@@ -432,9 +435,9 @@ TEST_F(Opening, NamesArchivedProjects) {
     const HString pin = item("Pin", home).id;
     ASSERT_TRUE(service.moveItem(pin, old.rootFolderId).isOk());
     ASSERT_TRUE(service.archiveProject(old.id).isOk());
-    EXPECT_FALSE(open(pin)) << "although its copy is still here";
+    EXPECT_FALSE(open(pin)) << "the project is archived, so the cached file must not open";
     EXPECT_THAT(notices(), HasSubstr("Its project is archived"));
-    EXPECT_TRUE(open(holder)) << "that copy will do";
+    EXPECT_TRUE(open(holder)) << "the assembly must open with the cached component";
     closeAll();
     ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
     click({L"cancelBtn"});
@@ -455,7 +458,8 @@ TEST_F(Opening, SigningOutDuringAQuestionOpensNothing) {
     ASSERT_TRUE(service.trashItem(item("Pin", home).id).isOk());
     ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
     Ku::ScriptedAnswers::get()->automated(false);
-    // It asks about its recovery copy, shows that it is fetched, or tells of its missing component.
+    // Opens three designs: one asks about its recovery copy, one shows its download, and one reports a
+    // missing component.
     for (const HString& urn : {lever, bolt, holder}) {
         ASSERT_TRUE(service.answers(urn == bolt ? "slow" : "good", 60000, "download").isOk());
         bool isOut = false;
@@ -536,7 +540,7 @@ TEST_F(Designs, GetTheirOwnPicturesWhileAnotherOneIsShown) {
                         Ku::SessionMgr::documentSession(behind));
     Ku::Commands::CommandRun(L"SaveDocumentCommand", context);
     const HString own = DesignFile::readPreview(path);
-    EXPECT_TRUE(takePicture() == own) << "after a save";
+    EXPECT_TRUE(takePicture() == own) << "after a save, the picture must be the preview in the file";
 
     waitForUploads();
     behind->close();
@@ -545,7 +549,8 @@ TEST_F(Designs, GetTheirOwnPicturesWhileAnotherOneIsShown) {
     params.activate = false;
     Status status;
     EXPECT_TRUE(OpenDocumentUtil::openDocument(params, status));
-    EXPECT_TRUE(takePicture() == own) << "opened offline";
+    EXPECT_TRUE(takePicture() == own)
+        << "after opening the design offline, the picture must be the preview in the file";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
@@ -573,7 +578,7 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     replace(1, "Long");
     EXPECT_EQ(shownIn(2), L"Long");
     replace(1, "Longer");
-    EXPECT_EQ(shownIn(2), L"Longer") << "the choice is remembered";
+    EXPECT_EQ(shownIn(2), L"Longer") << "the choice to replace all instances must be remembered";
     EXPECT_THAT(names(home), testing::IsSupersetOf({"Pin", "Short", "Long", "Longer"}));
     EXPECT_EQ(service.versions(ToHString(pin->lineageId())).size(), 1u);
     EXPECT_EQ(shown(), holder);
@@ -654,7 +659,7 @@ TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
         run("Store.Colleague folderRole Pin reader");
 
         run("Test.Answer \"" + answer + "\"");
-        // The dialog stays unfolded.
+        // The dialog remains expanded, so it is expanded only the first time.
         if (answer == "Save As")
             click({L"ExpandButton"});
         Ku::DialogScript::get()->add(L"projectTree", L"Workshop");
@@ -669,7 +674,7 @@ TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
         waitForUploads();
         EXPECT_EQ(visibleBodies(pin->activeAsset()).size(), 2u);
         const Document* const original = DocumentMgr::get()->document(path);
-        ASSERT_TRUE(original) << "the holder shows it";
+        ASSERT_TRUE(original) << "the original must remain open, since the holder shows it";
         EXPECT_FALSE(original->isDirty());
         EXPECT_EQ(visibleBodies(original->activeAsset()).size(), 1u);
         EXPECT_EQ(visibleBodies(holder->activeAsset()).size(), 2u);
@@ -702,7 +707,7 @@ TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
     EXPECT_EQ(run("Document.DesignIntentType"), "WIP:\nsheetMetal\nSelworth:\nPart Design");
     run("Commands.Start ConvertToPMDesignCommand");
     EXPECT_EQ(run("Document.DesignIntentType"), "WIP:\nsheetMetal\nSelworth:\nAssembly Design")
-        << "the conversion has not been saved";
+        << "the service's kind must not change before the converted design is saved";
 }
 
 TEST_F(Designs, AreNotDeletedDuringTheirUpload) {

@@ -22,7 +22,7 @@ namespace {
 
 class Recovery : public Tests::DesignsInProject {
 protected:
-    /// Leaves the copies as a killed program does, and signs in again.
+    /// Keeps the recovery copies, as after a crash, and signs in again.
     void crash(Document* changed) {
         activate(changed);
         run("Commands.Start AutoSaveFilesCommand");
@@ -47,14 +47,14 @@ protected:
     static Document* componentOf(const Document* assembly) {
         return root(assembly)->instances().at(0)->linkInfo()->toDocument();
     }
-    /// The program is killed while a component is changed inside an assembly. Returns another one that shows
-    /// it too.
+    /// Simulates a crash while a component is changed inside an assembly. Returns another assembly with the
+    /// same component.
     HString crashInsideAssembly() {
         const HString pin = ToHString(design("Pin")->lineageId());
         const HString holder = ToHString(design("Holder", {shown()})->lineageId());
         const HString other = ToHString(design("Other", {open(pin)})->lineageId());
         closeAll();
-        // From now on, its copies are the same as its newest version.
+        // After this save, the holder's recovery copies are the same as its newest version.
         save(open(holder));
         Document* const changed = componentOf(shown());
         PartNumbers::set(*changed, L"P-2");
@@ -86,7 +86,8 @@ TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
         EXPECT_TRUE(instance->targetComponent());
     EXPECT_TRUE(back->isRecoveredFile());
     EXPECT_EQ(save(back), id);
-    EXPECT_FALSE(back->isRecoveredFile()) << "closing it would speak of a copy that is gone";
+    EXPECT_FALSE(back->isRecoveredFile())
+        << "after the save, the design must not count as recovered any more";
     EXPECT_EQ(service.versions(id).size(), 2u);
     EXPECT_THAT(names(home), testing::ElementsAre("Cap", "Holder", "Pin"));
     EXPECT_TRUE(fs::is_empty(folder));
@@ -127,7 +128,7 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_EQ(back->url(), version);
     EXPECT_EQ(PartNumbers::of(*back), L"L-2");
     IString left;
-    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was not shown";
 }
 
 TEST_F(Recovery, OpensOnceForAnImpatientUser) {
@@ -206,7 +207,7 @@ TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     Tests::waitUntil([&] { return shown() && !shown()->isCloudTipVersion(); });
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
     IString left;
-    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was not shown";
 }
 
 TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
@@ -229,7 +230,8 @@ TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
     run("Store.Answers good");
     waitForUploads();
     Document* const back = recover({L"Yes"});
-    EXPECT_EQ(ToHString(back->url()), Store::versionId(id, 2)) << "it arrived late";
+    EXPECT_EQ(ToHString(back->url()), Store::versionId(id, 2))
+        << "the recovered design must know that its second version has arrived";
     crash(back);
 
     waitFor([] { return false; }, 1000);
@@ -278,7 +280,8 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     const Document* const meanwhile = open(crashInsideAssembly());
     run("AutoSave.Recovery");
     const Document* const back = shown();
-    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the component's copy is left";
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u)
+        << "the recovery copy of the component must still exist";
     EXPECT_TRUE(command(L"NotifyAutoSaveFilesCommand")->isApplicable());
     run("AutoSave.Recovery");
     for (const Document* design : {meanwhile, back}) {
@@ -361,7 +364,8 @@ TEST_F(Recovery, KeepsDesignsApartFromTheirExportedCopies) {
     Tests::waitUntil([] { return shown() != nullptr; });
     EXPECT_EQ(shown()->path(), original);
     closeAll();
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the work in the exported copy is lost";
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u)
+        << "the recovery copy belongs to the exported file, so it must be kept";
 }
 
 TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
@@ -369,7 +373,7 @@ TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     const HString id = ToHString(lever->lineageId());
     edit(lever, "L-2");
     crash(lever);
-    // Else the data panel lists the copy in a dialog as soon as its page has loaded.
+    // Prevents the dialog with recovery copies, which the data panel would show after loading.
     autoSave->recoveryDialogShown();
     const auto openAndClose = [&] {
         run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
@@ -406,10 +410,12 @@ TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {
 
     EXPECT_FALSE(openFromDialog({L"Cancel"}));
     EXPECT_EQ(Browser::get()->currentHubId(), other.id);
-    EXPECT_FALSE(autoSave->needToShowDocumentRecoveryDialog()) << "the user has seen it";
+    EXPECT_FALSE(autoSave->needToShowDocumentRecoveryDialog())
+        << "the user has already seen the dialog, so it must not be offered again";
     edit(newDesign(L"Pin"), "P-1");
     openFromDialog({L"Switch", L"Cancel"});
-    EXPECT_EQ(Browser::get()->currentHubId(), other.id) << "the user keeps Pin open";
+    EXPECT_EQ(Browser::get()->currentHubId(), other.id)
+        << "the user has not closed Pin, so the hub must not change";
     closeAll();
     openFromDialog({L"Switch"});
     Tests::waitUntil([&] { return shown() != nullptr; });
@@ -429,7 +435,8 @@ TEST_F(Recovery, EndsWhenTheUserKeepsAnOpenDesign) {
         Ku::ScriptedAnswers::get()->add(answer);
     EXPECT_NE(attempt("AutoSave.Recovery").code, 0);
     IString left;
-    EXPECT_TRUE(Ku::ScriptedAnswers::get()->take(left)) << "he was asked about the next one";
+    EXPECT_TRUE(Ku::ScriptedAnswers::get()->take(left))
+        << "after Cancel, the user must not be asked about the next copy";
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 2u);
 }
 
@@ -438,7 +445,7 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
     for (const char* number : {"L-2", "L-3"}) {
         edit(open(id), number);
         crash(shown());
-        waitFor([] { return false; }, 1100);  // their times are full seconds
+        waitFor([] { return false; }, 1100);  // their times are in full seconds
     }
     for (const wchar_t* number : {L"L-3", L"L-2"}) {
         run("AutoSave.Recovery");
@@ -496,10 +503,11 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
     EXPECT_EQ(notice(), L"Your changes can't be backed up");
     NotificationStore::get()->deleteNotification(L"autoSaveTrouble");
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
-    EXPECT_EQ(notice(), L"") << "nothing new";
+    EXPECT_EQ(notice(), L"") << "the same failure must not be reported twice";
     Ku::CommandMgr::get()->executeCommand(L"AutoSaveFilesCommand",
                                           Ku::CommandContext::activeContext(Ku::CommandContext::shortcut));
-    EXPECT_EQ(notice(), L"Your changes can't be backed up") << "the user has asked";
+    EXPECT_EQ(notice(), L"Your changes can't be backed up")
+        << "the user has requested this backup, so the failure must be reported again";
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     fs::remove(folder);
     run("Commands.Start FitCommand");
@@ -512,7 +520,7 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     EXPECT_EQ(notice(), L"Your changes can't be backed up");
     closeAll();
-    EXPECT_EQ(notice(), L"") << "there are no changes any more";
+    EXPECT_EQ(notice(), L"") << "there are no changes any more, so nothing must be reported";
     fs::remove(folder);
 }
 

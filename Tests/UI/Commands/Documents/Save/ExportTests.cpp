@@ -76,7 +76,7 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     inDialog({{L"comboType", question.filters}, {L"SaveButton", L"click"}});
     Tests::run(L"KuCommands.ExportCmd");
     const Ks::HString file = Ks::FileUtil::readTextFile(folder / "Plate.usdz").value_or("");
-    // Other programs read the content in place, and expect it there.
+    // Other programs expect the content at this position in the package.
     EXPECT_EQ(file.find("#usda 1.0"), 64u);
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
 }
@@ -94,7 +94,7 @@ TEST_F(Export, TheOpenDialogFollowsTheThemeAndASaveOfTheDesignAndGoesWithIt) {
         if (auto* const found = qobject_cast<Ku::QTSaveFileOptions*>(window))
             dialogs.emplace_back(found);
     }
-    ASSERT_EQ(dialogs.size(), 1u) << "however often the command is chosen";
+    ASSERT_EQ(dialogs.size(), 1u) << "there must be only one dialog, even if the command runs several times";
     const auto& dialog = dialogs.front();
     Ks::BootstrapOptionGroup::get()->theme(L"loomis-dark-gray");
     const QImage location = dialog->findChild<QWidget*>("pahSaveIn")->grab().toImage();
@@ -104,7 +104,7 @@ TEST_F(Export, TheOpenDialogFollowsTheThemeAndASaveOfTheDesignAndGoesWithIt) {
     auto* const types = dialog->findChild<QComboBox*>("comboType");
     types->setCurrentIndex(types->findText(".v3z", Qt::MatchContains));
     const auto* const button = dialog->findChild<QPushButton*>("SaveButton");
-    EXPECT_FALSE(button->isEnabled()) << "the design has to be saved first";
+    EXPECT_FALSE(button->isEnabled()) << "the design has to be saved before it can be exported as an archive";
     Tests::run(L"Dashboard.SaveCmd Plate");
     EXPECT_TRUE(button->isEnabled());
     Tests::run(L"Document.Close");

@@ -17,7 +17,7 @@ using OpCode = DocumentUtils::OpCode;
 
 namespace {
 
-/// A design in a file, with a change that is not saved yet.
+/// A design in a file, with an unsaved change.
 class UnsavedChanges : public Tests::OpenWindow {
 protected:
     UnsavedChanges() {
@@ -101,7 +101,7 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->url(L"urn:varn.local:file:vf.a?version=3");
     const auto identifier = document->identifier();
     Ks::IString name = L"Copy";
-    // A folder that nobody can write to: the item can't be made.
+    // Nobody can write to this folder, so the save fails.
     const DocumentUtils::FolderPointer nowhere =
         std::make_shared<Ks::CloudBrowser::Folder>(Ks::Store::Folder{.id = "urn:varn.local:folder:co.none",
                                                                      .projectId = "none",
@@ -128,7 +128,7 @@ TEST_F(UnsavedChanges, ThatCantBeSavedSayWhy) {
     EXPECT_NE(notices[0].message.find(L"&lt;b&gt;Lamp"), Ks::IString::npos);
 }
 
-/// A module with configuration tables.
+/// Simulates a module with configuration tables.
 struct Configurations : Ks::IConfigMemberUtil {
     explicit Configurations(ConfigurationState state) : state(state) { mock(this); }
     ~Configurations() override { mock(nullptr); }
@@ -173,7 +173,7 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
     }
 }
 
-/// A design of a project with two versions, and drawings of both.
+/// A design in a project has two versions, and there are drawings of both.
 TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
     Ks::BaseAuth::globalInstance()->login(false);
@@ -211,7 +211,8 @@ TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     Ks::Status status;
     Ks::Document* document =
         Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status);
-    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid) << "a new design has none";
+    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid)
+        << "a new design must have a valid count of zero drawings";
     EXPECT_FALSE(DocumentUtils::documentHasLinkedDrawings(document));
     document->lineageUrl(Ks::ToIString(design));
     document->url(Ks::ToIString(second));

@@ -55,7 +55,7 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     EXPECT_EQ(question.cloud.name, L"Bracket left");
     EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
 
-    // In the browser he goes deeper, and the next save begins there.
+    // The user opens a subfolder in the browser. The next dialog begins there.
     question = SaveQuestion();
     question.name = L"Bracket";
     DialogScript::get()->add(L"ExpandButton", L"click");
@@ -66,7 +66,7 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), zeta.id);
 
-    // A selected folder is the place, too, and its names count.
+    // A selected folder is the target as well, and the name is compared with the files in it.
     const auto panel = QTSaveFileOptions::create(question);
     panel->show();
     auto* const table = panel->findChild<QTableWidget*>("folderTable");
@@ -85,7 +85,7 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     panel->findChild<QPushButton*>("SaveButton")->click();
     EXPECT_TRUE(isOpen(zeta.id));
 
-    // Also when that folder lies in another project by now.
+    // The dialog finds the folder even after it was moved to another project.
     Store::Project harbour;
     ASSERT_TRUE(service.createProject(hub, "Harbour", harbour).isOk());
     ASSERT_TRUE(service.moveFolder(zeta.id, harbour.rootFolderId).isOk());
@@ -149,7 +149,7 @@ TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     name->setText("alpha ");
     EXPECT_FALSE(save->isEnabled());
     EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr("already a design with this name"));
-    // Without a name it is called after the time.
+    // If the name is empty, the current time becomes the name.
     name->setText("  ");
     EXPECT_TRUE(save->isEnabled());
     EXPECT_EQ(panel->getEditedName(), name->placeholderText());
@@ -193,7 +193,7 @@ TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
     panel->show();
     auto* tryAgain = panel->findChild<QPushButton*>("TryAgainButton");
     Tests::waitUntil([&] { return tryAgain->isVisible(); });
-    // Whether there are projects is not known.
+    // The dialog doesn't know whether there are projects.
     EXPECT_FALSE(panel->findChild<QLabel*>("labelInstruction")->isVisible());
     EXPECT_EQ(panel->findChild<QLineEdit*>("editName")->text(), "Bracket");
     ASSERT_TRUE(service.answers("good").isOk());
@@ -233,7 +233,7 @@ TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
     FileUtil::writeFile(local / "Bracket.png", "old");
     ScriptedAnswers::get()->add(L"No");
     ScriptedAnswers::get()->add(L"Yes");
-    // After a no the dialog still has what was typed.
+    // After No, the dialog still has the name that the user typed.
     EXPECT_EQ(ask({{L"SaveButton", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
     EXPECT_EQ(question.local.path, Ks::ToIString(local / "Bracket.png"));
     EXPECT_EQ(question.fileType, L"PNG (*.png)");
@@ -249,7 +249,7 @@ TEST_F(SaveFileDialogTest, OneTargetStaysOn) {
     EXPECT_TRUE(question.cloud.enabled());
     EXPECT_FALSE(question.local.enabled());
     EXPECT_EQ(question.cloud.type, L"png");
-    // Files of other programs become versions of the item with exactly their name.
+    // The file becomes a new version only if an item has exactly the same name and type.
     EXPECT_TRUE(question.cloud.itemId.empty());
     const HString known = add("Bracket", project.rootFolderId, "png");
     EXPECT_EQ(ask({{L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
@@ -266,7 +266,7 @@ TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
     const auto panel = QTSaveFileOptions::create(question);
     panel->show();
-    // The remembered place is gone: the dialog begins in another project.
+    // The last used project is archived, so the dialog begins in another one.
     const auto* save = panel->findChild<QPushButton*>("SaveButton");
     Tests::waitUntil([&] { return save->isEnabled(); });
     EXPECT_NE(panel->getFolder()->id(), project.rootFolderId);
@@ -281,7 +281,7 @@ TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
     auto* const pressed = open->findChild<QPushButton*>("SaveButton");
     Tests::waitUntil([&] { return pressed->isEnabled(); });
     service.signIn(robin.id);
-    // Nothing has told the open dialog. It finds out when the user wants to save.
+    // The open dialog learns about the lost permission only when the user presses Save.
     Tests::waitUntil([&] { return pressed->click(), !pressed->isEnabled(); });
     EXPECT_TRUE(open->isVisible());
     EXPECT_THAT(pressed->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
@@ -333,7 +333,8 @@ TEST_F(SaveFileDialogTest, ARecordedFolderIsFoundByItsPath) {
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name));
     ASSERT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
     EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
-    EXPECT_EQ(question.cloud.type, L"png") << "what the dialog would have proposed";
+    EXPECT_EQ(question.cloud.type, L"png")
+        << "without a dialog, the type must be the one that the dialog would suggest";
     context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name + "/Gone"));
     EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::notPossible);
 }

@@ -13,7 +13,7 @@ Ks::TextCommandResult tryRun(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
-/// As a person types it in the window.
+/// Runs the line like one that a user types in the window.
 Ks::TextCommandResult typed(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommand(line, true);
 }
@@ -28,19 +28,21 @@ protected:
 TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     const std::string first = run(L"Document.Create VeltraAssetType");
     run(L"Document.Save " + quoted("My lamp"));
-    EXPECT_TRUE(std::filesystem::exists(folder / "My lamp.v3d")) << "the name gets its extension";
+    EXPECT_TRUE(std::filesystem::exists(folder / "My lamp.v3d")) << "the file name must get its extension";
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("My lamp.v3d")));
     EXPECT_EQ(Ks::DocumentMgr::get()->currentDocument()->displayName(), L"My lamp");
 
     run(L"Document.Create VeltraAssetType");
     const auto same = tryRun(L"Document.Save " + quoted("My lamp"));
-    EXPECT_EQ(same.code, 1) << "two open designs never share a file";
+    EXPECT_EQ(same.code, 1) << "two open designs must not use the same file";
     EXPECT_EQ(typed(L"Document.Save Second").code, 0);
-    EXPECT_TRUE(std::filesystem::exists(folder / "Second.v3d")) << "typed names go to the last folder";
+    EXPECT_TRUE(std::filesystem::exists(folder / "Second.v3d"))
+        << "a typed file name must be relative to the last used folder";
 
     run(L"Document.Close " + Ks::ToIString(first));
     EXPECT_EQ(tryRun(L"Document.Close " + Ks::ToIString(first)).code, 1);
-    EXPECT_EQ(tryRun(L"Document.Open \"My lamp.v3d\"").code, 1) << "those of scripts to the current one";
+    EXPECT_EQ(tryRun(L"Document.Open \"My lamp.v3d\"").code, 1)
+        << "a script's file name must be relative to the current folder";
     EXPECT_EQ(typed(L"Document.Open \"My lamp.v3d\"").code, 0);
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2);
     run(L"Document.Activate Second.v3d");
@@ -48,7 +50,8 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     run(L"Document.Activate \"My lamp\"");
     run(L"Document.AssociateCurDocWithKey lamp");
     run(L"Document.Rename Lamp");
-    EXPECT_EQ(tryRun(L"Document.Close").code, 1) << "nobody says what becomes of the changes";
+    EXPECT_EQ(tryRun(L"Document.Close").code, 1)
+        << "the script doesn't say whether to save the changes, so closing must fail";
     EXPECT_EQ(tryRun(L"Document.CloseAll").code, 1);
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 1);
     run(L"Document.Save");
@@ -91,10 +94,12 @@ TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Save " + quoted("parts/lamp"));
     run(L"Document.DumpAcitveDocSchema " + quoted("active.xml"));
     run(L"Document.CloseAll");
-    EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1) << "nothing is open";
+    EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1)
+        << "no design is open, so the command must fail";
     run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(Ks::ToIString(folder)) + L" " +
         quoted("files.xml"));
-    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0) << "what was opened for it is closed again";
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0)
+        << "designs that the command has opened must be closed again";
     run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(Ks::ToIString(folder)) + L" " +
         quoted("none.xml") + L" /vcam");
 

@@ -73,7 +73,8 @@ protected:
         EXPECT_TRUE(document->activeAsset()->adapter()->saveThumbnail(ToIString(picture.path()), false));
         return FileUtil::readTextFile(picture.path()).value_or("");
     }
-    /// Follows all links, in the files and in the service, and returns how many items they lead to.
+    /// Follows all links, in the files and in the service, and returns the number of items. Fails if a link
+    /// leads out of the project.
     std::size_t expectAllInside(const HString& version, const HString& projectId) {
         std::set<HString> seen{version};
         for (std::vector<HString> open{version}; !open.empty();) {
@@ -98,7 +99,7 @@ protected:
     const Path archive = local / "Whole.v3z";
 };
 
-/// By the service, and here.
+/// Runs with imports by the service and with imports by the program.
 class ArchiveImports : public Archives, public testing::WithParamInterface<bool> {
 protected:
     ArchiveImports() {
@@ -218,7 +219,7 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     changed([](ZipFolder& root) { root.addPart(V3z::pimManifest, "{"); });
     expectRefused("Error reading PIM manifest file");
 
-    // Its entries claim to hold 60 MB each, which is harmless for a single one.
+    // Each entry claims a size of 60 MB. That is allowed for one entry, but not for all of them together.
     changed([](ZipFolder& root) {
         for (int i = 0; i < 20; ++i)
             root.addPart("zeros" + std::to_string(i), HString(12345, '\0'));
@@ -262,7 +263,7 @@ TEST_F(Archives, SayNothingOfTheComputerWhereTheyWereMade) {
 }
 
 TEST_F(Archives, ArriveWithAllPicturesAfterASpellOffline) {
-    // The components of a sample were never saved by a user, so their files hold no picture.
+    // The components of a sample have no pictures in their files, since no user has saved them.
     const HString drawing = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
     exported(open(service.references(drawing).at(0).toItemId));
     run("KuCommands.WorkOffline 1");
@@ -285,13 +286,14 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     run("KuCommands.OpenDocCmd " + archive.string());
     ASSERT_NE(shown(), cart);
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 3u);
-    EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
+    EXPECT_TRUE(shown()->isReadOnly()) << "the design must be read-only, since its files are temporary";
     Document* const opened = shown();
     Ku::SessionMgr::documentSession(cart)->activateDocument();
     run("KuCommands.OpenDocCmd " + archive.string());
-    EXPECT_EQ(shown(), opened) << "the archive is open already";
+    EXPECT_EQ(shown(), opened) << "the archive is already open, so its design must be shown";
     Status status;
-    EXPECT_FALSE(opened->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
+    EXPECT_FALSE(opened->saveAs(ToIString(local / "Cart.v3d"), status))
+        << "the copy would refer to components in temporary files";
     run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"));
     EXPECT_TRUE(shown()->path().empty());
@@ -325,7 +327,7 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
     addBody(hub, L"Unsaved", 2);
     click({L"SaveButton", L"save"});
     run("KuCommands.ExportCmd");
-    EXPECT_FALSE(hub->isDirty()) << "the dialog says that a version is saved first";
+    EXPECT_FALSE(hub->isDirty()) << "the dialog must save the changed design before the export";
     Ku::DialogScript::get()->add(L"configExportType", L"Active Configuration");
     Ku::DialogScript::get()->add(L"comboType", L"Varnholt Veltra Archive Files (*.v3z)");
     click({L"SaveButton"});
@@ -358,7 +360,7 @@ TEST_F(Archives, ExportLetsTheUserWorkWhileItAsks) {
         if (window->isVisible() && window->findChild<QWidget*>("comboType"))
             panels.emplace_back(qobject_cast<QDialog*>(window));
     }
-    ASSERT_EQ(panels.size(), 1u) << "whoever asks again means the dialog that is open";
+    ASSERT_EQ(panels.size(), 1u) << "there must be only one dialog, even if the command runs several times";
     addBody(plate, L"Meanwhile", 2);
     panels[0]->findChild<QPushButton*>("SaveButton")->click();
     Tests::waitUntil([&] { return !is_empty(local); });

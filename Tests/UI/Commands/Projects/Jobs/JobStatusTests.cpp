@@ -113,7 +113,7 @@ protected:
                                            : Ku::StatusIconChangeEvent::offlineManual);
         Ku::OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
     }
-    /// What a restart leaves: the files, and nothing in memory.
+    /// Simulates a restart: the files remain, and everything in memory is lost.
     void restart() {
         auto* const store = Ks::CloudService::CloudFileStore::get();
         store->logOut();
@@ -143,11 +143,11 @@ protected:
     bool hasRow(const std::string& row, const char* name = "uploadsTable") const {
         return std::ranges::count(rows(name), row) == 1;
     }
-    /// The topmost action with this text.
+    /// Clicks the first action with this text.
     static void press(const wchar_t* action, const wchar_t* table = L"uploadsTable") {
         Ku::DialogScript::get()->add(table, action);
     }
-    /// The texts of the next notices, which are closed with these buttons.
+    /// Closes the next notices with these buttons and returns their texts.
     static std::string notices(QStringList buttons) {
         std::string texts;
         QTimer watch;
@@ -187,7 +187,7 @@ TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
     dialog.closeUI();
     const auto job = addJob("new", R"({"name":"New","status":"uploading","canCancel":true,"tempId":"draft",
                                        "createdTime":"2026-01-02"})");
-    EXPECT_FALSE(dialog.isVisible()) << "the job is known under its former id";
+    EXPECT_FALSE(dialog.isVisible()) << "the job has only changed its id, so the dialog must not open again";
 
     showJobs();
     job->onCancel = [] { return false; };
@@ -253,7 +253,7 @@ TEST_F(JobStatus, EachActionWorksOrExplainsItself) {
     restart();
     showJobs();
     press(L"Download File");
-    EXPECT_EQ(opened.size(), 2u) << "the link outlasts the program";
+    EXPECT_EQ(opened.size(), 2u) << "the link must also work after a restart";
     EXPECT_THAT(playAndPress("download B mailto:a@example.org", L"Download File"),
                 HasSubstr("can't be opened"));
     EXPECT_THAT(playAndPress("report C Findings", L"Translation report"), HasSubstr("/g/projects/"));
@@ -360,7 +360,7 @@ TEST_F(JobStatus, AModuleWaitsForItsJobOrBringsItsOwnTab) {
         wasHeld = dialog.isVisible() && dialog.isModal();
     });
     run("Store.Job modal Solve");
-    EXPECT_TRUE(wasHeld) << "idle work goes on, and the window can't be closed";
+    EXPECT_TRUE(wasHeld) << "other work must continue, and the dialog must stay open";
     EXPECT_THAT(rows(), ElementsAre("Solve: Complete"));
     EXPECT_FALSE(dialog.isModal());
     dialog.waitForModal();
@@ -371,7 +371,8 @@ TEST_F(JobStatus, AModuleWaitsForItsJobOrBringsItsOwnTab) {
     EXPECT_EQ(rows().size(), 1u);
     restart();
     dialog.showNonModal(Dialog::kSimulationTab);
-    EXPECT_TRUE(table()->isVisible()) << "the other tab went with its jobs";
+    EXPECT_TRUE(table()->isVisible())
+        << "the simulation tab has no jobs any more, so the other one must be shown";
 }
 
 TEST_F(JobStatus, OnlyABarThatIsSeenMoves) {
@@ -407,7 +408,8 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     press(L"Open design");
     EXPECT_FALSE(dialog.isVisible());
     ASSERT_EQ(Ks::ToHString(shown()->lineageId()), lineage);
-    EXPECT_EQ(root(shown())->bodies().size(), 3u) << "with the changes that never arrived";
+    EXPECT_EQ(root(shown())->bodies().size(), 3u)
+        << "the design must open with the changes that were never uploaded";
     saveChange(shown(), L"Finger");
     online(true);
     waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; });
@@ -426,7 +428,8 @@ TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
         return Ku::Commands::showOptionsUploadSignoutDialog();
     };
     EXPECT_FALSE(signsOut("[0]"));
-    EXPECT_TRUE(signsOut("[1]")) << "it waits, and doesn't ask";
+    EXPECT_TRUE(signsOut("[1]"))
+        << "signing out must wait for the upload of the preferences, without a question";
     run("Service.Cable out");
     EXPECT_TRUE(signsOut("[0]"));
     run("Service.Cable in");
@@ -454,14 +457,14 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     EXPECT_THAT(told, HasSubstr("\n<b>Hip</b> converted by <b>Robin Berg</b>\n"));
     waitUntil([&] { return dialog.isVisible(); });
     waitForUploads();
-    EXPECT_EQ(service.item(hip)->tipVersion, converted) << "the configuration is left alone";
+    EXPECT_EQ(service.item(hip)->tipVersion, converted) << "the save must not change the configuration";
     const Ks::Store::Item copy = item("Hip (2)", home);
     EXPECT_EQ(copy.tipVersion, 2);
     EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
     EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
     for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
         EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest now")))
-            << "told already";
+            << "the user has already got a notice about this";
 }
 
 }  // namespace

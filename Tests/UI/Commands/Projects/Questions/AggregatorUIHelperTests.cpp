@@ -35,7 +35,7 @@ protected:
         if (event.timing() == Event::before)
             shown += ToHString(event.box->title() + L"|" + event.box->text());
     }
-    /// Presses a button of the next dialog about a blocked design.
+    /// Clicks a button in the next dialog about a blocked design.
     static void press(const wchar_t* button) { DialogScript::get()->add(button, L"click"); }
     void answer(const wchar_t* button) {
         shown.clear();
@@ -76,10 +76,11 @@ TEST_F(Questions, DeletingIsConfirmedByItsButtonOnly) {
         answer(L"Cancel");
         EXPECT_FALSE(helper.confirmDelete(each.items, false));
         shown.clear();
-        EXPECT_FALSE(helper.confirmDelete(each.items, false)) << "closed without an answer";
+        EXPECT_FALSE(helper.confirmDelete(each.items, false))
+            << "a message box that was closed without a button must not count as consent";
         shown.clear();
         EXPECT_TRUE(helper.confirmDelete(each.items, true));
-        EXPECT_EQ(shown, "") << "confirmed already";
+        EXPECT_EQ(shown, "") << "the user has already confirmed, so there must be no question";
     }
     for (const char* nothing : {"", "[]", "{}", "[{}]"})
         EXPECT_FALSE(helper.confirmDelete(nothing, true)) << nothing;
@@ -153,9 +154,11 @@ TEST_F(Questions, ARefusedUploadLosesNothing) {
           {L"", L"lost", ", because its project no longer exists"}}) {
         const WIPFileMetaData design(L"<Bracket>", name, project, L"/nowhere/Bracket.v3d");
         answer(L"Save As");
-        EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
+        EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design))
+            << "the design can't be opened, so nothing can be saved";
         EXPECT_THAT(shown, testing::HasSubstr(HString("\"&lt;Bracket&gt;\" could not be uploaded") + why));
-        EXPECT_THAT(shown, testing::HasSubstr("/nowhere/Bracket.v3d")) << "why it can't";
+        EXPECT_THAT(shown, testing::HasSubstr("/nowhere/Bracket.v3d"))
+            << "the message must contain the file's path";
     }
 }
 

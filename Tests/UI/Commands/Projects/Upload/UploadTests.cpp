@@ -145,7 +145,7 @@ TEST_F(UploadDialog, TheUserChoosesTheTopAssemblyOrSaysThatThereIsNone) {
     EXPECT_EQ(message(), "");
     EXPECT_EQ(std::ranges::count(dialog->getUploadFiles(), UploadFileKind::part, &Ku::UploadFile::kind), 2);
 
-    // A button keeps to its file when the rows are sorted anew.
+    // After the rows are sorted, each button still belongs to the same file.
     auto* const table = find<QTableWidget>("filesTable");
     auto* const removeA = qobject_cast<QPushButton*>(table->cellWidget(0, 5));
     table->sortByColumn(1, Qt::DescendingOrder);
@@ -171,7 +171,8 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
         QApplication::sendEvent(find<QLabel>("dragZone"), &enter);
         QApplication::sendEvent(find<QLabel>("dragZone"), &event);
         for (const QDropEvent* each : {static_cast<QDropEvent*>(&enter), &event})
-            EXPECT_EQ(each->dropAction(), Qt::CopyAction) << "a move would take the user's files away";
+            EXPECT_EQ(each->dropAction(), Qt::CopyAction)
+                << "the drop must copy the files, not move them away from the user's folder";
         QApplication::processEvents();
         return dialog->getUploadFiles().size();
     };
@@ -228,7 +229,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
         remove(local / "fetched");
     }
     EXPECT_EQ(FileUtil::readTextFile(local / "Hull.3dm"), bytes);
-    EXPECT_EQ(hard_link_count(local / "Hull.3dm"), 1u) << "the user may go on changing it";
+    EXPECT_EQ(hard_link_count(local / "Hull.3dm"), 1u)
+        << "the upload must not share its contents with the user's file, which can still change";
 }
 
 TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
@@ -236,7 +238,8 @@ TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
     EXPECT_EQ(item("Wedge", inbox.id).extension, "v3d");
     EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId,
               item("Bolt", inbox.id).id);
-    EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError()) << "neither is the top one";
+    EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError())
+        << "it is unknown which of the two files is the top one";
 
     CloudService::CloudFileStore::get()->stopUploadThreads();
     ASSERT_TRUE(start({file("Cart.asm"), file("Wheel.par"), file("Axle.par")}).isOk());
@@ -280,7 +283,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     closeAll();
     upload({local / "Copy.v3d"}, next);
     upload({file("Hull.3dm")}, next);
-    EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed") << "it would no longer be a design";
+    EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed")
+        << "the new version must be refused, since the item would no longer be a design";
     EXPECT_EQ(item("Block", home).tipVersion, 3);
     EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
     EXPECT_EQ(root(open(id))->children<Geometry::Body>().at(0)->name(), L"Block");

@@ -6,7 +6,7 @@
 
 namespace Tests {
 
-/// Files on this computer, and an empty folder of a project to upload them to.
+/// Files on this computer, and an empty folder in a project for uploads.
 class Uploads : public DesignsInProject {
 protected:
     using Path = std::filesystem::path;
@@ -19,7 +19,7 @@ protected:
     }
     static Path sample(const char* name) { return sourceFolder() / "Tests/Files" / name; }
 
-    /// Without the dialog, unless the arguments ask for it.
+    /// Runs an upload. The dialog is shown only if the arguments request it.
     Ks::Status start(const std::vector<Path>& paths,
                      const std::map<Ks::HString, Ks::HString>& arguments = {}) {
         const Ks::JSONNode list("[]");

@@ -25,7 +25,7 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
-    /// A new user's window, not as the last test left it.
+    /// Deletes the stored layout of the previous test.
     AssetShells() {
         std::filesystem::remove(lastLayout);
         for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())
@@ -50,7 +50,7 @@ TEST_F(AssetShells, divide_the_window_into_canvases) {
         std::set<Ku::GraphicsView*> views;
         for (const Ku::GraphicsCanvas* canvas : canvases)
             views.insert(canvas->view());
-        EXPECT_EQ(views.size(), count) << "each canvas has a view of its own";
+        EXPECT_EQ(views.size(), count) << "each canvas must have its own view";
         EXPECT_FALSE(views.contains(nullptr));
     }
 }
@@ -76,7 +76,7 @@ TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
             drawn.push_back(canvas.size());
     });
     newDesign(L"Part");
-    // Whatever comes soon after.
+    // Handles the events that follow soon.
     for (int i = 0; i < 10; ++i)
         QCoreApplication::processEvents();
     Ku::GraphicsCanvas::overlayAll(&drawn, {});
@@ -94,9 +94,10 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
-    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340) << "it has never been open";
+    EXPECT_EQ(area("ShowHistoryPalette")->size().width(), 340)
+        << "the panel was never open, so it must have its default width";
     EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
-        << "how a design was divided is no matter of the window";
+        << "the stored layout must not split the canvas of another design";
 
     const auto browser = [this] { return qobject_cast<Ku::PanelWindow*>(area("BrowserPalette")->widget()); };
     const auto show = [this] {
@@ -123,7 +124,7 @@ TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
         Ks::FileUtil::writeFile(lastLayout, content);
         const Tests::LoggedLines log;
         newDesign(L"Part");
-        EXPECT_TRUE(area("BrowserWindow")) << "the default layout";
+        EXPECT_TRUE(area("BrowserWindow")) << "an invalid layout file must be replaced by the default layout";
         EXPECT_THAT(log.lines(), HasSubstr("put aside")) << content;
         EXPECT_FALSE(std::filesystem::exists(lastLayout));
         Ku::WorkspaceMgr::get()->closeAll();
@@ -132,7 +133,7 @@ TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
 }
 
 TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
-    EXPECT_FALSE(isOffered(L"HideBrowserCommand")) << "there is no design to browse";
+    EXPECT_FALSE(isOffered(L"HideBrowserCommand")) << "there is no design, so the browser can't be hidden";
     newDesign(L"Part");
     const std::pair<const wchar_t*, const char*> panels[] = {{L"Browser", "BrowserWindow"},
                                                              {L"NavigationToolbar", "NavToolbar"},
@@ -151,7 +152,7 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
     area("BrowserPalette")->collapsed(true);
     Tests::run(L"Commands.Start HideBrowserCommand");
     Tests::run(L"Commands.Start ShowBrowserCommand");
-    EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "somebody asks to see it";
+    EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "the command must open the folded panel";
 
     for (const char* which : {"first", "second"}) {
         Tests::run(L"Commands.Start DefineGridCmd");
@@ -199,7 +200,7 @@ TEST_F(AssetShells, accept_a_dialog_with_return_unless_a_field_has_the_focus) {
     box.show();
     box.setFocus();
     QTest::keyClick(&box, Qt::Key_Return);
-    EXPECT_FALSE(box.isChecked()) << "the space bar does that";
+    EXPECT_FALSE(box.isChecked()) << "Enter must not toggle the check box; only the space bar does";
 }
 
 TEST_F(AssetShells, open_the_file_menu_with_a_key) {
@@ -228,9 +229,11 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     Tests::run(L"Commands.Start ShowTextCommandsCommand");
     auto* const output = frame->findChild<QPlainTextEdit*>();
     output->setFocus();
-    EXPECT_FALSE(Ku::Shortcuts::isDesignFocused()) << "Delete would change the design";
+    EXPECT_FALSE(Ku::Shortcuts::isDesignFocused())
+        << "Delete must not change the design while the focus is in another widget";
     QTest::keyClick(output, Qt::Key_S);
-    EXPECT_FALSE(QApplication::activePopupWidget()) << "letters choose from lists";
+    EXPECT_FALSE(QApplication::activePopupWidget())
+        << "a letter must not open the menu of a shortcut while the focus is in a text field";
     auto* const browser = frame->findChild<QWidget*>("componentBrowser");
     browser->setFocus();
     EXPECT_TRUE(Ku::Shortcuts::isDesignFocused());
@@ -246,7 +249,7 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     qobject_cast<Ku::PanelWindow*>(area("BrowserPalette")->widget())->setFloating(true);
     QKeyEvent press(QEvent::KeyPress, Qt::Key_F2, Qt::NoModifier);
     QApplication::sendEvent(browser, &press);
-    EXPECT_EQ(keys.pressed, Qt::Key_F2) << "a panel in a window of its own has all the keys";
+    EXPECT_EQ(keys.pressed, Qt::Key_F2) << "a panel in a window of its own must receive all keys";
 
     QTest::keyClick(frame->findChild<QTabBar*>("documentTabs"), Qt::Key_Delete);
     EXPECT_THAT(tabs(), testing::IsEmpty());
@@ -260,11 +263,11 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     for (const bool shown : {true, false, true}) {
         Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
         EXPECT_EQ(area("MainDashboardPalette")->widget()->isVisible(), shown);
-        EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both";
+        EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both panels";
     }
     area("MainDashboardPalette")->collapsed(true);
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
-    EXPECT_FALSE(area("MainDashboardPalette")->collapsed()) << "somebody asks to see it";
+    EXPECT_FALSE(area("MainDashboardPalette")->collapsed()) << "the command must open the folded panel";
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     frame->resize(900, 900);
     auto* const browser = qobject_cast<QDockWidget*>(area("BrowserPalette")->widget());
@@ -306,11 +309,12 @@ TEST_F(AssetShells, keep_room_for_the_design_in_a_window_of_any_width) {
 
     frame->resize(800, 640);
     area("QuickSetupPalette")->widget()->findChild<QAbstractButton*>("panelStrip")->click();
-    EXPECT_FALSE(area("QuickSetupPalette")->collapsed()) << "somebody asks to see it";
+    EXPECT_FALSE(area("QuickSetupPalette")->collapsed()) << "a click on the strip must open the panel";
     Tests::waitUntil(hasRoom);
     area("QuickSetupPalette")->collapsed(true);
     frame->resize(1400, 900);
-    EXPECT_EQ(open(), "Browser MainDashboard ") << "the user has folded the other one";
+    EXPECT_EQ(open(), "Browser MainDashboard ")
+        << "the user has folded the other panel, so it must stay folded";
 }
 
 TEST_F(AssetShells, show_a_panel_that_was_folded_for_room_at_the_first_click) {
@@ -329,11 +333,11 @@ TEST_F(AssetShells, show_a_panel_that_was_folded_for_room_at_the_first_click) {
     EXPECT_TRUE(panel->visible() && !panel->collapsed());
     Tests::waitUntil([&] { return name() == L"Hide Data Panel"; });
 
-    // Whoever folds it doesn't ask for it any longer.
+    // When the user folds the panel, it no longer counts as requested.
     panel->collapsed(true);
     EXPECT_FALSE(browser->collapsed());
     panel->collapsed(false);
-    EXPECT_TRUE(panel->collapsed()) << "the browser was asked for";
+    EXPECT_TRUE(panel->collapsed()) << "the browser was requested last, so the data panel must stay folded";
 }
 
 TEST_F(AssetShells, keep_the_width_that_a_panel_was_given_in_a_crowded_window) {
@@ -349,7 +353,7 @@ TEST_F(AssetShells, keep_the_width_that_a_panel_was_given_in_a_crowded_window) {
     ASSERT_FALSE(area("QuickSetupPalette")->collapsed());
     const auto width = [&] { return browser->width(); };
     const int before = width();
-    ASSERT_LT(before, 250) << "both are narrower than they would be";
+    ASSERT_LT(before, 250) << "both panels must be narrower than usual";
     const QPoint line(browser->geometry().right() + 3, browser->geometry().center().y());
     const auto send = [&](QEvent::Type type, const QPoint& at, Qt::MouseButtons buttons) {
         QMouseEvent event(type, at, window->mapToGlobal(at), Qt::LeftButton, buttons, Qt::NoModifier);
@@ -399,7 +403,7 @@ TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
     Tests::waitUntil([&] { return width() == 250; });
     browser->collapsed(true);
     Tests::waitUntil([&] { return width() < 40; });
-    EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
+    EXPECT_EQ(browser->size().width(), 250) << "the layout file must contain the width of the open panel";
     browser->collapsed(false);
     Tests::waitUntil([&] { return width() == 250; });
 
@@ -421,7 +425,7 @@ TEST_F(AssetShells, share_the_side_with_a_panel_that_had_it_alone_in_the_last_la
     Tests::waitUntil([&] { return height("BrowserPalette") > 600; });
     Ku::WorkspaceMgr::get()->closeAll();
 
-    // The program ended before it could write the layout with the data panel.
+    // Simulates that the program ended before it could store the layout with the data panel.
     Ku::UIBaseOptionGroup::get()->wantToShowDataPanel(true);
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
@@ -435,7 +439,7 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     frame->resize(1400, 900);
     frame->show();
     QApplication::setActiveWindow(frame);
-    // As a click on one of its buttons does.
+    // Sets the focus as a click on a toolbar button does.
     frame->findChild<QWidget*>("commandToolbarArea")->setFocus(Qt::MouseFocusReason);
     Tests::run(L"Commands.Start DefineGridCmd");
     const QWidget* const dialog = area("QTCommandDialogPalette")->widget();
@@ -451,7 +455,7 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     design->setFocus();
     QTest::keyClick(design, Qt::Key_Tab);
     Tests::waitUntil([&] { return dialog->isAncestorOf(QApplication::focusWidget()); });
-    EXPECT_EQ(QApplication::activeWindow(), panel) << "a panel in a window of its own";
+    EXPECT_EQ(QApplication::activeWindow(), panel) << "the Tab key must activate the panel in its own window";
     qobject_cast<Ku::PanelWindow*>(panel)->setFloating(false);
     QApplication::setActiveWindow(frame);
 
@@ -476,7 +480,7 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 280; });
 
-    // The user drags the line below it.
+    // The user drags the panel's lower edge.
     auto* const window = shell()->arrangement()->window();
     window->panelHeight(qobject_cast<Ku::PanelWindow*>(area("QTCommandDialogPalette")->widget()), 400);
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });

@@ -33,7 +33,7 @@ protected:
 
 TEST_F(WebShells, TheHomeTabIsShownAndKeepsItsPage) {
     EXPECT_FALSE(WebShell::isWebShellActive());
-    EXPECT_FALSE(WebShell::ensureWebShell(nullptr)) << "there is no window yet";
+    EXPECT_FALSE(WebShell::ensureWebShell(nullptr)) << "there is no window yet that could show the home tab";
     Workspace* const workspace = WorkspaceMgr::get()->create();
     ASSERT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
     WebShell* const shell = WebShell::activeWebShell();

@@ -25,10 +25,10 @@ TEST_F(DesignTabs, show_the_design_that_is_chosen) {
     EXPECT_EQ(shown(), first);
     EXPECT_EQ(Ku::ApplicationBar::get()->currentIndex(), 0);
     Tests::run(L"KuCommands.CycleTabsBackwardCmd");
-    EXPECT_EQ(shown(), second) << "before the first comes the last";
+    EXPECT_EQ(shown(), second) << "from the first tab, the command must go to the last one";
     Tests::run(L"KuCommands.ShowVeltraHomeCmd");
     Tests::run(L"KuCommands.CycleTabsBackwardCmd");
-    EXPECT_EQ(shown(), second) << "and before the home tab, too";
+    EXPECT_EQ(shown(), second) << "from the home tab, the command must go to the last one";
     first->documentName(L"Renamed");
     EXPECT_THAT(tabs(), ElementsAre(L"Renamed", L"Second"));
 
@@ -49,7 +49,7 @@ TEST_F(DesignTabs, close_with_their_designs_after_a_question) {
     Ku::ApplicationBar::get()->requestTabClose(1);
     EXPECT_THAT(tabs(), ElementsAre(L"Kept", L"Changed"));
     Ku::ApplicationBar::get()->requestTabClose(1);
-    EXPECT_EQ(documents->documents(), 2) << "a question that nobody answers is no permission";
+    EXPECT_EQ(documents->documents(), 2) << "a question without an answer must keep the design open";
     answer(L"Cancel");
     EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"KuClientCommands.CloseDocumentCmd").code, 1);
 
