@@ -2,9 +2,9 @@
 
 import { call, ticket } from "../common/bridge.js";
 import { compareNames } from "../common/texts.js";
-import { app, text } from "./session.js";
+import { app, run, text } from "./session.js";
 
-export const recents = () => ({ id: "RECENT", type: "Clock", name: text("My Recent Data") });
+const recents = () => ({ id: "RECENT", type: "Clock", name: text("My Recent Data") });
 
 export const place = {
     /** `{ id, name }` of each folder from the project's root down, or the recent files. Empty: the projects. */
@@ -20,6 +20,7 @@ export const folderId = () => (isRecents() ? undefined : place.path.at(-1)?.id);
 
 /** The application saves and uploads into the folder that the panel shows. */
 export const announcePlace = () => call("setCurrentFolderPath", { path: isRecents() ? [] : place.path.map(({ id }) => id) });
+export const upload = () => run("UploadCommand", { folder: folderId() });
 
 function sorted(items) {
     const byName = (a, b) => compareNames(a.name, b.name);
