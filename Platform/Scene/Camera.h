@@ -44,7 +44,7 @@ class Camera : public RefCounted {
 public:
     using EProjection = Scene::EProjection;
 
-    static StrongRef<Camera> make(Segment* segment = nullptr);
+    static StrongRef<Camera> make();
     /// A number by which scripts find it, never used again.
     int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
@@ -129,6 +129,8 @@ private:
     enum class Change { projection = 0, zoom = 1, attitude = 2 };
     void changed(Change change);
     void set(const CameraParameters& next, Change change);
+    template <class Value>
+    void set(Value CameraParameters::*parameter, const Value& value, Change change);
     void orbit(double dx, double dy, const DrGePoint3d& centre);
 
     static int nextId();

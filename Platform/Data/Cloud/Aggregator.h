@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/Browser.h"
 
+#include <map>
 #include <set>
 
 namespace Ks {
@@ -29,6 +30,10 @@ public:
         findCompanions;
     std::set<HString> acceptedIds;
 };
+
+// The parameters' names tell what the questions are about.
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wunused-parameter"
 
 /// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a
 /// modal dialog, and answer when the user has decided. Here, without a user interface, everything is refused.
@@ -131,6 +136,8 @@ public:
     }
     virtual Status executeBUComputeOnOAL(Asset* asset) { return {}; }
 };
+
+#pragma clang diagnostic pop
 
 /// A named piece of work that a page starts. It stays alive until it has called `done` or `error`; the page
 /// hears of each call as an event that carries the workflow's name.

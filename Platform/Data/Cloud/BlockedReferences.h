@@ -12,7 +12,7 @@ namespace Ks::CloudBrowser {
 /// users, how many use others, and the project that the items are in, or "inUse" when one of them is just
 /// being changed.
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
-void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
+void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
 /// A message to those who can let the user into some projects.
 struct AccessRequest {

@@ -44,12 +44,9 @@ public:
     using RequestInfo = std::shared_ptr<NWReqInfo>;
     using Path = std::filesystem::path;
 
-    /// Null when there is no cloud at all.
     static CloudFileStore* get();
 
     // The session. Both queries are cheap; commands ask them all the time.
-    /// While true, no cloud command can be used.
-    bool isBlocking() const;
     bool isSignedIn() const;
     bool isOffline() const;
     /// Takes up the signed-in user's cache and queue; waiting uploads go on.
@@ -96,10 +93,8 @@ public:
     /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
     /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
     /// and returns when the file is queued.
-    bool importDocument(const Path& file, std::shared_ptr<JSONNode> request,
-                        std::function<bool(const std::string&)> prepare, Status& status,
-                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {},
-                        bool suppressUI = false);
+    bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
+                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {});
 
     // The upload queue.
     bool isUploading() const;

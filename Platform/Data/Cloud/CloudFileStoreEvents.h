@@ -4,8 +4,6 @@
 #include "Platform/Base/Object.h"
 #include "Platform/Base/Text.h"
 
-#include <filesystem>
-
 namespace Ks {
 
 /// News of hubs, of the session and of files on their way to a project. Each kind of news fills what it

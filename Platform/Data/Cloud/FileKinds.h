@@ -2,8 +2,6 @@
 
 #include "Platform/Base/Text.h"
 
-#include <vector>
-
 /// What the files of a project are, by the type that the service gives them.
 namespace Ks::CloudFileUtility {
 

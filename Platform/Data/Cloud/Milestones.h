@@ -5,8 +5,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-#include <optional>
-
 /// A milestone is a version with a name. In the newer vocabulary it is called a version, and every save a
 /// change.
 namespace Ks {

@@ -297,7 +297,7 @@ public:
 
     int status() const { return status_; }
     /// Newest first.
-    Collection<FileVersion> versions(Status* status = nullptr) const;
+    Collection<FileVersion> versions() const;
     std::shared_ptr<FileVersion> latestVersion() const;
     std::vector<Store::Reference> relationships(const HString& versionUrn = {}) const;
     std::vector<Store::Reference> usedBy() const;

@@ -30,7 +30,7 @@ HString rootAnalyticsName();
 int getLinkEntitySupportStatus(const Document* document);
 /// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when
 /// the text has changed.
-bool updateAtMention(const CloudService::CloudFile& file, HString& text);
+bool updateAtMention(HString& text);
 
 }  // namespace CloudBrowser::Comments::Utilities
 }  // namespace Ks

@@ -58,7 +58,7 @@ public:
     const TreeNode* parentNode() const { return parent_; }
     const std::vector<std::unique_ptr<TreeNode>>& children() const { return children_; }
     /// The node below this one that has the URN.
-    const TreeNode* hasDecedent(std::string_view urn, const TreeNode* = nullptr) const;
+    const TreeNode* hasDecedent(std::string_view urn) const;
     /// A comment with its replies as "comment"; the list of comments for a design.
     JSONNode toJson() const;
 
@@ -85,7 +85,7 @@ public:
     static CacheManager* get();
 
     /// The tree of a design, or the node of a comment in one; null when it isn't known.
-    TreeNode::Pointer getCache(std::string_view urn, const TreeNode* = nullptr) const;
+    TreeNode::Pointer getCache(std::string_view urn) const;
     void keep(const TreeNode::Pointer& tree);
     void forget(std::string_view documentUrn);
     std::vector<HString> documents() const;

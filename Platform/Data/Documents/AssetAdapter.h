@@ -20,7 +20,7 @@ class AssetExtension : public Object {
     KS_INTERFACE("Ks::AssetExtension", AssetExtension)
 public:
     /// Writes a picture of the design as PNG. False when this extension can't.
-    virtual bool saveThumbnail(const IString& path, int width, int height) { return false; }
+    virtual bool saveThumbnail(const IString& /*path*/, int /*width*/, int /*height*/) { return false; }
 
     using Make = std::function<std::unique_ptr<AssetExtension>(Asset*)>;
     /// Registers an extension while its library loads:

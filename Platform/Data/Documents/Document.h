@@ -74,7 +74,7 @@ public:
     bool isDirty() const;
     /// Marks it changed, with either value: `andAssets` marks its designs too.
     void markDirty(bool andAssets);
-    void markChange(int = 0) { markDirty(false); }
+    void markChange() { markDirty(false); }
     /// Forgets that there are changes.
     void clearChange();
     bool isSmudge() const;

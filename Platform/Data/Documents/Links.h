@@ -60,7 +60,7 @@ public:
     std::shared_ptr<LinkInfo> addLink(Document* target, int linkType = LinkInfo::reference);
     void addLink(const std::shared_ptr<LinkInfo>& link);
     /// Leads an existing link to another file.
-    bool updateLink(const IString& name, const IString& path, int linkType, int = 1);
+    bool updateLink(const IString& name, const IString& path, int linkType);
     /// The name that a link to this document has: stable for a lineage, so that it survives versions and
     /// copies.
     static IString getLinkName(const Document* target);
@@ -109,7 +109,6 @@ public:
 /// By the link's own path, else beside the file that holds the link.
 class LocalPathLinkResolver : public LinkResolverBase {
 public:
-    explicit LocalPathLinkResolver(int = 1) {}
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 };
 

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <vector>
 
 /// What the local service keeps. Records are copies: changing one changes nothing in the service.

@@ -2,8 +2,6 @@
 
 #include "Platform/Base/Text.h"
 
-#include <memory>
-
 namespace Ks {
 
 /// The local service's door for web pages and HTTP requests, on this machine only.

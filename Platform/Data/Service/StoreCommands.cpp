@@ -102,8 +102,7 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                       "Store.Tree", [](const TextCommandParameters&) {
                                           // Whoever has just saved a design looks for it here.
                                           const auto* const files = CloudService::CloudFileStore::get();
-                                          waitUnlessClosing(
-                                              [files] { return !files || !files->isUploading(); });
+                                          waitUnlessClosing([files] { return !files->isUploading(); });
                                           return TextCommandResult(0, ToIString(LocalService::get()->tree()));
                                       });
 

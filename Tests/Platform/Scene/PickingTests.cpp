@@ -59,7 +59,7 @@ TEST_P(Picking, BesideEverythingThereIsStillAPlace) {
     EXPECT_NEAR(hit->hitInfo.worldPoint().z, 0, 1e-6) << "at the depth of the target";
     EXPECT_FALSE(pick(*view, size, {200, 10}));
 
-    const auto reticle = ViewFragment::make(nullptr, "OrbitReticle");
+    const auto reticle = ViewFragment::make("OrbitReticle");
     reticle->viewFragmentNode()->supportSelectBackground = false;
     view->addFragment(reticle.get());
     EXPECT_EQ(at(112, 50).scenePath.leaf(), block.get()) << "a layer above takes no clicks";

@@ -17,10 +17,9 @@ DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets the point that all views of the design turn about, or takes it back.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
 /// The place on an object within so many pixels; false, and `point` stays, beside all objects.
-bool getHitPointForPositionFromPickResults(AssetSession* session, QPoint position, DrGePoint3d& point,
-                                           int tolerance);
+bool getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point);
 /// Beside all objects the place at the depth of the view's target; false only outside the canvases.
-bool getHitPointForPositionFromSceneEval(AssetSession* session, QPoint position, DrGePoint3d& point);
+bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
 /// The direction that stays upright in a constrained orbit: the active design's own, or with the old
 /// behaviour the one of its axes that is most upright in the picture.
 DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);

@@ -18,7 +18,7 @@ public:
     /// Those in which a design can be worked on, in the order of the switcher.
     static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
     /// For the active design. False when it can't be worked on in this way, or not now.
-    bool activate(const Ks::IString& id, const Ks::IString& = {});
+    bool activate(const Ks::IString& id);
     /// After the last workspace comes the first.
     void activateNextWorkspace() { step(1); }
     void activatePreviousWorkspace() { step(-1); }

@@ -31,7 +31,7 @@ public:
     static bool getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
-                                                   const Ks::IString& folder = {}, int = 0);
+                                                   const Ks::IString& folder = {});
     /// Makes the name of a file to write a full path. False when it can't be written, which the user is told.
     static bool completeTarget(Ks::IString& path);
     /// `key` names the kind of file whose last folder is remembered.

@@ -18,7 +18,7 @@ class SelectionMgr;
 class CommandUIData {
 public:
     /// Dialogs of one category share the size that the user gave them.
-    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum, int = -1) {
+    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum) {
         category_ = category, size_ = size, minimum_ = minimum;
     }
     const Ks::UniqueString* category() const { return category_; }
@@ -102,7 +102,7 @@ protected:
     /// Whether the command could be completed now.
     virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
     /// Does the command's work, for good or as a preview.
-    virtual void onExecuteRequest(bool preview, Ks::Status&) {}
+    virtual void onExecuteRequest(bool /*preview*/, Ks::Status&) {}
     void executeCommandRequest(bool preview, Ks::Status& status);
 
     void onInputChanged(CommandInputEvent& event) override { onCommandInputEventSink(event); }

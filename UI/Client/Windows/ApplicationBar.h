@@ -35,7 +35,7 @@ public:
         /// Whether the bar removes the tab; false when somebody else will, or the user thought better of it.
         virtual bool onCloseRequested() { return true; }
         /// `tab` is the tab's place on the screen.
-        virtual void onToolTipRequested(const QRect& tab, bool show) {}
+        virtual void onToolTipRequested(const QRect& /*tab*/, bool /*show*/) {}
     };
 
     /// The bar of a window; -1 stands for the active one. Null only without a window.

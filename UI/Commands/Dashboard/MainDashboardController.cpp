@@ -50,8 +50,7 @@ Ks::Option<Ks::IString>& offlineUrlOption() {
 
 /// The page is only ever made for one user and one hub.
 bool hasSession() {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
+    return Ks::CloudService::CloudFileStore::get()->isSignedIn() && Browser::get()->currentTenant();
 }
 
 /// What a crash has left is listed at once. Copies that the user has seen before only get a notice.
@@ -293,8 +292,7 @@ void MainDashboardController::applicationClosing(ApplicationEvent&) {
     closePage("ApplicationClosing");
     Browser::get()->joinThread();
     // Downloads and conversions must not outlive the service.
-    if (auto* store = Ks::CloudService::CloudFileStore::get())
-        store->stopNonUploadingThreads();
+    Ks::CloudService::CloudFileStore::get()->stopNonUploadingThreads();
     Ks::ThreadPool::stopSharedThreadPool();
     Ks::CloudFileStoreEventSource::get()->unsubscribe(this);
     Ks::DocumentEventSource::get()->unsubscribe(this);

@@ -104,8 +104,6 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
                                                  bool multiSelect, CommandContext* context,
                                                  const Ks::IString& fileFilter,
                                                  std::vector<Ks::IString>& names) {
-    if (!CloudFileStore::get())
-        return false;
     constexpr int selectKind = 3;
     auto* helper = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
     const auto chosen = helper->selectFiles(title, getExtensions(fileFilter), {}, localChosen, showLocal,
@@ -137,8 +135,7 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
 // ---- waits
 
 bool CloudBrowserUtilities::isUploadQueueEmpty() {
-    const auto* store = CloudFileStore::get();
-    return !store || store->numQueuedFiles() == 0;
+    return CloudFileStore::get()->numQueuedFiles() == 0;
 }
 
 void CloudBrowserUtilities::waitForUploadToComplete() {
@@ -149,11 +146,8 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
     // Drawings are copied by the same queue that takes the design.
-    Ks::waitFor(
-        [&] {
-            return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
-        },
-        300'000, false);
+    Ks::waitFor([&] { return !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path)); }, 300'000,
+                false);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,

@@ -36,7 +36,7 @@ QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) 
 void PageWindowController::showModal() {
     if (!viewer_)
         return;
-    WorkspaceMgr::get()->showOverlay(true, viewer_.get());
+    WorkspaceMgr::get()->showOverlay(true);
     DialogScript::get()->runOverWindow(*viewer_);
     // It is still there when the main window was closed.
     if (isDialogVisible())

@@ -234,8 +234,7 @@ void HomeTabFileNews::documentFullyOpened(Ks::DocumentEvent& event) {
     if (!document)
         return;
     // A copy in a project still carries the lineage of its original, so the cache is asked first.
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr)
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path())))
         return sendDocumentEventToCDEApp(file->parentFolderUrn, file->lineageUrn);
     sendDocumentEventToCDEApp(Ks::ToHString(document->parentFolderUrn()),
                               Ks::ToHString(document->lineageId()));

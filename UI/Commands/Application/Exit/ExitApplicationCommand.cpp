@@ -85,9 +85,7 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
     : Command(definition, context),
       restartRequired_(isSet(context, "RestartRequired")),
       clearUserCache_(isSet(context, "ClearUserCache")),
-      isForced_(isSet(context, "SkipExitChecks")) {
-    repeatable(false);
-}
+      isForced_(isSet(context, "SkipExitChecks")) {}
 
 void leaveApplication() {
     // Nobody is asked about changed designs that all have a copy, so these have to outlive them.

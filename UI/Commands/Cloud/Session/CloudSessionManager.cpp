@@ -208,7 +208,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, signedIn))
+        if (!checkHubStatus(status, errors))
             return false;
         // The first switch follows soon, and finds the answer.
         if (auto* controller = Ks::OnlineStatusController::get();
@@ -298,7 +298,7 @@ void CloudSessionManager::connectivityChanged(Ks::ConnectivityChangeEvent& event
 
 bool CloudSessionManager::initializeCloudFileStore() const {
     auto* store = Ks::CloudService::CloudFileStore::get();
-    if (!store || !BaseAuth::isGlobalInstanceAuthenticated())
+    if (!BaseAuth::isGlobalInstanceAuthenticated())
         return false;
     const Ks::ClockPerfLog clock("initializeCloudFileStore");
     const bool loggedOut = store->logOut();

@@ -125,7 +125,7 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
     // After a failed start the program works offline. Undecided, it would not hear when the service is back.
     if (onlineState() == OnlineState::eUnknown) {
         warnWithoutProjects(result);
-        Ks::OfflineFileCache::get()->goOffline(reason, result);
+        Ks::OfflineFileCache::get()->goOffline(reason);
     }
     announceOffline(ReasonInfo(result, causeOf(result, reason.reason())));
     if (result[ResultInfo::serversDown] || result[ResultInfo::noCloudInformation])

@@ -199,8 +199,7 @@ bool confirmSwitchDuringAutomation() {
 
 /// Uploads go on after the switch, but the other team doesn't show them.
 bool confirmSwitchDuringUploads() {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return !store || !store->isUploading() ||
+    return !Ks::CloudService::CloudFileStore::get()->isUploading() ||
            confirmSwitch(
                localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."),
                localizedString("HubSwitch_UploadsText",
@@ -241,15 +240,11 @@ bool confirmPersonalHub(const Hub& hub) {
 /// Asks about everything that the switch would cost. Uploads to a lost hub are refused whatever the user
 /// says.
 bool closingIsFine(bool isHubLost) {
-    using Handler = Ks::IDocMgmtHandler;
     // First, since saving the open designs starts further uploads.
     if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
-    if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
-        return false;
     const auto mayClose = [](const std::set<Ks::Document*>& documents) {
-        const auto answer = Handler::notifyClosingDirtyDocuments(documents, hubSwitchDirtyDocumentMessage);
-        return answer != Handler::keepOpen && answer != Handler::saveFailed;
+        return Ks::IDocMgmtHandler::mayClose(documents, hubSwitchDirtyDocumentMessage);
     };
     const auto unfinished = hubDocuments(true);
     if (!mayClose(hubDocuments(false)))
@@ -264,7 +259,7 @@ bool closingIsFine(bool isHubLost) {
     const auto drawings = hubDocuments(true);
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange(0);
+        drawing->markChange();
     }
     DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true);
     return true;

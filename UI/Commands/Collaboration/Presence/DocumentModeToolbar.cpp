@@ -93,7 +93,7 @@ void DocumentModeToolbar::showTopToolbar() {
     if (!shownHost || !topToolbar())
         return;
     const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
-    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
+    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(),
                                        shownHost->area_->workspaceIndex());
     // It has a strip of its own, so that it covers nothing of the canvases below.
     shownHost->setFixedHeight(topToolbar()->size().height() + 2 * Theme::get()->size("gap"));

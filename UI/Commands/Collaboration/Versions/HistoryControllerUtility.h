@@ -16,10 +16,6 @@ namespace Ku::Commands::HistoryControllerUtility {
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
 
-/// The ids by which the services behind the history know the current hub and a component of a design.
-Ks::HString getDmAPIHubId();
-Ks::HString getGQLHubid();
-Ks::HString getModelId(const Ks::HString& lineageUrn, const Ks::HString& persistentIdentifier);
 /// When a version was made, as pages write it; empty for an unknown one.
 Ks::HString getMaterializedTime(const Ks::HString& versionUrn);
 

@@ -50,7 +50,6 @@ protected:
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
     /// What only the newer page gets.
-    static void addHubData(const Ks::JSONNode& json, const Ks::HString& persistentIdentifier);
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);
 

@@ -90,10 +90,7 @@ protected:
 /// pages show the file anew, as it still is.
 class MilestoneCmd : public Command {
 public:
-    MilestoneCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void finish(const HString& versionUrn, const Ks::Status& outcome, Ks::Status& status) {
@@ -318,9 +315,7 @@ void addAnalyticsReport(CreateVersionStatus status, const IString& reason = {}) 
 class CyclonCreateVersionCmd : public Command {
 public:
     CyclonCreateVersionCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context), lineage_(textOf(context, "extUrn")) {
-        repeatable(false);
-    }
+        : Command(definition, context), lineage_(textOf(context, "extUrn")) {}
 
 private:
     void onExecute(Ks::Status& status) override {

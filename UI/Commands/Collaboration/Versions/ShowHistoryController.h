@@ -40,8 +40,6 @@ public:
         Ks::PassiveRef<AssetSession> session;
         /// Its design, or one that is inserted in it.
         Ks::PassiveRef<Ks::Document> selectedDocument;
-        /// Of the selected component, if there is one.
-        Ks::HString persistentIdentifier;
         bool isInternalComponent = false;
         /// Inserted in a design that is inserted itself.
         bool isGrandXrefDocument = false;

@@ -29,7 +29,7 @@ private:
 
 class CloseAllDocumentsCmd : public Command {
 public:
-    CloseAllDocumentsCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
     /// Whether designs are being closed right now.
     static bool isTheActiveCommand() { return executing_; }
 
@@ -38,7 +38,7 @@ protected:
     EStackingBehavior onStackingBehavior() const override { return endsOthers; }
     virtual void onPreCloseDocuments(const CommandContext&) {}
     virtual void onPostCloseDocuments(const CommandContext&) {}
-    bool CloseAllDocuments(const CommandContext& context, bool keepLocalDocuments);
+    bool CloseAllDocuments(bool keepLocalDocuments);
 
     /// Leaves designs open that are in no project.
     bool keepLocalDocuments = false;

@@ -51,7 +51,7 @@ public:
     virtual void onSelected() = 0;
     virtual void updatePreferences() const {}
     /// Turns a design that was just made into one of this kind. False: it has to be made anew.
-    virtual bool updateDocument(const Ks::Document* document, AssetSession* session) const { return true; }
+    virtual bool updateDocument(const Ks::Document*, AssetSession*) const { return true; }
 
 protected:
     BaseDocumentCreationInfo(int id, Ks::IString title) : id_(id), title_(std::move(title)) {}

@@ -30,7 +30,7 @@ protected:
 
 class NewDocumentCmd : public Command {
 public:
-    NewDocumentCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
 
     /// A new design that belongs to a file which does not exist yet. Null when it could not be made or shown.
     static Ks::Document* NewFile(const Ks::IString& path, const Ks::IString& name, Ks::Status& status,

@@ -23,10 +23,7 @@ namespace {
 /// Makes a new design of a file: one of our own, or one that a translator can read.
 class NewFromLocalCmd : public Command {
 public:
-    NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status& status) override;

@@ -26,8 +26,7 @@ public:
     static void openAttachmentForSpecialJob(Ks::JobManager::Job* job);
 
 protected:
-    bool onIsApplicable(const CommandContext* context) const override;
-    bool onAddToContextMenu(const CommandContext* context) const override { return canAddToContextMenu(); }
+    bool onAddToContextMenu(const CommandContext*) const override { return canAddToContextMenu(); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
     /// Whether the selection is one design from another file.
     bool canAddToContextMenu() const;
@@ -35,7 +34,7 @@ protected:
 
 class CyclonOpenAttachmentCmd : public Command {
 public:
-    CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
 
     /// Opens a version, a lineage or a cached file. The document, or null; `status` tells why, and is marked
     /// as reported when the user knows already.

@@ -23,9 +23,7 @@ bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo&
 
 /// The copy was opened from the recovery folder, where nothing says which item of which project it is.
 void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
-    const auto* const store = CloudService::CloudFileStore::get();
-    const auto file =
-        store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
+    const auto file = CloudService::CloudFileStore::get()->fileByPath(toPath(document->path()));
     if (!file)
         return;
     document->isCloud(true);

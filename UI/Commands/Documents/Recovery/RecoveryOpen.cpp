@@ -41,8 +41,7 @@ void report(bool success, bool declined, const Ks::IString& reason = {}) {
 
 /// Null for a design that is in no project, or no longer in the cache.
 auto cloudFileOf(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
 /// Fetches what the design referred to when it was saved. The graph leads the references only if they have
@@ -67,8 +66,7 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
 }
 
 bool isInCache(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
+    return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
 
 /// Of this file, else of another version of the same design. An exported copy of that has its own.
@@ -114,7 +112,7 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
     // Not the standard button, which Escape would press: this one deletes the copy.
-    const int no = box.addButton(Ks::StringTable::getLocalizedString("KuClient", "No", "No"));
+    const int no = box.addButton(localizedString("No", "No"));
     box.forceCloseButton(true);
     const int answer = box.show();
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;

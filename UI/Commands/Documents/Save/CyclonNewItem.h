@@ -58,8 +58,7 @@ Ks::IString extensionOf(const Ks::Document* document);
 
 class CyclonNewItemCmd : public CyclonCmd {
 public:
-    CyclonNewItemCmd(CommandDefinition* definition, const CommandContext& context)
-        : CyclonCmd(definition, context) {}
+    using CyclonCmd::CyclonCmd;
 
     /// Reserves an item and saves the design into it. False when the design is not in its project afterwards.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);

@@ -56,7 +56,7 @@ protected:
 
 class CyclonSaveCmd : public Command {
 public:
-    CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
     /// False, and the user is told, for a design of which no other can be made this way.
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
 

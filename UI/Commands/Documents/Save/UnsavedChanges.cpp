@@ -32,8 +32,7 @@ Ks::IString shownName(const Ks::Document* document) {
 }
 
 bool isInProject(const Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isCloudFile(Ks::toPath(document->path()));
+    return Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path()));
 }
 
 /// Asks what is new in the version. False when the user doesn't want to save after all.
@@ -188,7 +187,7 @@ void finishActiveCommand(bool accept) {
         return;
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
-        CommandDefinitionMgr::get()->executeCommitCommand(CommandContext::commit);
+        CommandDefinitionMgr::get()->executeCommitCommand();
     if (!command->isEnded())
         command->destroy(CommandBase::cancelled);
 }

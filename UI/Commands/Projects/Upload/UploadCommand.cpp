@@ -107,7 +107,9 @@ void reportOfflineUpload(const UploadFiles& files) {
 /// Takes files of this computer into a project: those that the user chooses, or those among its arguments.
 class UploadCmd : public Command {
 public:
-    UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {}
+    UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+        repeatable(true);
+    }
 
 private:
     IString argument(ArgumentName name) const { return commandContext().argumentAsString(name); }

@@ -1,6 +1,5 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -62,14 +61,9 @@ private:
 
 Ks::TextCommandResult replay(const Ks::IString& path) {
     const bool isPython = Ks::toQString(path).endsWith(".py", Qt::CaseInsensitive);
-    // The files that a script names may lie beside it.
-    auto* const tests = Ks::Test::TestMgr::get();
-    const std::filesystem::path outer = tests->getCurrentRuuningCase();
-    tests->currentRunningCase(Ks::toPath(path));
     Ks::Status status;
     TranscriptMgr::get()->replay(Ks::toPath(path), status,
                                  isPython ? TranscriptMgr::ePython : TranscriptMgr::eText);
-    tests->currentRunningCase(outer);
     // Some commands apply only during a replay.
     CommandDefinitionMgr::get()->invalidate();
     return {status.exitCode(), status.isError()     ? L"Fail: " + status.toString()

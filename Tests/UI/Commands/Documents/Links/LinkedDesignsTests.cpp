@@ -151,7 +151,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
     ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
-    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
@@ -165,7 +165,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     ASSERT_TRUE(drawing->transactionMgr()->redo());
     EXPECT_FALSE(notice(L"outOfDate"));
     save(drawing);
-    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).validDrawingCount, 1);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block).validDrawingCount, 1);
     for (const int version : {1, 2})
         EXPECT_EQ(
             Store::numberOfVersion(service.usedByVersion(Store::versionId(id, version)).at(0).fromVersionId),
@@ -256,7 +256,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     design("Block");
     run("KuCommands.AutomatedDrawingCmd");
     Document* const drawing = shown();
-    drawing->markChange(0);
+    drawing->markChange();
     const Finish finish;
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()) << "nobody answered";
@@ -264,7 +264,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
 
     // While the question about another design is open.
     const auto giveUpAnother = [&](const char* name) {
-        design(name)->markChange(0);
+        design(name)->markChange();
         drawing->setCustomFlag("IsAutomatedDrawing", "true");
         Ku::ScriptedAnswers::get()->add(L"Don't Save");
     };
