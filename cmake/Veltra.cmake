@@ -1,10 +1,10 @@
 # What every target shares: warnings, sanitizers, the linker, precompiled headers, and the rule that a
 # target consists of all sources below its folder.
 
-add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers)
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 # The standard library of this distribution calls its own deprecated functions.
 add_compile_options(-Wno-deprecated-declarations)
-add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
+add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH)
 include_directories(${CMAKE_SOURCE_DIR})
 
 # Checkouts share what they compiled: the cache tells a precompiled header by the headers that it is made of,
