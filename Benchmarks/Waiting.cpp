@@ -34,7 +34,7 @@ Status import(const std::string& sources, const char* type) {
     (*request)["type"] = type;
     (*request)["parentFolder"] = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
     Status status;
-    CloudFileStore::get()->importDocument(sources, request, {}, status);
+    CloudFileStore::get()->importDocument(sources, request, status);
     return status;
 }
 

@@ -1,10 +1,10 @@
 # Settings for all targets: warnings, sanitizers, the linker and precompiled headers. A library consists of all sources
 # below its folder.
 
-add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers)
-# The standard library of Debian 12 calls its own deprecated functions.
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
+# The standard library of this distribution calls its own deprecated functions.
 add_compile_options(-Wno-deprecated-declarations)
-add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
+add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH)
 include_directories(${CMAKE_SOURCE_DIR})
 
 # Lets several checkouts share the compiler cache. A precompiled header contains the path of its checkout, so the cache

@@ -1,12 +1,11 @@
 # Sourced by ./run and ./test. Installs missing packages and configures the compiler cache.
 
 packages=(
-    clang-19 libclang-rt-19-dev llvm-19 clang-format cmake ninja-build mold ccache pkg-config
+    clang-19 libclang-rt-19-dev llvm-19 clang-format clang-tidy-19 cmake ninja-build mold ccache pkg-config
     qt6-base-dev qt6-webengine-dev qt6-webengine-dev-tools qt6-webchannel-dev qt6-svg-dev qt6-declarative-dev
-    libboost-filesystem-dev libboost-system-dev libboost-thread-dev libboost-regex-dev libboost-date-time-dev
-    libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev libxml2-dev
-    libembree-dev libspnav-dev libocct-data-exchange-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev
-    qt6-image-formats-plugins breeze-icon-theme fonts-noto-core
+    libboost-dev libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev
+    libxml2-dev libembree-dev libspnav-dev libocct-data-exchange-dev python3-dev libgtest-dev libgmock-dev
+    libbenchmark-dev qt6-image-formats-plugins breeze-icon-theme fonts-noto-core
 )
 
 installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' "${packages[@]}" 2>/dev/null || true)

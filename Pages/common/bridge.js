@@ -5,9 +5,6 @@ const port = new Promise((resolve) => {
     new QWebChannel(qt.webChannelTransport, (channel) => resolve(channel.objects.application));
 });
 
-/** Whether the application is connected. False in an ordinary browser. */
-export const connected = port.then(Boolean);
-
 const calls = new Map();
 const handlers = new Map();
 const early = [];

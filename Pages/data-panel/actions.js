@@ -7,19 +7,7 @@ import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
 import { trashRefusals } from "./refusals.js";
-import { app, ask, guarded, isDesign, isEnabled, mayWrite, run, text } from "./session.js";
-
-const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
-
-export async function openFile({ id, name }, version = id) {
-    if (!(await isEnabled("CyclonOpenAttachmentCommand"))) return warn("Open is unavailable", name);
-    if (!app.online && !app.cached.has(id)) return warn("Open is unavailable", text("%s is not stored on this computer. Go online to open it.", name));
-    await call("waitCursor", { show: true });
-    await run("CyclonOpenAttachmentCommand", { fileUri: version, extUrn: id });
-    call("waitCursor", { show: false });
-}
-
-export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
+import { app, ask, guarded, isDesign, mayWrite, run, showHistory, text, warn } from "./session.js";
 
 async function openOnWeb({ id }) {
     if (!(await call("openOnWeb", { id }))) throw new Error(text("No web browser was found to show this page."));
@@ -59,9 +47,7 @@ export async function saveHere() {
     });
 }
 
-export const upload = () => run("UploadCommand", { folder: folderId() });
-
-/** Returns false for drawings and electronics projects, whose new versions can only be created by saving. */
+/** Drawings and electronics projects get new versions only by being saved. */
 const takesUploads = ({ extension }) => !["v2d", "v2t", "vprj"].includes(extension);
 const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dmsId: id, extUrn: id });
 

@@ -8,8 +8,7 @@ import { glyphOf } from "../common/icons.js";
 import { load } from "../common/state.js";
 import { bytes, exactly, writeTimesAs } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
-import { openFile, showHistory } from "./actions.js";
-import { app, ask, text } from "./session.js";
+import { app, ask, openFile, showHistory, text } from "./session.js";
 
 /** Opens a dialog and fills it: `draw` receives the answer of `work`. Returns a function that fills it again. */
 function showLoaded(title, work, draw) {

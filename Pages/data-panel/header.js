@@ -4,9 +4,9 @@ import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { menuButton, showMenu } from "../common/menu.js";
-import { newFolder, newProject, saveHere, upload } from "./actions.js";
+import { newFolder, newProject, saveHere } from "./actions.js";
 import { goTo, list, refresh } from "./list.js";
-import { place } from "./places.js";
+import { place, upload } from "./places.js";
 import { app, guarded, mayWrite, option, run, text } from "./session.js";
 
 const part = (id) => document.getElementById(id);

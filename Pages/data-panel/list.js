@@ -9,14 +9,14 @@ import { dismiss } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich, when } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
-import { itemMenu, openFile, performKey, upload } from "./actions.js";
-import { drawHeader } from "./header.js";
-import { announcePlace, fetchContents, folderId, isRecents, place } from "./places.js";
-import { app, isDesign, mayWrite, readLocalState, run, text } from "./session.js";
+import { announcePlace, fetchContents, folderId, isRecents, place, upload } from "./places.js";
+import { app, isDesign, mayWrite, openFile, readLocalState, run, text } from "./session.js";
 
 const contents = document.getElementById("contents");
 const search = document.getElementById("search");
 export let list;
+/** Draws what the page shows of the current place outside the list. */
+let drawPlace;
 
 function caption(item) {
     if (item.type === "Clock") return text("A list of what you've recently been working on");
@@ -71,7 +71,9 @@ export function openItem(item) {
     goTo(item.type === "Folder" ? [...place.path, step] : [step]);
 }
 
-export function makeList(view) {
+/** `menuOf` makes the menu of some items, and `onKey` does what a key means for them. */
+export function makeList(view, { menuOf, onKey, onPlace }) {
+    drawPlace = onPlace;
     list = new Collection({
         label: text("Data"),
         view,
@@ -80,14 +82,14 @@ export function makeList(view) {
         badges,
         busy: ({ id }) => app.busy.has(id),
         onOpen: openItem,
-        onMenu: (items, anchor) => showMenu(anchor, itemMenu(items)),
+        onMenu: (items, anchor) => showMenu(anchor, menuOf(items)),
         onDragStart,
     });
     contents.append(list.element);
     list.element.addEventListener("keydown", ({ key, altKey }) => {
         const leadsUp = key === "Backspace" || (key === "ArrowUp" && altKey);
         if (leadsUp && place.path.length) goTo(place.path.slice(0, -1), place.path.at(-1).id);
-        else performKey(key, list.selection);
+        else onKey(key, list.selection);
     });
     search.placeholder = search.ariaLabel = text("Search");
     search.oninput = batched(() => {
@@ -122,8 +124,8 @@ export function refresh({ quiet = false } = {}) {
         const wanted = wantedId && items.find(({ id, rootFolderUrn }) => wantedId === id || wantedId === rootFolderUrn);
         if (wanted) list.select(wanted.id);
         wantedId = undefined;
-        drawHeader();
-        // Loads the complete list after its beginning is visible.
+        drawPlace();
+        // The rest follows once the beginning is on screen.
         if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
         if (folder) call("isDesignsForFolderUpdated", folder.id);
         call("refreshInUseBy", { refreshInUseCache: !knowsUsers });
@@ -139,7 +141,7 @@ export function goTo(path, select) {
     dismiss("lostPlace");
     announcePlace();
     list.show([]);
-    drawHeader();
+    drawPlace();
     wantedId = select;
     return refresh();
 }

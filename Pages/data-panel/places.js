@@ -2,9 +2,9 @@
 
 import { call, ticket } from "../common/bridge.js";
 import { compareNames } from "../common/texts.js";
-import { app, text } from "./session.js";
+import { app, run, text } from "./session.js";
 
-export const recents = () => ({ id: "RECENT", type: "Clock", name: text("My Recent Data") });
+const recents = () => ({ id: "RECENT", type: "Clock", name: text("My Recent Data") });
 
 export const place = {
     /**
@@ -23,6 +23,7 @@ export const folderId = () => (isRecents() ? undefined : place.path.at(-1)?.id);
 
 /** Tells the application the current folder, since files are saved and uploaded there. */
 export const announcePlace = () => call("setCurrentFolderPath", { path: isRecents() ? [] : place.path.map(({ id }) => id) });
+export const upload = () => run("UploadCommand", { folder: folderId() });
 
 function sorted(items) {
     const byName = (a, b) => compareNames(a.name, b.name);

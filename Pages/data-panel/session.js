@@ -49,8 +49,20 @@ export const option = async (name, value) => (await ticket("page_option", { name
 /** Runs a command. If it fails, the command itself informs the user. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
 
-/** Whether the command is enabled in the application's menus. `run` doesn't check this. */
-export const isEnabled = async (id) => Boolean((await ticket("get_command_state", { id })).state?.Enabled);
+/** Whether the application's own menus would offer the command now. `run` doesn't ask. */
+const isEnabled = async (id) => Boolean((await ticket("get_command_state", { id })).state?.Enabled);
+
+export const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
+
+export async function openFile({ id, name }, version = id) {
+    if (!(await isEnabled("CyclonOpenAttachmentCommand"))) return warn("Open is unavailable", name);
+    if (!app.online && !app.cached.has(id)) return warn("Open is unavailable", text("%s is not stored on this computer. Go online to open it.", name));
+    await call("waitCursor", { show: true });
+    await run("CyclonOpenAttachmentCommand", { fileUri: version, extUrn: id });
+    call("waitCursor", { show: false });
+}
+
+export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
 
 /** Sends a message and waits for the event with which the application answers after the user has decided. */
 export function ask(message, args, answerEvent) {

@@ -4,7 +4,6 @@
 #include "Platform/Base/Status.h"
 
 #include <filesystem>
-#include <memory>
 
 namespace Ks {
 

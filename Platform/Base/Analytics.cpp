@@ -108,7 +108,7 @@ std::int64_t WFTimer::getMilliseconds(const HString& from, const HString& to) {
     return time(from).isValid() && time(to).isValid() ? time(from).msecsTo(time(to)) : 0;
 }
 
-void WorkflowTracker::start(const IString& file, int) {
+void WorkflowTracker::start(const IString& file) {
     running_[file] = {std::chrono::steady_clock::now(), {}};
 }
 

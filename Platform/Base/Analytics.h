@@ -87,7 +87,7 @@ class WorkflowTracker {
 public:
     explicit WorkflowTracker(HString kind) : kind_(std::move(kind)) {}
 
-    void start(const IString& file, int = 0);
+    void start(const IString& file);
     bool isRunning(const IString& file) const { return running_.contains(file); }
     /// Notes a step with the time since the start.
     void step(const IString& file, const HString& name);

@@ -4,7 +4,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Thread.h"
 
 namespace Ks {
 

@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <vector>
 
 namespace Ks {
 

@@ -5,9 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
-#include <memory>
 #include <mutex>
-#include <optional>
 
 namespace Ks {
 

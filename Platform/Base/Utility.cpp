@@ -62,7 +62,7 @@ IString getLocalizedHelpWebSiteBaseURL() {
     return base;
 }
 
-IString getLocalizedHelpWebSite(const IString& topic, const IString&) {
+IString getLocalizedHelpWebSite(const IString& topic) {
     const IString base = getLocalizedHelpWebSiteBaseURL();
     return base.empty() ? base : base + ToIString(Uri::urlencode(ToHString(topic)));
 }

@@ -50,7 +50,7 @@ IString korvaneLocaleToServiceLocale(const IString& language, std::string_view s
 
 /// Help pages in the user's language. Empty when the installation names no help site.
 IString getLocalizedHelpWebSiteBaseURL();
-IString getLocalizedHelpWebSite(const IString& topic, const IString& = {});
+IString getLocalizedHelpWebSite(const IString& topic);
 IString getLocalizedHelpQueryWebSite(const IString& topic);
 
 /// Work that is repeated after an interval.

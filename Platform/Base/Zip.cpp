@@ -8,7 +8,6 @@
 #include <zip.h>
 #include <zlib.h>
 
-#include <fstream>
 #include <map>
 
 namespace fs = std::filesystem;

@@ -92,7 +92,7 @@ int Camera::nextId() {
     return ++last;
 }
 
-StrongRef<Camera> Camera::make(Segment*) {
+StrongRef<Camera> Camera::make() {
     auto camera = makeRef<Camera>();
     camera->now_.extentsWidth = camera->now_.extentsHeight = defaultExtentsWidthAtUnitDistance();
     return camera;
@@ -125,58 +125,49 @@ void Camera::set(const CameraParameters& next, Change change) {
     changed(change);
 }
 
+template <class Value>
+void Camera::set(Value CameraParameters::*parameter, const Value& value, Change change) {
+    auto next = now_;
+    next.*parameter = value;
+    set(next, change);
+}
+
 void Camera::parameters(const CameraParameters& parameters) {
     set(parameters, parameters.projection == now_.projection ? Change::attitude : Change::projection);
 }
 
 void Camera::position(const DrGePoint3d& value) {
-    auto next = now_;
-    next.position = value;
-    set(next, Change::attitude);
+    set(&CameraParameters::position, value, Change::attitude);
 }
 
 void Camera::target(const DrGePoint3d& value) {
-    auto next = now_;
-    next.target = value;
-    set(next, Change::attitude);
+    set(&CameraParameters::target, value, Change::attitude);
 }
 
 void Camera::up(const DrGeVector3d& value) {
-    auto next = now_;
-    next.up = value;
-    set(next, Change::attitude);
+    set(&CameraParameters::up, value, Change::attitude);
 }
 
 void Camera::clipNear(double value) {
-    auto next = now_;
-    next.clipNear = value;
-    set(next, Change::attitude);
+    set(&CameraParameters::clipNear, value, Change::attitude);
 }
 
 void Camera::clipFar(double value) {
-    auto next = now_;
-    next.clipFar = value;
-    set(next, Change::attitude);
+    set(&CameraParameters::clipFar, value, Change::attitude);
 }
 
 void Camera::extentsWidth(double value) {
-    auto next = now_;
-    next.extentsWidth = value;
-    set(next, Change::zoom);
+    set(&CameraParameters::extentsWidth, value, Change::zoom);
 }
 
 void Camera::extentsHeight(double value) {
-    auto next = now_;
-    next.extentsHeight = value;
-    set(next, Change::zoom);
+    set(&CameraParameters::extentsHeight, value, Change::zoom);
 }
 
 void Camera::projection(EProjection value) {
     if (value < EProjection::orthographic || value > EProjection::screenSpace)
         return;
-    auto next = now_;
-    next.projection = value;
-    set(next, Change::projection);
+    set(&CameraParameters::projection, value, Change::projection);
 }
 
 double Camera::perspectiveAngle() const {

@@ -45,8 +45,8 @@ class Camera : public RefCounted {
 public:
     using EProjection = Scene::EProjection;
 
-    static StrongRef<Camera> make(Segment* segment = nullptr);
-    /// A number by which scripts find the camera. It is never used again.
+    static StrongRef<Camera> make();
+    /// A number by which scripts find it, never used again.
     int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);
@@ -131,6 +131,8 @@ private:
     enum class Change { projection = 0, zoom = 1, attitude = 2 };
     void changed(Change change);
     void set(const CameraParameters& next, Change change);
+    template <class Value>
+    void set(Value CameraParameters::*parameter, const Value& value, Change change);
     void orbit(double dx, double dy, const DrGePoint3d& centre);
 
     static int nextId();

@@ -24,7 +24,7 @@ void IRenderParams::changed() {
     SceneEventSource::get()->fireSceneChanged();
 }
 
-StrongRef<ViewFragment> ViewFragment::make(Segment*, const HString& name) {
+StrongRef<ViewFragment> ViewFragment::make(const HString& name) {
     auto fragment = makeRef<ViewFragment>();
     fragment->name(name);
     return fragment;

@@ -42,7 +42,7 @@ private:
 /// "Model".
 class ViewFragment : public RefCounted {
 public:
-    static StrongRef<ViewFragment> make(Segment* = nullptr, const HString& name = "Model");
+    static StrongRef<ViewFragment> make(const HString& name = "Model");
 
     const HString& name() const { return node_->name(); }
     void name(const HString& name) { node_->name(name); }

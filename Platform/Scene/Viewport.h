@@ -3,10 +3,6 @@
 #include "Platform/Base/Geometry.h"
 #include "Platform/Base/Ref.h"
 
-namespace Ks {
-class Segment;
-}
-
 namespace Ks::Scene {
 
 /// A rectangle within a picture, in parts of its size or in pixels.
@@ -14,7 +10,7 @@ class Viewport : public RefCounted {
 public:
     enum ESpace { relativeSpace = 1, pixelSpace = 2 };
 
-    static StrongRef<Viewport> make(Segment* = nullptr) { return makeRef<Viewport>(); }
+    static StrongRef<Viewport> make() { return makeRef<Viewport>(); }
 
     ESpace space() const { return space_; }
     void space(ESpace space) { space_ = space; }

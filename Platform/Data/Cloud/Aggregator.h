@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/Browser.h"
 
+#include <map>
 #include <set>
 
 namespace Ks {
@@ -30,9 +31,12 @@ public:
     std::set<HString> acceptedIds;
 };
 
-/// The dialogs and messages that the cloud browser needs from the user interface. Called on the
-/// user-interface thread. A call may show a modal dialog, and returns when the user has decided. This base
-/// class has no user interface and refuses everything.
+// The parameters' names tell what the questions are about.
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wunused-parameter"
+
+/// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a
+/// modal dialog, and answer when the user has decided. Here, without a user interface, everything is refused.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;
@@ -133,8 +137,10 @@ public:
     virtual Status executeBUComputeOnOAL(Asset* asset) { return {}; }
 };
 
-/// A named operation that a page starts. It exists until it has called `done` or `error`. Each of these calls
-/// sends an event with the workflow's name to the page.
+#pragma clang diagnostic pop
+
+/// A named piece of work that a page starts. It stays alive until it has called `done` or `error`; the page
+/// hears of each call as an event that carries the workflow's name.
 class Workflow : public std::enable_shared_from_this<Workflow> {
 public:
     using Arguments = std::shared_ptr<JSONNode>;

@@ -41,7 +41,7 @@ std::vector<Store::Item> referencedItems(const HString& fileId) {
 
 }  // namespace
 
-void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer& answer) {
+void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer) {
     struct Found {
         int used = 0, users = 0;
         HString reply;

@@ -12,7 +12,7 @@ namespace Ks::CloudBrowser {
 /// references, how many of the items are used by others, how many use others, and the project of the items,
 /// or "inUse" when one of them is being changed.
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
-void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
+void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
 /// A message to those who can let the user into some projects.
 struct AccessRequest {

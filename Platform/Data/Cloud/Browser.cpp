@@ -186,7 +186,7 @@ bool Browser::isOnline() const {
     return !OfflineFileCache::get()->isOffline();
 }
 
-void Browser::forceLoadCache(const IString&) {
+void Browser::forceLoadCache() {
     for (const auto& hub : getTenants()) {
         for (const auto& group : hub->groups()) {
             if (const auto root = group->rootFolder())
@@ -287,7 +287,7 @@ std::shared_ptr<Tenant> Browser::getFallbackTenant() {
     return hubs[0];
 }
 
-std::pair<HString, int> Browser::getLatestTenants(const HString*) {
+std::pair<HString, int> Browser::getLatestTenants() {
     const Status status = service().answer("hubs");
     if (status.matchingError("CB_NONSENSE"))
         return {"<html>", 200};
@@ -331,15 +331,14 @@ void Browser::startDateEstimate(const HString& milliseconds) {
 
 // People.
 
-Status Browser::getUser(std::shared_ptr<User>& user, const HString&, const HString& userId) {
+Status Browser::getUser(std::shared_ptr<User>& user, const HString& userId) {
     user = Memory::get().load<User>([&] { return service().user(userId); });
     return user ? Status() : notFound("UserNotFound", "This person is not known here.");
 }
 
-std::shared_ptr<User> Browser::getUserAsync(const Completion<User>& completion, const HString& hubId,
-                                            const HString& userId) {
+std::shared_ptr<User> Browser::getUserAsync(const Completion<User>& completion, const HString& userId) {
     std::shared_ptr<User> user;
-    const Status found = getUser(user, hubId, userId);
+    const Status found = getUser(user, userId);
     if (completion)
         later(
             "users", [found] { return found; },
@@ -348,11 +347,11 @@ std::shared_ptr<User> Browser::getUserAsync(const Completion<User>& completion, 
 }
 
 Status Browser::getCurrentUser(std::shared_ptr<User>& user) {
-    return getUser(user, {}, service().currentUserId());
+    return getUser(user, service().currentUserId());
 }
 
 std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& completion) {
-    return getUserAsync(completion, {}, service().currentUserId());
+    return getUserAsync(completion, service().currentUserId());
 }
 
 // Projects.

@@ -29,7 +29,7 @@ public:
     virtual bool isOnline() const;
     virtual bool sessionStartupInProgress() const { return startingUp_; }
     void sessionStartupInProgress(bool starting) { startingUp_ = starting; }
-    virtual void forceLoadCache(const IString& path = {});
+    virtual void forceLoadCache();
     virtual void joinThread();
 
     // Hubs.
@@ -48,10 +48,9 @@ public:
     virtual std::shared_ptr<Tenant> getPersonalHub();
     virtual std::shared_ptr<Tenant> getFallbackTenant();
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
-    /// Returns the list of hubs as JSON, and the HTTP code, which is 0 when the service doesn't answer. May
-    /// wait for the service.
-    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr);
-    /// Returns the list of hubs as it was last fetched.
+    /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
+    virtual std::pair<HString, int> getLatestTenants();
+    /// The hub document as it was last fetched.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
     HString startDateEstimate() const;
@@ -60,9 +59,8 @@ public:
     // People.
     virtual Status getCurrentUser(std::shared_ptr<User>& user);
     virtual std::shared_ptr<User> getCurrentUserAsync(const Completion<User>& completion = {});
-    virtual Status getUser(std::shared_ptr<User>& user, const HString& hubId, const HString& userId);
-    virtual std::shared_ptr<User> getUserAsync(const Completion<User>& completion, const HString& hubId,
-                                               const HString& userId);
+    virtual Status getUser(std::shared_ptr<User>& user, const HString& userId);
+    virtual std::shared_ptr<User> getUserAsync(const Completion<User>& completion, const HString& userId);
 
     // Projects.
     virtual Status areProjectsAvailable();

@@ -14,7 +14,6 @@ public:
     CachedReferences() { LinkResolverMgr::get()->setHighestPriorityLinkResolver(this); }
 
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override {
-        const auto* const store = CloudService::CloudFileStore::get();
         const HString lineage = ToHString(link->lineageId());
         if (lineage.empty())
             return false;
@@ -25,7 +24,7 @@ public:
             path = ToIString(node->filePath());
             return true;
         }
-        const auto file = store ? store->fileById(lineage) : nullptr;
+        const auto file = CloudService::CloudFileStore::get()->fileById(lineage);
         if (!file || !std::filesystem::is_regular_file(file->localPath, ignored))
             return false;
         path = ToIString(file->localPath);

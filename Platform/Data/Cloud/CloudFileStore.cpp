@@ -134,10 +134,6 @@ CloudFileStore* CloudFileStore::get() {
     return instance;
 }
 
-bool CloudFileStore::isBlocking() const {
-    return BaseAuth::cloudDisabled();
-}
-
 bool CloudFileStore::isSignedIn() const {
     return BaseAuth::isGlobalInstanceAuthenticated();
 }

@@ -46,9 +46,7 @@ public:
 
     static CloudFileStore* get();
 
-    // The session. The queries are fast, since commands call them often.
-    /// While this is true, cloud commands are disabled.
-    bool isBlocking() const;
+    // The session. Both queries are cheap; commands ask them all the time.
     bool isSignedIn() const;
     bool isOffline() const;
     /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
@@ -94,13 +92,11 @@ public:
     /// version.
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
-    /// Imports a file into a project: {"projectId", "parentFolder", "CyclonItemId", "CyclonItemName",
-    /// "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request, and returns when
-    /// the file is queued.
-    bool importDocument(const Path& file, std::shared_ptr<JSONNode> request,
-                        std::function<bool(const std::string&)> prepare, Status& status,
-                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {},
-                        bool suppressUI = false);
+    /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
+    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
+    /// and returns when the file is queued.
+    bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
+                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {});
 
     // The upload queue.
     bool isUploading() const;

@@ -4,8 +4,6 @@
 #include "Platform/Base/Object.h"
 #include "Platform/Base/Text.h"
 
-#include <filesystem>
-
 namespace Ks {
 
 /// An event about hubs, the session or files that are being uploaded. Each kind of event sets only the

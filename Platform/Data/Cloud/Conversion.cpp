@@ -90,7 +90,7 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
     (*request)["parentFolder"] = folder->id;
     (*request)["projectId"] = folder->projectId;
     (*request)["tempId"] = job.persistentId();
-    if (store.importDocument(file.path(), request, {}, status))
+    if (store.importDocument(file.path(), request, status))
         outcome = {"TranslationFinished", (*request)["lineageUrn"].asHString()};
     return status;
 }

@@ -110,11 +110,11 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
         return DesignState(*mocked);
     state.set(DesignState::reserved, DesignStates::isReservedByOther(lineage, state.holder));
     const auto* const store = CloudFileStore::get();
-    if (store && store->isLineageQueued(lineage)) {
+    if (store->isLineageQueued(lineage)) {
         state.set(DesignState::waitingForUpload);
         // The design isn't unknown: the service doesn't know it yet because it waits for its upload.
         state.set(DesignState::unknown, false);
-    } else if (store && store->isOffline()) {
+    } else if (store->isOffline()) {
         state.set(store->fileById(lineage) ? DesignState::onlyCached : DesignState::notHere);
     }
     return state;

@@ -28,14 +28,13 @@ DocumentSaveAsMgr::DocumentSaveAsMgr() {
 static constexpr const char* orderName = "copyDrawingsOf";
 
 static HString orderOf(const IString& path) {
-    const auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
+    const auto file = CloudFileStore::get()->fileByPath(toPath(path));
     return file ? file->openArguments[orderName].asHString() : HString();
 }
 
 static void order(const IString& path, const HString& originalUrn) {
     auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
+    const auto file = store->fileByPath(toPath(path));
     if (!file || file->openArguments[orderName].asHString() == originalUrn)
         return;
     store->change(file->localPath, [&](CloudFile& record) { record.openArguments[orderName] = originalUrn; });

@@ -9,7 +9,6 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"

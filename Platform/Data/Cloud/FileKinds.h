@@ -2,9 +2,7 @@
 
 #include "Platform/Base/Text.h"
 
-#include <vector>
-
-/// Determines the kind of a project's file from the MIME type that the service has stored.
+/// What the files of a project are, by the type that the service gives them.
 namespace Ks::CloudFileUtility {
 
 /// A component or an assembly.

@@ -1,6 +1,5 @@
 #include "Platform/Data/Cloud/FileOverview.h"
 
-#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
@@ -8,10 +7,7 @@ namespace Ks::CloudBrowser {
 
 bool Utilities::openFileOverview(const HString& lineage) {
     const auto file = Browser::get()->getFileById(lineage);
-    const HString address = file ? file->webUrl() : HString();
-    IString signedAddress;
-    return !address.empty() && BaseAuth::globalInstance()->signUrl(ToIString(address), signedAddress) &&
-           OS::platformShellOpen(signedAddress);
+    return file && BaseAuth::globalInstance()->openOnWeb(ToIString(file->webUrl()));
 }
 
 }  // namespace Ks::CloudBrowser

@@ -72,9 +72,8 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
 
 }  // namespace
 
-bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request,
-                                    std::function<bool(const std::string&)>, Status& status,
-                                    bool replaceExisting, bool temporaryFile, RequestInfo info, bool) {
+bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
+                                    bool replaceExisting, bool temporaryFile, RequestInfo info) {
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
@@ -191,7 +190,7 @@ void discardTranslation(const HString& lineageUrn) {
 Status GenericFileUploader::uploadDocument(const fs::path& file, const std::shared_ptr<JSONNode>& request) {
     Status status;
     LongWork::run(CloudService::text("Uploading", "Uploading ") + ToIString(file.filename()), [&](Progress&) {
-        CloudService::CloudFileStore::get()->importDocument(file, request, {}, status, true);
+        CloudService::CloudFileStore::get()->importDocument(file, request, status, true);
     });
     return status;
 }

@@ -5,10 +5,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-#include <optional>
-
-/// A milestone is a version with a name. With the newer terms, a milestone is called a version, and each save
-/// is called a change.
+/// A milestone is a version with a name. In the newer vocabulary it is called a version, and every save a
+/// change.
 namespace Ks {
 
 namespace CloudBrowser::MilestoneCloudUtil {

@@ -303,7 +303,7 @@ HString File::webUrl() const {
                : HString();
 }
 
-Collection<FileVersion> File::versions(Status*) const {
+Collection<FileVersion> File::versions() const {
     std::vector<std::shared_ptr<FileVersion>> versions;
     for (Store::Version& version : service().versions(id()))
         versions.push_back(std::make_shared<FileVersion>(std::move(version)));

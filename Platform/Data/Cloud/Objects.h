@@ -299,8 +299,8 @@ public:
     HString webUrl() const;
 
     int status() const { return status_; }
-    /// The newest version comes first.
-    Collection<FileVersion> versions(Status* status = nullptr) const;
+    /// Newest first.
+    Collection<FileVersion> versions() const;
     std::shared_ptr<FileVersion> latestVersion() const;
     std::vector<Store::Reference> relationships(const HString& versionUrn = {}) const;
     std::vector<Store::Reference> usedBy() const;

@@ -89,12 +89,11 @@ void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::R
     OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);
 }
 
-bool OfflineFileCache::canGoOffline(const OnlineStatusController::ResultInfo&) const {
+bool OfflineFileCache::canGoOffline() const {
     return BaseAuth::isGlobalInstanceAuthenticated() && daysOffline() <= daysAllowed();
 }
 
-bool OfflineFileCache::goOffline(const OnlineStatusController::ReasonInfo& reason,
-                                 const OnlineStatusController::ResultInfo&) {
+bool OfflineFileCache::goOffline(const OnlineStatusController::ReasonInfo& reason) {
     offlineStatus(offline, reason);
     return true;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Platform/Base/Status.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 
 #include <filesystem>
@@ -28,9 +27,8 @@ public:
     bool isOffline() const { return offlineStatus() == offline; }
     bool isOnline() const { return offlineStatus() == online; }
 
-    bool canGoOffline(const OnlineStatusController::ResultInfo& cause = {}) const;
-    bool goOffline(const OnlineStatusController::ReasonInfo& reason,
-                   const OnlineStatusController::ResultInfo& cause = {});
+    bool canGoOffline() const;
+    bool goOffline(const OnlineStatusController::ReasonInfo& reason);
     bool goOnline(const OnlineStatusController::ReasonInfo& reason);
 
     // The result of the last query for the user's hubs, used when the program starts without the service.

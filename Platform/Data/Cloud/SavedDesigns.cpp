@@ -133,7 +133,7 @@ private:
     void documentSaved(DocumentEvent& event) override {
         Document* document = event.document();
         auto* store = CloudFileStore::get();
-        if (!store || !document->isCloud())
+        if (!document->isCloud())
             return;
         JSONNode more("{}");
         describeReferences(*document, more["references"]);

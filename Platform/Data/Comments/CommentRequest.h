@@ -3,7 +3,6 @@
 #include "Platform/Base/Geometry.h"
 #include "Platform/Base/Json.h"
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 

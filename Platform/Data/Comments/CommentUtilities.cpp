@@ -55,7 +55,7 @@ int getLinkEntitySupportStatus(const Document* document) {
     return document && document->isOnDisk() ? 1 : 0;
 }
 
-bool updateAtMention(const CloudService::CloudFile&, HString& text) {
+bool updateAtMention(HString& text) {
     static const QRegularExpression mention(R"(@([\w.+-]+@[\w-]+(?:\.[\w-]+)+))",
                                             QRegularExpression::UseUnicodePropertiesOption);
     if (text.find('@') == HString::npos)

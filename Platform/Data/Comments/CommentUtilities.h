@@ -28,9 +28,9 @@ HString generateRequestToken();
 HString rootAnalyticsName();
 /// Returns 0 when the design has to be saved before a comment can be linked to one of its bodies.
 int getLinkEntitySupportStatus(const Document* document);
-/// Replaces addresses of mentioned people by their names: "@robin@example.org" becomes "@Robin Berg". Returns
-/// whether the text has changed.
-bool updateAtMention(const CloudService::CloudFile& file, HString& text);
+/// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when
+/// the text has changed.
+bool updateAtMention(HString& text);
 
 }  // namespace CloudBrowser::Comments::Utilities
 }  // namespace Ks

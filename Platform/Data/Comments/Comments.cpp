@@ -57,7 +57,7 @@ TreeNode::Pointer TreeNode::sort(const Pointer& tree, const Compare& isBefore) {
     return copy;
 }
 
-const TreeNode* TreeNode::hasDecedent(std::string_view urn, const TreeNode*) const {
+const TreeNode* TreeNode::hasDecedent(std::string_view urn) const {
     for (const auto& child : children_) {
         if (child->urn_ == urn)
             return child.get();
@@ -94,7 +94,7 @@ CacheManager* CacheManager::get() {
     return instance;
 }
 
-TreeNode::Pointer CacheManager::getCache(std::string_view urn, const TreeNode*) const {
+TreeNode::Pointer CacheManager::getCache(std::string_view urn) const {
     const std::lock_guard lock(mutex_);
     if (const auto tree = trees_.find(urn); tree != trees_.end())
         return tree->second;

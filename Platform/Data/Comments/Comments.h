@@ -58,8 +58,8 @@ public:
     const TreeNode* parentNode() const { return parent_; }
     const std::vector<std::unique_ptr<TreeNode>>& children() const { return children_; }
     /// The node below this one that has the URN.
-    const TreeNode* hasDecedent(std::string_view urn, const TreeNode* = nullptr) const;
-    /// A comment and its replies as "comment", or the list of comments of a design.
+    const TreeNode* hasDecedent(std::string_view urn) const;
+    /// A comment with its replies as "comment"; the list of comments for a design.
     JSONNode toJson() const;
 
 private:
@@ -84,8 +84,8 @@ class CacheManager {
 public:
     static CacheManager* get();
 
-    /// The tree of a design, or a comment's node in it; null when it isn't cached.
-    TreeNode::Pointer getCache(std::string_view urn, const TreeNode* = nullptr) const;
+    /// The tree of a design, or the node of a comment in one; null when it isn't known.
+    TreeNode::Pointer getCache(std::string_view urn) const;
     void keep(const TreeNode::Pointer& tree);
     void forget(std::string_view documentUrn);
     std::vector<HString> documents() const;

@@ -19,8 +19,8 @@ class Entity;
 class AssetExtension : public Object {
     KS_INTERFACE("Ks::AssetExtension", AssetExtension)
 public:
-    /// Writes a picture of the design as PNG. Returns false when this extension can't.
-    virtual bool saveThumbnail(const IString& path, int width, int height) { return false; }
+    /// Writes a picture of the design as PNG. False when this extension can't.
+    virtual bool saveThumbnail(const IString& /*path*/, int /*width*/, int /*height*/) { return false; }
 
     using Make = std::function<std::unique_ptr<AssetExtension>(Asset*)>;
     /// Registers an extension while its library loads:

@@ -3,7 +3,6 @@
 #include "Platform/Base/Text.h"
 
 #include <type_traits>
-#include <vector>
 
 namespace Ks::Strings {
 

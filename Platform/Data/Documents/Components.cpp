@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Triangles.h"
 

@@ -3,7 +3,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Data/Documents/Links.h"
 
-#include <optional>
+#include <future>
 
 namespace Ks {
 

@@ -17,15 +17,16 @@ IDocMgmtHandler::~IDocMgmtHandler() {
 
 template <class Question>
 static IDocMgmtHandler::EDocMgmtOpCode askAll(const Question& question) {
-    auto result = IDocMgmtHandler::done;
     for (IDocMgmtHandler* handler : std::vector(handlers())) {
-        const auto answer = question(*handler);
-        if (answer == IDocMgmtHandler::keepOpen)
-            return answer;
-        if (answer == IDocMgmtHandler::saveFailed)
-            result = answer;
+        if (question(*handler) == IDocMgmtHandler::keepOpen)
+            return IDocMgmtHandler::keepOpen;
     }
-    return result;
+    return IDocMgmtHandler::done;
+}
+
+bool IDocMgmtHandler::mayClose(const std::set<Document*>& documents, const DocumentName& name) {
+    return notifyPreClosingDocuments(documents) != keepOpen &&
+           notifyClosingDirtyDocuments(documents, name) != keepOpen;
 }
 
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(

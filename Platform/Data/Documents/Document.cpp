@@ -293,13 +293,13 @@ static void followNewVersion(const Document* component, const std::vector<Docume
 /// Stores which versions of its components the design shows now, for those who open this version later. A
 /// version that is still being uploaded has no number yet.
 static void noteShownVersions(const Document& holder) {
-    const auto* const store = CloudService::CloudFileStore::get();
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();
         if (!shown || shown->isDirty() || shown->lineageId() != link->lineageId() || link->keepsGeometry() ||
             EarlierVersions::isPinned(*link))
             continue;
-        const bool isOnItsWay = store && store->isLineageQueued(ToHString(shown->lineageId()));
+        const bool isOnItsWay =
+            CloudService::CloudFileStore::get()->isLineageQueued(ToHString(shown->lineageId()));
         link->versionUrn(isOnItsWay ? IString() : shown->url());
     }
 }

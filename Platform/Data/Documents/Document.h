@@ -74,8 +74,8 @@ public:
     bool isDirty() const;
     /// Marks the document as changed with either value; with true, it marks its designs too.
     void markDirty(bool andAssets);
-    void markChange(int = 0) { markDirty(false); }
-    /// Marks the document as unchanged.
+    void markChange() { markDirty(false); }
+    /// Forgets that there are changes.
     void clearChange();
     bool isSmudge() const;
     /// Whether it has changes that are in no recovery copy.

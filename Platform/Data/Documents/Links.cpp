@@ -130,7 +130,7 @@ void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
     }
 }
 
-bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType, int) {
+bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType) {
     const auto link = linkInfo(name);
     if (!link)
         return false;

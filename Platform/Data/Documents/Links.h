@@ -59,10 +59,10 @@ public:
     /// Makes a link to a document, which may be unsaved. Returns the existing link if there is one.
     std::shared_ptr<LinkInfo> addLink(Document* target, int linkType = LinkInfo::reference);
     void addLink(const std::shared_ptr<LinkInfo>& link);
-    /// Changes the file of an existing link.
-    bool updateLink(const IString& name, const IString& path, int linkType, int = 1);
-    /// The name of links to this document. It is made from the lineage, so it is the same for all versions
-    /// and copies.
+    /// Leads an existing link to another file.
+    bool updateLink(const IString& name, const IString& path, int linkType);
+    /// The name that a link to this document has: stable for a lineage, so that it survives versions and
+    /// copies.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);
@@ -109,7 +109,6 @@ public:
 /// Uses the link's own path, or looks beside the file that has the link.
 class LocalPathLinkResolver : public LinkResolverBase {
 public:
-    explicit LocalPathLinkResolver(int = 1) {}
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 };
 

@@ -13,7 +13,6 @@
 
 #include <charconv>
 #include <cmath>
-#include <numeric>
 
 namespace Ks::MeshReaders {
 

@@ -90,7 +90,7 @@ public:
     void add(const StrongRef<Selection>& selection);
     void remove(const Selection* selection);
     void set(std::vector<StrongRef<Selection>> selections);
-    void clear(int = 0) { set({}); }
+    void clear() { set({}); }
 
 private:
     void changed();

@@ -60,7 +60,6 @@ private:
 /// Finds the translator for a file, and lists what can be translated.
 class TranslatorFileRecognizer {
 public:
-    explicit TranslatorFileRecognizer(const IString& = {}) {}
     void recognize(const std::set<HString>& identifiers = {}) { identifiers_ = identifiers; }
     /// Null for the program's own designs and for unknown files.
     Translator* translator(const IString& path) const;

@@ -6,8 +6,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cstring>
-
 using namespace std::chrono_literals;
 
 namespace Ks {

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <vector>
 
 /// The records of the local service. They are copies: changing one changes nothing in the service.

@@ -2,8 +2,6 @@
 
 #include "Platform/Base/Text.h"
 
-#include <memory>
-
 namespace Ks {
 
 /// The HTTP server of the local service, for web pages and requests on this machine only. It answers clients

@@ -102,8 +102,7 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                       "Store.Tree", [](const TextCommandParameters&) {
                                           // A script that has just saved a design expects it in the list.
                                           const auto* const files = CloudService::CloudFileStore::get();
-                                          waitUnlessClosing(
-                                              [files] { return !files || !files->isUploading(); });
+                                          waitUnlessClosing([files] { return !files->isUploading(); });
                                           return TextCommandResult(0, ToIString(LocalService::get()->tree()));
                                       });
 

@@ -3,7 +3,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>

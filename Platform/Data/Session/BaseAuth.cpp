@@ -1,6 +1,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
@@ -32,8 +33,6 @@ struct BaseAuth::Data {
 };
 
 namespace {
-
-std::atomic<bool> withoutCloud{false};
 
 template <class Field>
 bool read(const std::optional<Store::User>& user, IString& text, const Field& field) {
@@ -73,14 +72,6 @@ bool BaseAuth::isGlobalInstanceAuthenticated() {
     const Data* data = globalInstance()->data_;
     std::lock_guard lock(data->mutex);
     return !data->userId.empty();
-}
-
-bool BaseAuth::cloudDisabled() {
-    return withoutCloud;
-}
-
-void BaseAuth::cloudDisabled(bool value) {
-    withoutCloud = value;
 }
 
 void BaseAuth::setUp(Form form, const NimboConfiguration& configuration, Page page, HString token) {
@@ -235,6 +226,12 @@ bool BaseAuth::signUrl(const IString& address, IString& signedAddress) const {
                         ? ToIString(ServiceServer::get()->signedAddress(ToHString(address)))
                         : IString();
     return !signedAddress.empty();
+}
+
+bool BaseAuth::openOnWeb(const IString& address) const {
+    IString signedAddress;
+    return !address.empty() &&
+           OS::platformShellOpen(signUrl(address, signedAddress) ? signedAddress : address);
 }
 
 }  // namespace Ks

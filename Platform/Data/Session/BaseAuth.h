@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
-#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 
 #include <functional>
 
@@ -19,8 +19,6 @@ public:
     static BaseAuth* globalInstance();
     static bool isGlobalInstanceInitialized();
     static bool isGlobalInstanceAuthenticated();
-    static bool cloudDisabled();
-    static void cloudDisabled(bool value);
 
     enum class Form { none, page, token, mock };
     /// Asks the user to sign in and returns the token of the session; empty when he has closed the page. The
@@ -55,6 +53,8 @@ public:
     bool getAccessToken(HString& token) const;
     /// An address that the web browser may open as this user. Never write it anywhere.
     bool signUrl(const IString& address, IString& signedAddress) const;
+    /// Shows it there, and as this user when somebody is signed in. False without a browser or an address.
+    bool openOnWeb(const IString& address) const;
 
 private:
     BaseAuth();

@@ -3,7 +3,6 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Base/Text.h"
 
-#include <atomic>
 #include <mutex>
 #include <optional>
 

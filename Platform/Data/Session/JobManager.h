@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <filesystem>
-#include <set>
 #include <unordered_map>
 
 namespace Ks {

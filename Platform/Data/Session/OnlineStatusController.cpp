@@ -40,9 +40,9 @@ OnlineStatusController::ResultInfo OnlineStatusController::goOnline(const Reason
 }
 
 OnlineStatusController::ResultInfo OnlineStatusController::goOffline(const ReasonInfo& reason,
-                                                                     const ResultInfo& cause) {
+                                                                     const ResultInfo&) {
     ResultInfo result;
-    result.set(ResultInfo::refusedByCache, !OfflineFileCache::get()->goOffline(reason, cause));
+    result.set(ResultInfo::refusedByCache, !OfflineFileCache::get()->goOffline(reason));
     return result;
 }
 

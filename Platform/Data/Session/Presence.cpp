@@ -54,11 +54,10 @@ struct OpenDesign {
 std::vector<OpenDesign> openDesigns() {
     std::vector<OpenDesign> designs;
     const auto* const documents = DocumentMgr::get();
-    const auto* const store = CloudFileStore::get();
-    for (int i = 0; store && i < documents->documents(); ++i) {
+    for (int i = 0; i < documents->documents(); ++i) {
         Document* const document = documents->document(i);
         const bool mayBeCached = document->isCloud() || document->openedForReference();
-        const auto file = mayBeCached ? store->fileByPath(toPath(document->path())) : nullptr;
+        const auto file = mayBeCached ? CloudFileStore::get()->fileByPath(toPath(document->path())) : nullptr;
         if (!file || !file->isReady())
             continue;
         // Designs that were opened as references have only a path at first.

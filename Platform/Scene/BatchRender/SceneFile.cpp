@@ -1,6 +1,5 @@
 #include "Platform/Scene/BatchRender/SceneFile.h"
 
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"

@@ -60,7 +60,7 @@ TEST_P(Picking, BesideEverythingThereIsStillAPlace) {
         << "a hit on the background must have the depth of the camera's target";
     EXPECT_FALSE(pick(*view, size, {200, 10}));
 
-    const auto reticle = ViewFragment::make(nullptr, "OrbitReticle");
+    const auto reticle = ViewFragment::make("OrbitReticle");
     reticle->viewFragmentNode()->supportSelectBackground = false;
     view->addFragment(reticle.get());
     EXPECT_EQ(at(112, 50).scenePath.leaf(), block.get())

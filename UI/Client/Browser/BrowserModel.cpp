@@ -17,6 +17,7 @@
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QAbstractItemModel>
@@ -176,7 +177,7 @@ struct BrowserModel::Node {
     QString editableName() const { return named() ? Ks::toQString(named()->name()) : QString(); }
     QString text() const {
         if (folder)
-            return BrowserModel::tr(folder->folder);
+            return clientText(folder->folder, folder->folder);
         if (inside().isEmpty() && path.leaf())
             return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
@@ -255,7 +256,7 @@ void BrowserModel::toggleVisible(const QModelIndex& index) {
     const auto all = at->visibleObjects();
     const bool show = !at->isVisible();
     Ks::TransactionScope step(all.front()->asset()->transactionMgr(),
-                              (show ? tr("Show") : tr("Hide")).toStdWString());
+                              show ? clientString("Show", "Show") : clientString("Hide", "Hide"));
     for (DesignObject* object : all)
         object->isVisible(show);
     step.commit();
@@ -296,9 +297,9 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
             return Icons::named(isVisible ? "eye" : "eye-off");
         if (role != Qt::ToolTipRole)
             return {};
-        return isVisible && !at->isShown() ? tr("Hidden with what it belongs to")
-               : isVisible                 ? tr("Hide")
-                                           : tr("Show");
+        return isVisible && !at->isShown() ? clientText("HiddenWithOwner", "Hidden with what it belongs to")
+               : isVisible                 ? clientText("Hide", "Hide")
+                                           : clientText("Show", "Show");
     }
     if (role == Qt::DisplayRole)
         return at->text();

@@ -14,6 +14,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/Shortcuts.h"
@@ -42,7 +43,7 @@ class ComponentBrowser : public QTreeView,
 public:
     explicit ComponentBrowser(QWidget* parent) : QTreeView(parent), model_(this) {
         setObjectName("componentBrowser");
-        setAccessibleName(tr("Components of the design"));
+        setAccessibleName(clientText("Components", "Components of the design"));
         setModel(&model_);
         setHeaderHidden(true);
         setSelectionMode(ExtendedSelection);
@@ -96,18 +97,19 @@ public:
     void rename() {
         const QModelIndexList selected = selectionModel()->selectedIndexes();
         if (selected.isEmpty())
-            return say(tr("Select something in the design, then rename it."));
+            return say(clientString("RenameNothing", "Select something in the design, then rename it."));
         if (!selected.front().flags().testFlag(Qt::ItemIsEditable))
             return say(
-                tr("This can't be renamed here. A design is renamed in its project, and what it "
-                   "holds while it is open."));
+                clientString("RenameElsewhere",
+                             "This can't be renamed here. A design is renamed in its project, and what it "
+                             "holds while it is open."));
         scrollTo(selected.front());
         // Only one row may be selected, since all selected objects would get the name.
         selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
         edit(selected.front());
     }
-    static void say(const QString& text) {
-        MessageManager::get()->addMessage(Message::make(text.toStdWString(), L"rename_notpossible", 2));
+    static void say(const Ks::IString& text) {
+        MessageManager::get()->addMessage(Message::make(text, L"rename_notpossible", 2));
     }
 
 private:
@@ -326,7 +328,8 @@ void BrowserManager::renameSelected() {
     for (QWidget* widget : QApplication::allWidgets())
         if (auto* browser = dynamic_cast<ComponentBrowser*>(widget); browser && browser->isVisible())
             return browser->rename();
-    ComponentBrowser::say(QObject::tr("Names are typed into the browser. Show it first."));
+    ComponentBrowser::say(
+        clientString("RenameWithoutBrowser", "Names are typed into the browser. Show it first."));
 }
 
 }  // namespace Ku

@@ -19,6 +19,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
@@ -284,7 +285,8 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
 
 void GraphicsCanvas::paintPerformance(QPainter& painter) const {
     const double time = std::max(0.01, drawing_->milliseconds);
-    const QString text = tr("%1 ms, %2 pictures a second").arg(time, 0, 'f', 1).arg(int(1000 / time));
+    const QString text =
+        clientText("PaintingTime", "%1 ms, %2 pictures a second").arg(time, 0, 'f', 1).arg(int(1000 / time));
     QRect place(QPoint(12, 0), fontMetrics().size(0, text) + QSize(16, 8));
     // At the bottom, since banners are at the top.
     place.moveBottom(height() - 12);

@@ -17,7 +17,7 @@ DrGePoint3d OrbitUtil::getRotationCenter(AssetSession* session, QPoint position)
     if (view->camera()->pivotEnabled() && UIBaseOptionGroup::get()->cameraPivotEnabled())
         return view->camera()->pivot();
     DrGePoint3d point;
-    if (getHitPointForPositionFromPickResults(session, position, point, 0))
+    if (getHitPointForPositionFromPickResults(position, point))
         return point;
     const Ks::BBox box = view->modelFragment()->bounds();
     return box.isEmpty() ? view->camera()->target() : box.midPt();
@@ -35,8 +35,7 @@ void OrbitUtil::setCameraPivot(AssetSession* session, bool on, const DrGePoint3d
     }
 }
 
-bool OrbitUtil::getHitPointForPositionFromPickResults(AssetSession*, QPoint position, DrGePoint3d& point,
-                                                      int) {
+bool OrbitUtil::getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point) {
     const auto evaluator = SceneEvaluator::get(position);
     if (!evaluator || evaluator->sceneSelection().isBackground())
         return false;
@@ -45,7 +44,7 @@ bool OrbitUtil::getHitPointForPositionFromPickResults(AssetSession*, QPoint posi
     return true;
 }
 
-bool OrbitUtil::getHitPointForPositionFromSceneEval(AssetSession*, QPoint position, DrGePoint3d& point) {
+bool OrbitUtil::getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point) {
     const auto evaluator = SceneEvaluator::get(position);
     if (evaluator)
         point = evaluator->sceneSelection().hitInfo.worldPoint();

@@ -16,15 +16,12 @@ namespace OrbitUtil {
 DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets or removes the pivot for all views of the design.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
-/// Finds the point on an object within `tolerance` pixels. Returns false, without changing `point`, if there
-/// is none.
-bool getHitPointForPositionFromPickResults(AssetSession* session, QPoint position, DrGePoint3d& point,
-                                           int tolerance);
-/// The same, but where there is no object, it takes the point with the depth of the view's target. False only
-/// outside the canvases.
-bool getHitPointForPositionFromSceneEval(AssetSession* session, QPoint position, DrGePoint3d& point);
-/// The direction that stays upright in a constrained orbit. This is the design's own one. With the old
-/// behaviour it is the axis of the design that is most upright in the picture.
+/// The place on an object within so many pixels; false, and `point` stays, beside all objects.
+bool getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point);
+/// Beside all objects the place at the depth of the view's target; false only outside the canvases.
+bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
+/// The direction that stays upright in a constrained orbit: the active design's own, or with the old
+/// behaviour the one of its axes that is most upright in the picture.
 DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);
 /// Turns about the target by a movement in pixels, y upwards. If the user prefers the constrained orbit, the
 /// camera stays level and `roll` is ignored.

@@ -1,7 +1,7 @@
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Support/ClientText.h"
 
 namespace Ku {
 
@@ -39,7 +39,7 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
     };
     for (const State& state : states) {
         if (state.icon == icon)
-            return Ks::StringTable::getLocalizedString("KuClient", state.key, state.text);
+            return clientString(state.key, state.text);
     }
     return {};
 }
@@ -54,19 +54,16 @@ public:
 
 private:
     void notificationStatusChanged(StatusIconChangeEvent& event) override {
-        const auto text = [](const char* key, const char* english) {
-            return Ks::StringTable::getLocalizedString("KuClient", key, english);
-        };
         Ks::NotificationInfo notice;
         notice.id = L"serviceStatus";
         notice.presentation = Ks::NotificationInfo::unstickyToast;
         if (event.iconStatus() == StatusIconChangeEvent::serviceImpaired) {
             notice.type = Ks::NotificationInfo::warning;
-            notice.message = text("StatusServiceImpaired",
-                                  "Some services are impaired. Copying designs may fail for a while.");
+            notice.message = clientString(
+                "StatusServiceImpaired", "Some services are impaired. Copying designs may fail for a while.");
         } else if (event.iconStatus() == StatusIconChangeEvent::serviceRestored) {
             notice.type = Ks::NotificationInfo::success;
-            notice.message = text("StatusServiceRestored", "All services work again.");
+            notice.message = clientString("StatusServiceRestored", "All services work again.");
         } else if (event.iconStatus() == StatusIconChangeEvent::jobStatus) {
             notice.id = L"serviceJobStatus";
             notice.heading = Ks::Strings::sanitizeName(event.title());

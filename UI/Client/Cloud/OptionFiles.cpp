@@ -8,7 +8,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Windows/Workspace.h"
 

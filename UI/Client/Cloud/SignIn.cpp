@@ -4,10 +4,10 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -61,7 +61,7 @@ Ks::IString pageAddress() {
 
 SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandler(signInPage()) {
     setObjectName("SignInDialog");
-    setWindowTitle(Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
+    setWindowTitle(clientText("SignIn", "Sign In"));
     setFixedSize(420, 560);
     on("getState", [this] {
         // After signing out, the home tab may still have the focus, and it is being closed.

@@ -85,9 +85,9 @@ void TransferDialog::entries(const std::vector<Ks::IString>& names) {
 
 bool TransferDialog::ask() {
     auto* workspaces = WorkspaceMgr::get();
-    workspaces->showOverlay(true, this, -1);
+    workspaces->showOverlay(true, -1);
     const int result = DialogScript::get()->run(*this);
-    workspaces->showOverlay(false, nullptr, -1);
+    workspaces->showOverlay(false, -1);
     return result == Accepted;
 }
 
@@ -105,10 +105,8 @@ UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("Up
 
 void UploadShutdownDialog::refresh() {
     std::vector<Ks::IString> names;
-    if (const auto* store = Ks::CloudService::CloudFileStore::get()) {
-        for (const auto& item : store->getAllQueuedFiles())
-            names.push_back(item.fileName());
-    }
+    for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles())
+        names.push_back(item.fileName());
     entries(names);
     if (names.empty())
         accept();

@@ -19,10 +19,7 @@ const Ks::UniqueString* environmentArgument() {
 
 class ActivateEnvironmentCmd : public Command {
 public:
-    ActivateEnvironmentCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status& status) override {
@@ -78,7 +75,7 @@ std::unique_ptr<CommandBase> ActivateEnvironmentCmdDef::onCreateCommand(const Co
     return std::make_unique<ActivateEnvironmentCmd>(this, context);
 }
 
-bool ActivateEnvironmentCmdDef::activate(const Ks::IString& id, const Ks::IString&) {
+bool ActivateEnvironmentCmdDef::activate(const Ks::IString& id) {
     const AssetSession* const session = ActiveAssetUtils::assetSession();
     if (!session)
         return false;

@@ -16,9 +16,8 @@ public:
 
     /// The workspaces that are possible for a design, in the order of the switcher.
     static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
-    /// Changes the workspace of the active design. Returns false when it isn't possible for this design, or
-    /// not now.
-    bool activate(const Ks::IString& id, const Ks::IString& = {});
+    /// For the active design. False when it can't be worked on in this way, or not now.
+    bool activate(const Ks::IString& id);
     /// After the last workspace comes the first.
     void activateNextWorkspace() { step(1); }
     void activatePreviousWorkspace() { step(-1); }

@@ -39,11 +39,6 @@ void showNeighbour(Workspace* workspace) {
 
 }  // namespace
 
-CloseDocumentCmd::CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
-}
-
 void CloseDocumentCmd::onExecute(Ks::Status&) {
     auto* const definition = static_cast<CloseDocumentCmdDef*>(commandDefinition());
     definition->closeCancelState(false);
@@ -53,19 +48,11 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     const DocumentSession* const session = SessionMgr::documentSession(document.get());
     Workspace* const workspace =
         session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
-    if (!mayClose(document.get()))
+    // Modules that know where designs are kept ask about unsaved changes, and save.
+    if (!Ks::IDocMgmtHandler::mayClose({document.get()}))
         return CommandTranscript::drop(), definition->closeCancelState(true);
     closeDocument(document.get());
     showNeighbour(workspace);
-}
-
-/// The handlers of other modules ask about unsaved changes and save the design.
-bool CloseDocumentCmd::mayClose(Ks::Document* document) {
-    using Handler = Ks::IDocMgmtHandler;
-    if (Handler::notifyPreClosingDocuments({document}) == Handler::keepOpen)
-        return false;
-    const auto answer = Handler::notifyClosingDirtyDocuments({document});
-    return answer != Handler::keepOpen && answer != Handler::saveFailed;
 }
 
 bool CloseDocumentCmd::closeDocument(Ks::Document* document) {

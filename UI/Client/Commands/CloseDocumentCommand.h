@@ -29,15 +29,12 @@ private:
 
 class CloseDocumentCmd : public Command {
 public:
-    CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context);
-    /// Closes a document without a question. Returns false when it is closed already.
+    using Command::Command;
+    /// Closes it without a question. False when it is closed already.
     static bool closeDocument(Ks::Document* document);
 
 protected:
     void onExecute(Ks::Status& status) override;
-
-private:
-    static bool mayClose(Ks::Document* document);
 };
 
 }  // namespace Ku::Commands

@@ -57,12 +57,12 @@ private:
                                  if (context.asset())
                                      EIPMgr::get()->startEditInPlace(context.asset()->document(),
                                                                      selectedPath(context), status);
-                                 CommandDefinitionMgr::get()->invalidate("EditInPlace");
+                                 CommandDefinitionMgr::get()->invalidate();
                              }};
     EditInPlaceCmdDef end_{&endInfo_, isEditing, [](const CommandContext& context, Ks::Status&) {
                                if (context.asset())
                                    EIPMgr::get()->endEditInPlace(context.asset()->document());
-                               CommandDefinitionMgr::get()->invalidate("EditInPlace");
+                               CommandDefinitionMgr::get()->invalidate();
                            }};
 };
 

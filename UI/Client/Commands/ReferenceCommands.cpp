@@ -64,7 +64,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     // A copy of a deleted design may still be here, but nobody else could load it.
     const auto state = Ks::DesignStates::get()->ask(
         Ks::LinkUtility::isVersionURI(urn) ? Ks::LinkUtility::versionURItoLineageURI(urn) : urn);
-    if (state.isInTrash() && store && !store->isOffline())
+    if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
     std::filesystem::path path;
     Ks::Status why;
@@ -73,9 +73,8 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         Ks::LongWork::run(text("InsertDownloading", "Downloading the design"), [&](Ks::Progress&) {
             auto downloaded = CloudFileStore::cloudError;
             try {
-                if (store)
-                    path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
-                                                              : store->downloadLatest(urn, downloaded);
+                path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
+                                                          : store->downloadLatest(urn, downloaded);
             } catch (const std::runtime_error&) {
                 path.clear();
             }
@@ -314,12 +313,11 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
 /// Downloads missing references, which may exist again: restored from the trash, or in a project that the
 /// user has joined.
 void fetchReferences(const Ks::Document& document) {
-    auto* const store = CloudFileStore::get();
-    if (!store || document.url().empty())
+    if (document.url().empty())
         return;
     try {
         auto ignored = CloudFileStore::contentReady;
-        store->downloadVersion(Ks::ToHString(document.url()), ignored);
+        CloudFileStore::get()->downloadVersion(Ks::ToHString(document.url()), ignored);
     } catch (const std::runtime_error& error) {
         Ks::appLog(Ks::LogType::warning, std::string("References are not fetched: ") + error.what());
     }
@@ -385,9 +383,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
 }
 
 Ks::IString whyNothingIsNewer(const Ks::Document& document) {
-    // Offline, changes of other people are unknown.
-    const CloudFileStore* const store = CloudFileStore::get();
-    if (store && store->isOffline())
+    // Without a connection nobody hears of what others have saved.
+    if (CloudFileStore::get()->isOffline())
         return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
     Ks::CloudBrowser::BlockedReferences blocked;
     Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);

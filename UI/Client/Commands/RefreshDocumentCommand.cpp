@@ -21,9 +21,8 @@ Ks::IString lineageOf(const DocumentSession* session) {
 
 /// Downloads the newest version of a design.
 bool download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus& outcome) {
-    CloudFileStore* const store = CloudFileStore::get();
     try {
-        return store && !store->downloadLatest(Ks::ToHString(lineage), outcome).empty();
+        return !CloudFileStore::get()->downloadLatest(Ks::ToHString(lineage), outcome).empty();
     } catch (const std::runtime_error&) {
         return false;
     }

@@ -52,9 +52,7 @@ std::vector<Ks::StrongRef<Ks::Document>> outOfSight(std::vector<Ks::StrongRef<Ks
 class UndoRedoCmd : public Command {
 public:
     UndoRedoCmd(CommandDefinition* definition, const CommandContext& context, bool isUndo, int steps)
-        : Command(definition, context), isUndo_(isUndo), steps_(steps) {
-        repeatable(false);
-    }
+        : Command(definition, context), isUndo_(isUndo), steps_(steps) {}
 
 protected:
     void onExecute(Ks::Status& status) override {

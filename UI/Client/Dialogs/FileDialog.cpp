@@ -181,8 +181,7 @@ bool FileDialog::completeTarget(Ks::IString& path) {
 
 bool FileDialog::getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                     Ks::IString& path, const CommandContext& context,
-                                                    Ks::IString* selectedFilter, const Ks::IString& folder,
-                                                    int) {
+                                                    Ks::IString* selectedFilter, const Ks::IString& folder) {
     if (givenPath(context, path))
         return completeTarget(path);
     return recorded(getFilenameForSave(filter, path, folder, title, selectedFilter), path);

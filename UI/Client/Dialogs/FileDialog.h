@@ -31,9 +31,8 @@ public:
     static bool getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
-                                                   const Ks::IString& folder = {}, int = 0);
-    /// Makes the name of an output file a full path. Returns false, after telling the user, when it can't be
-    /// written.
+                                                   const Ks::IString& folder = {});
+    /// Makes the name of a file to write a full path. False when it can't be written, which the user is told.
     static bool completeTarget(Ks::IString& path);
     /// `key` is the kind of file. The last folder is remembered for each kind.
     static bool getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,

@@ -1,6 +1,5 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogTitle.h"

@@ -3,19 +3,15 @@
 #include "Platform/Base/Text.h"
 
 #include <functional>
-#include <vector>
 
 namespace Ku {
 
-class AssetSession;
-
-/// A message that needs no answer, unless it has a button to go on.
+/// Something that the user should know and needn't answer, unless it offers to go on.
 class Message {
 public:
-    /// `severity` is an icon of MessageBox. Text and title are rich text, so names have to be escaped with
-    /// Strings::sanitizeName.
-    static Message make(Ks::IString text, Ks::IString key, int severity, Ks::IString title = {}, int = 4,
-                        int sensitivity = 2, const std::vector<Ks::IString>& = {}, AssetSession* = nullptr) {
+    /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
+    /// Strings::sanitizeName first.
+    static Message make(Ks::IString text, Ks::IString key, int severity, Ks::IString title = {}) {
         return {std::move(text), std::move(key), std::move(title), severity};
     }
 

@@ -2,9 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Option.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -12,6 +10,7 @@
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtCore/QPointer>
 #include <QtGui/QTextDocumentFragment>
@@ -29,11 +28,11 @@ namespace {
 Ks::IString standardText(int button) {
     static const char* const texts[] = {"OK", "Cancel", "Yes", "No"};
     const int index = std::clamp(button, 0, 3);
-    return Ks::StringTable::getLocalizedString("KuClient", texts[index], texts[index]);
+    return clientString(texts[index], texts[index]);
 }
 
 Ks::IString closeText() {
-    return Ks::StringTable::getLocalizedString("KuClient", "Close", "Close");
+    return clientString("Close", "Close");
 }
 
 /// The message boxes that the user does not want to see again.
@@ -107,10 +106,8 @@ public:
         message->setTextInteractionFlags(message->text().contains("<a ") ? Qt::TextBrowserInteraction
                                                                          : Qt::TextSelectableByMouse);
         connect(message, &QLabel::linkActivated, this, [](const QString& address) {
-            // Pages of the user's team know who has opened them.
-            Ks::IString own;
-            const bool isSigned = Ks::BaseAuth::globalInstance()->signUrl(address.toStdWString(), own);
-            Ks::OS::platformShellOpen(isSigned ? own : address.toStdWString());
+            // Pages of the user's team know whom they talk to.
+            Ks::BaseAuth::globalInstance()->openOnWeb(address.toStdWString());
         });
         columns->addWidget(message, 1, 1);
         if (!box.checkBox_.empty()) {
@@ -120,9 +117,7 @@ public:
             columns->addWidget(choice_, 2, 1);
         }
         if (!box.key_.empty()) {
-            again_ = new QCheckBox(text(Ks::StringTable::getLocalizedString("KuClient", "DontShowAgain",
-                                                                            "Don't show this again")),
-                                   this);
+            again_ = new QCheckBox(text(clientString("DontShowAgain", "Don't show this again")), this);
             columns->addWidget(again_, 3, 1);
         }
         columns->setColumnStretch(1, 1);

@@ -1,11 +1,11 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -67,8 +67,7 @@ public:
         if (info.closable) {
             auto* close = new QToolButton(this);
             close->setIcon(Icons::named("close"));
-            close->setAccessibleName(
-                Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
+            close->setAccessibleName(clientText("Close", "Close"));
             connect(close, &QToolButton::clicked, this, [this] {
                 deleteLater();
                 Ks::NotificationStore::get()->deleteNotification(id);

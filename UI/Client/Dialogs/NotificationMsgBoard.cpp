@@ -1,7 +1,7 @@
 #include "UI/Client/Dialogs/NotificationMsgBoard.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Support/ClientText.h"
 
 namespace Ku {
 
@@ -24,7 +24,7 @@ void NotificationMsgBoard::displayNotification(const Ks::IString& image, const K
     notice.heading = title;
     notice.message = subTitle + (subTitle.empty() || description.empty() ? L"" : L"<br>") + description;
     if (!id.empty()) {
-        notice.linkText = Ks::StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details");
+        notice.linkText = clientString("NoticeDetails", "Details");
         notice.linkAction = [this, id] {
             NotificationMsgBoardEvent event(id);
             fire(&NotificationMsgBoardEventSite::onNotificationMsgBoardAction, event);

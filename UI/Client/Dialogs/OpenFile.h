@@ -8,4 +8,7 @@ namespace Ku {
 /// where the file is.
 void openFile(const std::filesystem::path& file);
 
+/// For pages that could not be shown.
+void tellNoWebBrowser();
+
 }  // namespace Ku

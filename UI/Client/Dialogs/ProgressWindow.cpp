@@ -1,6 +1,6 @@
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/StringTable.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
@@ -66,8 +66,7 @@ private:
 
     Ks::Progress& progress_;
     QProgressBar* const bar_ = new QProgressBar;
-    QPushButton* const cancel_ = new QPushButton(
-        QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "Cancel", "Cancel")));
+    QPushButton* const cancel_ = new QPushButton(clientText("Cancel", "Cancel"));
 };
 
 std::unique_ptr<QObject> makeWindow(const Ks::IString& title, Ks::Progress& progress) {

@@ -4,7 +4,6 @@
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/MousePresets.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Support/ClientText.h"
 
 // The preferences for the platform's own options. Features add theirs beside their code.
 

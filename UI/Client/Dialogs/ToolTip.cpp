@@ -84,8 +84,7 @@ const ToolTip::Parameters& ToolTip::defaultParameters() {
     return parameters;
 }
 
-void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters,
-                   const Ks::IString&) {
+void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters) {
     if (shown)
         shown->hide();
     hide();

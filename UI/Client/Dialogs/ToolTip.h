@@ -23,7 +23,7 @@ public:
     /// `place` is in screen coordinates, the delay in milliseconds. The text may be rich text, so names have
     /// to be escaped with Strings::sanitizeName.
     void show(const Ks::IString& text, const Ks::Rect2& place,
-              const Parameters& parameters = defaultParameters(), const Ks::IString& = {});
+              const Parameters& parameters = defaultParameters());
     void hide();
 
 private:

@@ -1,7 +1,7 @@
 #include "UI/Client/Framework/BlockingCheck.h"
 
-#include "Platform/Base/StringTable.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/ClientText.h"
 
 namespace Ku {
 
@@ -60,7 +60,7 @@ std::optional<MessagePackage> MessageContext::get(const CommandContext& context)
         return {};
     Message message = Message::make(context.argumentAsString(blockingQuestion),
                                     BlockingCheck::originalCommandId(context), MessageBox::warningIcon);
-    message.goOn = Ks::StringTable::getLocalizedString("KuClient", "Continue", "Continue");
+    message.goOn = clientString("Continue", "Continue");
     return MessagePackage(std::move(message));
 }
 

@@ -76,10 +76,13 @@ private:
     Ks::IString domainIntent_;
 };
 
-/// A command that does all its work in `onExecute`.
+/// A command that does its work in `onExecute` and is then over. Repeat passes it by, unless it says
+/// otherwise.
 class Command : public CommandBase {
 public:
-    using CommandBase::CommandBase;
+    Command(CommandDefinition* definition, const CommandContext& context) : CommandBase(definition, context) {
+        repeatable(false);
+    }
 };
 
 /// A command without a dialog that stays until it is ended.

@@ -124,33 +124,32 @@ Ks::Status CommandDefinitionMgr::executeCommand(std::wstring_view id, const Comm
     return Ks::StatusCode::makeError(L"There is no command \"" + Ks::IString(id) + L"\".", "NO_COMMAND");
 }
 
-void CommandDefinitionMgr::invalidate(std::string_view) {
+void CommandDefinitionMgr::invalidate() {
     CommandDefinitionEvent event(nullptr);
     CommandDefinitionEventSource::get()->fireInvalidated(event);
 }
 
-void CommandDefinitionMgr::invalidateById(std::wstring_view id, std::string_view) {
+void CommandDefinitionMgr::invalidateById(std::wstring_view id) {
     if (CommandDefinition* definition = findCommandDefinitionById(id))
         definition->invalidate();
 }
 
-void CommandDefinitionMgr::updateInputControlById(std::wstring_view id, std::string_view) {
+void CommandDefinitionMgr::updateInputControlById(std::wstring_view id) {
     if (CommandDefinition* definition = findCommandDefinitionById(id))
         definition->updateInputControl(CommandContext::activeContext(CommandContext::programCode));
 }
 
-void CommandDefinitionMgr::updateInputControlsByIds(const std::vector<Ks::IString>& ids,
-                                                    std::string_view reason) {
+void CommandDefinitionMgr::updateInputControlsByIds(const std::vector<Ks::IString>& ids) {
     for (const Ks::IString& id : ids)
-        updateInputControlById(id, reason);
+        updateInputControlById(id);
 }
 
-void CommandDefinitionMgr::executeCommitCommand(int) {
+void CommandDefinitionMgr::executeCommitCommand() {
     if (CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand())
         command->endCommand(CommandBase::completed);
 }
 
-void CommandDefinitionMgr::executeCancelCommand(int) {
+void CommandDefinitionMgr::executeCancelCommand() {
     if (CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand())
         command->endCommand(CommandBase::cancelled);
 }

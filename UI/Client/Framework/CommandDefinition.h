@@ -149,15 +149,15 @@ public:
     std::vector<CommandDefinition*> commandDefinitions(bool withInternal = true) const;
     Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
 
-    void invalidate(std::string_view reason = {});
-    void invalidateOld(std::string_view reason = {}) { invalidate(reason); }
-    void invalidateById(std::wstring_view id, std::string_view reason = {});
-    void updateInputControlById(std::wstring_view id, std::string_view reason = {});
-    void updateInputControlsByIds(const std::vector<Ks::IString>& ids, std::string_view reason = {});
+    void invalidate();
+    void invalidateOld() { invalidate(); }
+    void invalidateById(std::wstring_view id);
+    void updateInputControlById(std::wstring_view id);
+    void updateInputControlsByIds(const std::vector<Ks::IString>& ids);
 
-    /// Ends the running interactive command, and keeps or discards its work.
-    void executeCommitCommand(int accessPoint);
-    void executeCancelCommand(int accessPoint);
+    /// Ends the running interactive command, accepting or dropping its work.
+    void executeCommitCommand();
+    void executeCancelCommand();
 
 private:
     friend class CommandDefinition;

@@ -1,6 +1,5 @@
 #include "UI/Client/Framework/CommandDialog.h"
 
-#include "Platform/Base/StringTable.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -8,6 +7,7 @@
 #include "UI/Client/Framework/InputTable.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -78,8 +78,7 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     const CommandUIData& looks = *command->getCmdUIData();
     setMinimumWidth(looks.minimumSize().width);
     const auto text = [](const Ks::IString& own, const char* otherwise) {
-        return Ks::toQString(
-            own.empty() ? Ks::StringTable::getLocalizedString("KuClient", otherwise, otherwise) : own);
+        return Ks::toQString(own.empty() ? clientString(otherwise, otherwise) : own);
     };
     auto* buttons = new QWidget(this);
     buttons->setObjectName("commandDialogButtons");

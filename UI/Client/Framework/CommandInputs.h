@@ -238,7 +238,7 @@ Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals);
 class RealValueCommandInput : public CommandInput<double> {
     COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
     static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
-                                       const Ks::Units::Unit* unit, const void* = nullptr) {
+                                       const Ks::Units::Unit* unit) {
         auto* input = make(set, id, info);
         input->unit_ = unit;
         return input;

@@ -29,9 +29,7 @@ private:
     class FunctionCommand : public Command {
     public:
         FunctionCommand(CommandDefinition* definition, const CommandContext& context, Action action)
-            : Command(definition, context), action_(std::move(action)) {
-            repeatable(false);
-        }
+            : Command(definition, context), action_(std::move(action)) {}
 
     protected:
         void onExecute(Ks::Status& status) override { action_(commandContext(), status); }

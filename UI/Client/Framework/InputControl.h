@@ -50,7 +50,7 @@ public:
     Info* info() const { return info_; }
     void info(Info* info);
     bool enabled() const { return enabled_; }
-    void enabled(bool value, int = -1) { set(enabled_, value); }
+    void enabled(bool value) { set(enabled_, value); }
     bool active() const { return active_; }
     /// Shows the control as pressed, for example while the command runs.
     void active(bool value) { set(active_, value); }

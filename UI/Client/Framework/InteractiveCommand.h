@@ -17,8 +17,8 @@ class SelectionMgr;
 /// The appearance of a command's dialog.
 class CommandUIData {
 public:
-    /// All dialogs of a category share the size that the user has chosen.
-    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum, int = -1) {
+    /// Dialogs of one category share the size that the user gave them.
+    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum) {
         category_ = category, size_ = size, minimum_ = minimum;
     }
     const Ks::UniqueString* category() const { return category_; }
@@ -101,8 +101,8 @@ protected:
     virtual void onCommandInputEventSink(CommandInputEvent&) {}
     /// Whether the command could be completed now.
     virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
-    /// Does the command's work, or shows a preview of it.
-    virtual void onExecuteRequest(bool preview, Ks::Status&) {}
+    /// Does the command's work, for good or as a preview.
+    virtual void onExecuteRequest(bool /*preview*/, Ks::Status&) {}
     void executeCommandRequest(bool preview, Ks::Status& status);
 
     void onInputChanged(CommandInputEvent& event) override { onCommandInputEventSink(event); }

@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
@@ -141,16 +142,16 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     row->setContentsMargins(12, 4, 4, 4);
     row->setSpacing(0);
     row->addWidget(text_, 1);
-    auto* const foldButton = titleButton("fold", tr("Fold the panel"), title_);
+    auto* const foldButton = titleButton("fold", clientText("FoldPanel", "Fold the panel"), title_);
     foldButton_ = foldButton;
     row->addWidget(foldButton);
     connect(foldButton, &QToolButton::clicked, this,
             [this] { area_->collapsed() ? LayoutWindow::open(area_) : area_->collapsed(true); });
     strip_->hide();
-    strip_->setToolTip(tr("Open the panel"));
+    strip_->setToolTip(clientText("OpenPanel", "Open the panel"));
     connect(strip_, &QAbstractButton::clicked, this, [this] { LayoutWindow::open(area_); });
     if (area->closable()) {
-        auto* const closeButton = titleButton("close", tr("Hide the panel"), title_);
+        auto* const closeButton = titleButton("close", clientText("HidePanel", "Hide the panel"), title_);
         row->addWidget(closeButton);
         connect(closeButton, &QToolButton::clicked, this, [this] {
             if (auto* const window = qobject_cast<LayoutWindow*>(parentWidget()))

@@ -64,7 +64,7 @@ bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
         return false;
     EnvironmentEvent entered(environment_, Ks::Event::after);
     EnvironmentEventSource::get()->fireActivated(entered);
-    CommandDefinitionMgr::get()->invalidate("environment");
+    CommandDefinitionMgr::get()->invalidate();
     return true;
 }
 

@@ -53,9 +53,6 @@ class SessionEventSource : public Ks::EventSource<SessionEventSite> {
 
 public:
     static SessionEventSource* get();
-    /// All sites get the events of all windows.
-    void subscribe(SessionEventSite* site, int = -1) { EventSource::subscribe(site); }
-    void unsubscribe(SessionEventSite* site, int = -1) { EventSource::unsubscribe(site); }
 
     void fireBeginForAsset(SessionEvent& event) { fire(&Site::sessionBeginForAsset, event); }
     void fireBeginForDocument(SessionEvent& event) { fire(&Site::sessionBeginForDocument, event); }

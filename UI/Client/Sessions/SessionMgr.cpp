@@ -50,7 +50,7 @@ void SessionMgr::activate(int window) {
         return;
     WorkspaceShellEvent event(WorkspaceMgr::get()->findByIndex(window));
     WorkspaceEventSource::get()->fireActiveWindowChanged(event);
-    CommandDefinitionMgr::get()->invalidate("window");
+    CommandDefinitionMgr::get()->invalidate();
 }
 
 void SessionMgr::activeAssetSession(AssetSession* session) {

@@ -62,11 +62,11 @@ bool ToolbarManager::visible(const Ks::HString& id) const {
     return found != floating().end() && found->second && found->second->isVisible();
 }
 
-void ToolbarManager::showToolbar(Toolbar* toolbar, int x, int y, void*, int window) {
+void ToolbarManager::showToolbar(Toolbar* toolbar, int x, int y, int window) {
     show(toolbar, {x, y}, window);
 }
 
-void ToolbarManager::hideToolbar(Toolbar* toolbar, int) {
+void ToolbarManager::hideToolbar(Toolbar* toolbar) {
     if (toolbar)
         hide(toolbar->id());
 }

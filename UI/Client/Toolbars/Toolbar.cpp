@@ -130,7 +130,7 @@ void Toolbar::clear() {
     updateUI();
 }
 
-bool Toolbar::rect(QRect& rect, int) const {
+bool Toolbar::rect(QRect& rect) const {
     const QRect found = ToolbarWidget::boundsOf(this);
     if (found.isEmpty())
         return false;
@@ -138,11 +138,11 @@ bool Toolbar::rect(QRect& rect, int) const {
     return true;
 }
 
-QSize Toolbar::size(int) const {
+QSize Toolbar::size() const {
     return ToolbarWidget::boundsOf(this).size();
 }
 
-void Toolbar::updateUI(int) {
+void Toolbar::updateUI() {
     ++revision_;
     CommandWatch::get()->touch();
 }

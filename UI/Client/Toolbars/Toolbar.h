@@ -94,11 +94,11 @@ public:
     void setDesignSubType(int value);
     Ks::IString title;
 
-    /// On the screen. Returns false while the toolbar is hidden.
-    bool rect(QRect& rect, int = -1) const;
-    QSize size(int = -1) const;
-    /// Makes the widgets of the toolbar read everything again.
-    void updateUI(int = -1);
+    /// On the screen; false while it is not shown.
+    bool rect(QRect& rect) const;
+    QSize size() const;
+    /// Has its widgets ask for everything anew.
+    void updateUI();
     void updateAvatarImage(const Ks::IString& path);
     const Ks::IString& avatarImage() const { return avatar_; }
     /// A number that grows with every change.
@@ -131,8 +131,8 @@ public:
 
     // Toolbars that float over the canvas.
     bool visible(const Ks::HString& id) const;
-    void showToolbar(Toolbar* toolbar, int x, int y, void* = nullptr, int window = -1);
-    void hideToolbar(Toolbar* toolbar, int window = -1);
+    void showToolbar(Toolbar* toolbar, int x, int y, int window = -1);
+    void hideToolbar(Toolbar* toolbar);
     void moveToolbar(Toolbar* toolbar, int x, int y, int window = -1);
 
 private:

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 class QWebEngineProfile;
 
 namespace Ku {

@@ -2,9 +2,9 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/ClientText.h"
 
 namespace Ks {
 
@@ -49,9 +49,8 @@ std::future<void> VCDRMgr::loadAllComponentsAsync() {
 }
 
 void VCDRMgr::showLoadComponentFailureBox() {
-    Ku::MessageBox::error(StringTable::getLocalizedString(
-        "KuClient", "PageMissing",
-        "This page is not available now. Check the connection and open it again."));
+    Ku::MessageBox::error(Ku::clientString(
+        "PageMissing", "This page is not available now. Check the connection and open it again."));
 }
 
 }  // namespace Ks

@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -24,7 +25,7 @@ TabStrip::TabStrip(QWidget* parent) : QTabBar(parent) {
     setElideMode(Qt::ElideMiddle);
     setUsesScrollButtons(true);
     setMouseTracking(true);
-    setAccessibleName(tr("Open designs"));
+    setAccessibleName(clientText("OpenDesigns", "Open designs"));
 }
 
 void TabStrip::show(int index) {

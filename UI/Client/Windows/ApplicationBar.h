@@ -35,8 +35,8 @@ public:
         /// Returns whether the bar removes the tab. False if it will be removed by other code, or if the user
         /// has cancelled.
         virtual bool onCloseRequested() { return true; }
-        /// `tab` is the rectangle of the tab on the screen.
-        virtual void onToolTipRequested(const QRect& tab, bool show) {}
+        /// `tab` is the tab's place on the screen.
+        virtual void onToolTipRequested(const QRect& /*tab*/, bool /*show*/) {}
     };
 
     /// The bar of a window; -1 means the active window. Null only if there is no window.

@@ -38,9 +38,9 @@ public:
     /// null. The caller owns it.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}
-    virtual void onPreActivate(Shell* previous) {}
+    virtual void onPreActivate(Shell* /*previous*/) {}
     virtual void onPostActivate();
-    virtual void onPreDeactivate(Shell* next) {}
+    virtual void onPreDeactivate(Shell* /*next*/) {}
     virtual void onPostDeactivate();
     virtual void onKeyPressed(KeyEvent&) {}
 

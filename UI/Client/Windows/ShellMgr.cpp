@@ -63,7 +63,7 @@ void ShellMgr::activeShell(Shell* shell) {
         return;
     ShellEvent entered(shell, Ks::Event::after);
     ShellEventSource::get()->fireActivated(entered);
-    CommandDefinitionMgr::get()->invalidate("shell");
+    CommandDefinitionMgr::get()->invalidate();
 }
 
 void ShellMgr::activateDefaultShell() {

@@ -1,4 +1,3 @@
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Scene/ImageFile.h"
 #include "UI/Client/Windows/QTMainWindow.h"

@@ -1,6 +1,7 @@
 #include "UI/Client/Windows/StartPage.h"
 
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 
@@ -20,8 +21,9 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
     auto* const row = new QHBoxLayout;
     row->setSpacing(8);
     row->addStretch(1);
-    const std::pair<const wchar_t*, QString> commands[] = {{L"NewDocumentCommand", tr("New Design")},
-                                                           {L"OpenDesignCommand", tr("Open …")}};
+    const std::pair<const wchar_t*, QString> commands[] = {
+        {L"NewDocumentCommand", clientText("NewDesign", "New Design")},
+        {L"OpenDesignCommand", clientText("OpenDesign", "Open …")}};
     for (const auto& command : commands) {
         const Ks::IString id = command.first;
         auto* const button = new QPushButton(command.second, this);

@@ -1,6 +1,7 @@
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
 
 #include <QtGui/QKeyEvent>
@@ -29,8 +30,8 @@ public:
         output_->setMaximumBlockCount(5000);
         output_->setPlainText(std::exchange(waitingLines, {}).join('\n'));
         shownOutput = output_;
-        line_->setPlaceholderText(tr("Area.Command parameters"));
-        line_->setAccessibleName(tr("Text command"));
+        line_->setPlaceholderText(clientText("TextCommandHint", "Area.Command parameters"));
+        line_->setAccessibleName(clientText("TextCommand", "Text command"));
         line_->installEventFilter(this);
         setFocusProxy(line_);
         column->addWidget(output_, 1);

@@ -85,7 +85,7 @@ Shell* WorkspaceMgr::shell(const AssetSession* session) const {
     return nullptr;
 }
 
-void WorkspaceMgr::showOverlay(bool show, QWidget*, int window) {
+void WorkspaceMgr::showOverlay(bool show, int window) {
     if (const Workspace* workspace = findByIndex(window))
         workspace->window()->dim(show);
 }

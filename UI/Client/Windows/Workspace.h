@@ -41,8 +41,8 @@ public:
     /// The shell that shows a design, or null.
     Shell* shell(const AssetSession* session) const;
     const std::vector<std::unique_ptr<Workspace>>& workspaces() const { return workspaces_; }
-    /// Dims a window while a modal dialog is above it.
-    void showOverlay(bool show, QWidget* above = nullptr, int window = -1);
+    /// Dims a window while something modal lies over it.
+    void showOverlay(bool show, int window = -1);
 
 private:
     std::vector<std::unique_ptr<Workspace>> workspaces_;

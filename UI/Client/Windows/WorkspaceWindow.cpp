@@ -8,6 +8,7 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Support/Picture.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -204,7 +205,7 @@ void QTMainWindow::keyPressEvent(QKeyEvent* event) {
     if (!pressed.handled && shell)
         shell->onKeyPressed(pressed);
     if (!pressed.handled && event->key() == Qt::Key_Escape)
-        CommandDefinitionMgr::get()->executeCancelCommand(CommandContext::shortcut);
+        CommandDefinitionMgr::get()->executeCancelCommand();
     else if (!pressed.handled)
         QMainWindow::keyPressEvent(event);
 }
@@ -375,7 +376,7 @@ void WorkspaceWindow::notifyResized() {
 WorkspaceWindow::WorkspaceWallpaperEnabler::WorkspaceWallpaperEnabler(WorkspaceWindow* window)
     : window_(window ? window->index() : -1) {
     if (window)
-        window->mainWindow1()->showWallpaper(true, QTMainWindow::tr("Starting …"));
+        window->mainWindow1()->showWallpaper(true, clientText("Starting", "Starting …"));
 }
 
 WorkspaceWindow::WorkspaceWallpaperEnabler::~WorkspaceWallpaperEnabler() {

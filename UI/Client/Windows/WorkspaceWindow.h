@@ -2,8 +2,6 @@
 
 #include "UI/Client/Layout/Arrangement.h"
 
-#include <functional>
-
 namespace Ku {
 
 class ApplicationBar;

@@ -3,7 +3,6 @@
 #include "Platform/Base/Status.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 
-#include <filesystem>
 #include <map>
 
 namespace Ku {

@@ -4,7 +4,6 @@
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
-#include "UI/Client/Support/Icons.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -132,7 +131,7 @@ void QTCDEWebViewer::showViewer(bool modeless) {
         raise();
         return activateWindow();
     }
-    WorkspaceMgr::get()->showOverlay(true, this);
+    WorkspaceMgr::get()->showOverlay(true);
     doModal();
     WorkspaceMgr::get()->showOverlay(false);
 }
@@ -140,7 +139,7 @@ void QTCDEWebViewer::showViewer(bool modeless) {
 void QTCDEWebViewer::showModal(bool noLoop) {
     if (!noLoop)
         return showViewer(false);
-    WorkspaceMgr::get()->showOverlay(true, this);
+    WorkspaceMgr::get()->showOverlay(true);
     connect(
         this, &QDialog::finished, this, [] { WorkspaceMgr::get()->showOverlay(false); },
         Qt::SingleShotConnection);

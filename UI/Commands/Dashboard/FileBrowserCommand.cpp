@@ -87,11 +87,7 @@ struct CyclonFileBrowserCmdDef : SimpleCommand {
         : SimpleCommand({.id = "CyclonFileBrowserCommand",
                          .name = localizedString("CyclonFileBrowserCommand", "Import"),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .applies =
-                             [] {
-                                 const auto* store = CloudFileStore::get();
-                                 return store && !store->isBlocking() && store->isSignedIn();
-                             },
+                         .applies = [] { return CloudFileStore::get()->isSignedIn(); },
                          .run = browse}) {}
 };
 KU_ADDIN_MEMBER(CyclonFileBrowserCmdDef);

@@ -50,8 +50,7 @@ Ks::Option<Ks::IString>& offlineUrlOption() {
 
 /// Whether a user is signed in and a hub is selected. The page needs both.
 bool hasSession() {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
+    return Ks::CloudService::CloudFileStore::get()->isSignedIn() && Browser::get()->currentTenant();
 }
 
 /// Lists the backups that a crash has left. If the user has seen that list before, he only gets a notice.
@@ -294,9 +293,8 @@ void MainDashboardController::onSignOut(Ks::CloudFileStoreEvent&) {
 void MainDashboardController::applicationClosing(ApplicationEvent&) {
     closePage("ApplicationClosing");
     Browser::get()->joinThread();
-    // Downloads and conversions use the service, so they must end before it.
-    if (auto* store = Ks::CloudService::CloudFileStore::get())
-        store->stopNonUploadingThreads();
+    // Downloads and conversions must not outlive the service.
+    Ks::CloudService::CloudFileStore::get()->stopNonUploadingThreads();
     Ks::ThreadPool::stopSharedThreadPool();
     Ks::CloudFileStoreEventSource::get()->unsubscribe(this);
     Ks::DocumentEventSource::get()->unsubscribe(this);

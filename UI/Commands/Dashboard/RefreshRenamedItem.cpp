@@ -45,7 +45,7 @@ void refreshRenamedItem(const CommandContext& context) {
     const IString lineage = context.argumentAsString(UniqueString::find("extUrn"));
     const IString name = context.argumentAsString(UniqueString::find("name"));
     CloudFileStore* const store = CloudFileStore::get();
-    const auto record = store && !name.empty() ? store->fileById(Ks::ToHString(lineage)) : nullptr;
+    const auto record = name.empty() ? nullptr : store->fileById(Ks::ToHString(lineage));
     if (!record)
         return;
     for (const auto& file : store->files(record->lineageUrn))

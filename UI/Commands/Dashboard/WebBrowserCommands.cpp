@@ -12,6 +12,7 @@
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -28,15 +29,8 @@ using Ks::CloudService::CloudFileStore;
 
 namespace {
 
-bool hasStore() {
-    return CloudFileStore::get() && !CloudFileStore::get()->isBlocking();
-}
-
-bool openSigned(const HString& address) {
-    IString signedAddress;
-    return !address.empty() &&
-           Ks::BaseAuth::globalInstance()->signUrl(Ks::ToIString(address), signedAddress) &&
-           Ks::OS::platformShellOpen(signedAddress);
+bool openOnWeb(const HString& address) {
+    return Ks::BaseAuth::globalInstance()->openOnWeb(Ks::ToIString(address));
 }
 
 // ---- the details of an item
@@ -56,7 +50,7 @@ HString webUrl(const HString& id) {
 
 const Ks::Initializer offerToPages([] {
     FrameworkJavaScriptHandler::get()->on(
-        "openOnWeb", [](const Ks::JSONNode& item) { return openSigned(webUrl(item["id"].asHString())); });
+        "openOnWeb", [](const Ks::JSONNode& item) { return openOnWeb(webUrl(item["id"].asHString())); });
 });
 
 const Ks::Document* documentOf(const CommandContext& context) {
@@ -66,7 +60,7 @@ const Ks::Document* documentOf(const CommandContext& context) {
 /// Also true for samples. They have no page, but the command tells the user how to get one.
 bool hasDetails(const CommandContext& context) {
     const Ks::Document* const document = documentOf(context);
-    return hasStore() && document && !document->url().empty();
+    return document && !document->url().empty();
 }
 
 void tell(const wchar_t* id, const IString& text) {
@@ -96,8 +90,8 @@ void openDetails(const CommandContext& context) {
             L"cyclonopen_uploadincomplete",
             localizedString("FileNotInNimbo",
                             "This file has not completed uploading yet. Please try again a little later."));
-    if (!openSigned(file->webUrl()))
-        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
+    if (!openOnWeb(file->webUrl()))
+        tellNoWebBrowser();
 }
 
 // ---- any address
@@ -116,7 +110,7 @@ bool startChrome(const QUrl& url) {
 void launchBrowser(const CommandContext& context, Ks::Status& status) {
     const Ks::ClockPerfLog clock("CyclonLaunchStandaloneBrowser");
     const QUrl url(Ks::toQString(context.argumentAsString(Ks::UniqueString::find("wispelUrl"))));
-    if (!hasStore() || !CloudFileStore::get()->isSignedIn() || Ks::VASUtil::isVASContext() || url.isEmpty())
+    if (!CloudFileStore::get()->isSignedIn() || Ks::VASUtil::isVASContext() || url.isEmpty())
         return;
     if (url.scheme() != "http" && url.scheme() != "https")
         status.addError(localizedString("LaunchBrowserScheme",
@@ -157,7 +151,6 @@ struct CyclonLaunchStandaloneBrowserCmdDef : SimpleCommand {
         : SimpleCommand({.id = "CyclonLaunchStandaloneBrowser",
                          .name = localizedString("CyclonLaunchStandaloneBrowser", " Launch Browser..."),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .applies = hasStore,
                          .run = launchBrowser}) {}
 };
 KU_ADDIN_MEMBER(CyclonLaunchStandaloneBrowserCmdDef);

@@ -105,8 +105,6 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
                                                  bool multiSelect, CommandContext* context,
                                                  const Ks::IString& fileFilter,
                                                  std::vector<Ks::IString>& names) {
-    if (!CloudFileStore::get())
-        return false;
     constexpr int selectKind = 3;
     auto* helper = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
     const auto chosen = helper->selectFiles(title, getExtensions(fileFilter), {}, localChosen, showLocal,
@@ -138,8 +136,7 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
 // ---- waits
 
 bool CloudBrowserUtilities::isUploadQueueEmpty() {
-    const auto* store = CloudFileStore::get();
-    return !store || store->numQueuedFiles() == 0;
+    return CloudFileStore::get()->numQueuedFiles() == 0;
 }
 
 void CloudBrowserUtilities::waitForUploadToComplete() {
@@ -149,12 +146,9 @@ void CloudBrowserUtilities::waitForUploadToComplete() {
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
-    // The queue that uploads the design also copies its drawings.
-    Ks::waitFor(
-        [&] {
-            return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
-        },
-        300'000, false);
+    // Drawings are copied by the same queue that takes the design.
+    Ks::waitFor([&] { return !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path)); }, 300'000,
+                false);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,

@@ -1,7 +1,6 @@
 #include "UI/Commands/Documents/CyclonCmd.h"
 
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
 
@@ -22,13 +21,7 @@ CyclonCmdDef::CyclonCmdDef(Info* info) : CommandDefinition(info) {
 }
 
 bool CyclonCmdDef::onIsApplicable(const CommandContext*) const {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    return store && !store->isBlocking() && store->isSignedIn();
-}
-
-CyclonCmd::CyclonCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
+    return Ks::CloudService::CloudFileStore::get()->isSignedIn();
 }
 
 }  // namespace Ku::Commands

@@ -19,8 +19,8 @@ protected:
 };
 
 class CyclonCmd : public Command {
-protected:
-    CyclonCmd(CommandDefinition* definition, const CommandContext& context);
+public:
+    using Command::Command;
 };
 
 }  // namespace Ku::Commands

@@ -39,8 +39,7 @@ CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef()
                      .scriptable = false,
                      .repeatable = true,
                      .undisturbing = true,
-                     .applies = [] { return CloudFileStore::get() && !CloudFileStore::get()->isBlocking(); },
-                     // Does nothing, since other subscribers of the notification event react to the click.
+                     // Others hear of the activation; there is nothing more to do.
                      .run = [] {}}) {
     Ks::NotificationsEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
@@ -90,8 +89,7 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
 }
 
 void CyclonNotifyMessageCmdDef::recoveryFileDeleted(Ks::CloudFileStoreEvent&) {
-    const auto* store = CloudFileStore::get();
-    if (!store || !store->getAllQueuedFiles().empty())
+    if (!CloudFileStore::get()->getAllQueuedFiles().empty())
         return;
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(notificationClientID(), notices);

@@ -192,7 +192,7 @@ bool FirstLaunchMgr::isEligible() {
                 L"They did not create a hub this session and the user's creation date makes them "
                 L"ineligible.");
     }
-    if (!Ks::CloudService::CloudFileStore::get() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return refuse(L"Cloud File Store not authenticated");
     if (FirstLaunchUtils::needToShowDocumentRecoveryDialog())
         return refuse(L"DocumentRecoveryDialog need to be shown");

@@ -37,7 +37,7 @@ QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) 
 void PageWindowController::showModal() {
     if (!viewer_)
         return;
-    WorkspaceMgr::get()->showOverlay(true, viewer_.get());
+    WorkspaceMgr::get()->showOverlay(true);
     DialogScript::get()->runOverWindow(*viewer_);
     // The dialog is still visible if the main window was closed instead.
     if (isDialogVisible())

@@ -37,7 +37,7 @@ void QTDestinationsDlg::_setupData() {
                 m_onlyProjectId = reply;
             _continue(isProject ? QString::fromStdString(reply) : QString(), referenced);
         });
-    hasRelationships(moves, m_items, answered);
+    hasRelationships(m_items, answered);
 }
 
 void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used, int users) {

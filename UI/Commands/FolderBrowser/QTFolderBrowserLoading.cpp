@@ -217,7 +217,7 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
     for (const auto& [userId, rows] : rowsByUser) {
         if (!hub)
             break;
-        const auto user = Browser::get()->getUserAsync({}, hub->id(), userId);
+        const auto user = Browser::get()->getUserAsync({}, userId);
         const QString name = user ? Ks::toQString(user->displayName()) : QString();
         const QSignalBlocker tooltipsOnly(m_folderTable->model());
         for (const auto& [row, time] : rows) {

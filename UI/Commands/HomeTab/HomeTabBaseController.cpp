@@ -204,7 +204,7 @@ void HomeTabBaseController::updateCommands() {
             std::ranges::copy(toolbar->commands(), std::back_inserter(ids));
     }
     if (!ids.empty())
-        CommandDefinitionMgr::get()->updateInputControlsByIds(ids, "CDEHomeTabController");
+        CommandDefinitionMgr::get()->updateInputControlsByIds(ids);
 }
 
 }  // namespace Ku::Commands

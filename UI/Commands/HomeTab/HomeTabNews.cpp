@@ -233,10 +233,8 @@ void HomeTabFileNews::documentFullyOpened(Ks::DocumentEvent& event) {
     const Ks::Document* document = event.document();
     if (!document)
         return;
-    // The document of a copied design still has the lineage of the original. The cache knows the copy's own
-    // lineage.
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr)
+    // A copy in a project still carries the lineage of its original, so the cache is asked first.
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path())))
         return sendDocumentEventToCDEApp(file->parentFolderUrn, file->lineageUrn);
     sendDocumentEventToCDEApp(Ks::ToHString(document->parentFolderUrn()),
                               Ks::ToHString(document->lineageId()));

@@ -288,7 +288,7 @@ bool HomeTabPage::isCurrentExpandedFolder(const Ks::HString& urn) const {
 
 Ks::HString HomeTabPage::getQueuedFilesJson(const Ks::HString& folderUrn) const {
     std::vector<Upload> uploads;
-    if (const auto* store = Ks::CloudService::CloudFileStore::get(); store && store->isUploading()) {
+    if (const auto* store = Ks::CloudService::CloudFileStore::get(); store->isUploading()) {
         for (const Ks::CloudService::QueueItem& item : store->queuedFilesInto(folderUrn)) {
             if (item.state != Ks::CloudService::QueueItem::State::failed)
                 uploads.push_back({item.parentFolderUrn, Ks::ToHString(item.name),

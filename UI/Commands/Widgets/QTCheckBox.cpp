@@ -24,7 +24,7 @@ QTCheckBox::QTCheckBox(bool enabled, bool visible, const Ks::IString& text, cons
 void QTCheckBox::enterEvent(QEnterEvent*) {
     const QPoint corner = mapToGlobal(QPoint());
     ToolTip::get()->show(tooltip_, {{corner.x(), corner.y()}, {corner.x() + width(), corner.y() + height()}},
-                         {{ToolTip::position, 1}}, {});
+                         {{ToolTip::position, 1}});
 }
 
 void QTCheckBox::leaveEvent(QEvent* event) {

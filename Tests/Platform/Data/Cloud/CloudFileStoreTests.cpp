@@ -329,7 +329,7 @@ TEST_F(CloudFiles, AnImportOnItsWayHidesNoNewerVersion) {
     (*request)["type"] = Ks::CloudService::ImportType::part;
     (*request)["CyclonItemId"] = lineage;
     Ks::Status status;
-    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
     auto content = CloudFileStore::contentReady;
     EXPECT_EQ(store->downloadLatest(lineage, content), path);
     EXPECT_EQ(store->fileByPath(path)->versionNumber, 2);
@@ -475,7 +475,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     const auto request = std::make_shared<JSONNode>();
     (*request)["parentFolder"] = folder;
     Ks::Status status;
-    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
     EXPECT_EQ((*request)["itemFileName"].asHString(), "Plan.pdf");
     waitForUploads();
     const auto item = service.itemByName(folder, "Plan", "pdf");
@@ -483,7 +483,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
 
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan B").isOk());
     (*request)["CyclonItemId"] = item->id;
-    ASSERT_TRUE(store->importDocument(file, request, {}, status));
+    ASSERT_TRUE(store->importDocument(file, request, status));
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
 
@@ -494,11 +494,11 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan X").isOk());
     std::filesystem::remove(record);
     std::filesystem::create_directories(record / "in the way");
-    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    EXPECT_FALSE(store->importDocument(file, request, status));
     EXPECT_EQ(Ks::FileUtil::readTextFile(cached), "plan B");
     std::filesystem::remove_all(record);
     std::filesystem::rename(data, elsewhere);
-    EXPECT_FALSE(store->importDocument(file, request, {}, status));
+    EXPECT_FALSE(store->importDocument(file, request, status));
     std::filesystem::remove_all(data);
     std::filesystem::rename(elsewhere, data);
     EXPECT_NE(Ks::FileUtil::readTextFile(cached), "plan X");
@@ -509,7 +509,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     auto content = CloudFileStore::cloudError;
     const auto first = store->downloadVersion(Ks::Store::versionId(item->id, 1), content);
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan C").isOk());
-    ASSERT_TRUE(store->importDocument(file, request, {}, status));
+    ASSERT_TRUE(store->importDocument(file, request, status));
     waitForUploads();
     EXPECT_EQ(stored(item->id).back(), "plan C");
     EXPECT_EQ(Ks::FileUtil::readTextFile(first), "plan A");
@@ -616,7 +616,7 @@ TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
     (*request)["parentFolder"] = folder;
     Ks::Status status;
     store->stopUploadThreads();
-    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
     const HString project = service.folder(folder)->projectId;
     ASSERT_TRUE(service.archiveProject(project).isOk());
     store->startUploadThreads();
@@ -638,7 +638,7 @@ TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     (*request)["type"] = Ks::CloudService::ImportType::part;
     Ks::Status status;
     store->stopUploadThreads();
-    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
     std::filesystem::remove(file);
     store->startUploadThreads();
     Tests::waitUntil([&] { return !announced.empty(); });

@@ -101,9 +101,12 @@ protected:
         EXPECT_TRUE(service.open().isOk());
         return backup;
     }
-    /// Replaces the service's data by the backup, and starts a new session.
     void restore(const fs::path& backup) {
         waitForUploads();
+        putBack(backup);
+    }
+    /// And begins a new session, whatever still waits for its upload.
+    void putBack(const fs::path& backup) {
         closeAll();
         service.close();
         fs::remove_all(serviceFolder());
@@ -289,12 +292,7 @@ TEST_F(Copies, WaitingForTheirUploadGoOnAfterABackupWasRestored) {
     waitForUploads();
     store->stopUploadThreads();
     save("three");
-    closeAll();
-    service.close();
-    fs::remove_all(serviceFolder());
-    fs::copy(backup, serviceFolder(), fs::copy_options::recursive);
-    EXPECT_TRUE(service.open().isOk());
-    store->authenticate();
+    putBack(backup);
     waitForUploads();
     EXPECT_EQ(open(), "three");
     EXPECT_EQ(service.item(lineage)->tipVersion, 2);

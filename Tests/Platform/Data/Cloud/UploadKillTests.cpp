@@ -64,7 +64,7 @@ TEST(OtherProgram, DISABLED_Imports) {
         const auto request = std::make_shared<Ks::JSONNode>(R"({"type": "part"})");
         (*request)["parentFolder"] = folder;
         Ks::Status status;
-        CloudFileStore::get()->importDocument(file, request, {}, status);
+        CloudFileStore::get()->importDocument(file, request, status);
     }
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
     Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() < 90; });

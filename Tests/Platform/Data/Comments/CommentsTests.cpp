@@ -130,7 +130,7 @@ TEST_F(Comments, OfOthersAreToldWhileSomebodyFollowsThem) {
     EXPECT_EQ(listener.tokens.back(), "");
 
     HString text = "Ask @robin.berg@varn.local or @nobody@varn.local.";
-    EXPECT_TRUE(Utilities::updateAtMention(Ks::CloudService::CloudFile(), text));
+    EXPECT_TRUE(Utilities::updateAtMention(text));
     EXPECT_EQ(text, "Ask @Robin Berg or @nobody@varn.local.");
 }
 

@@ -447,7 +447,7 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
     (*request)["CyclonItemId"] = lineage;
     Status status;
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(file.path(), request, {}, status));
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(file.path(), request, status));
     waitForUploads();
     ASSERT_EQ(tip(), 6);
     waitUntil([&] { return !bracket->isCloudTipVersion(); });

@@ -75,7 +75,7 @@ protected:
         Status status;
         const auto request = std::make_shared<JSONNode>(object(
             {{"parentFolder", zeta.id}, {"projectId", project.id}, {"CyclonAssetType", nonCadAssetType}}));
-        CloudService::CloudFileStore::get()->importDocument(file, request, {}, status);
+        CloudService::CloudFileStore::get()->importDocument(file, request, status);
         EXPECT_TRUE(status.isOk());
         FileImport::tellDataPanel(*request);
     }

@@ -85,9 +85,7 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
     : Command(definition, context),
       restartRequired_(isSet(context, "RestartRequired")),
       clearUserCache_(isSet(context, "ClearUserCache")),
-      isForced_(isSet(context, "SkipExitChecks")) {
-    repeatable(false);
-}
+      isForced_(isSet(context, "SkipExitChecks")) {}
 
 void leaveApplication() {
     // If all changed designs have a recovery copy, the user isn't asked about them. These copies are then

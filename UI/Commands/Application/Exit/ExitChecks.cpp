@@ -115,8 +115,7 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
     ExitApplicationCmd::s_CmdRunning = false;
     if (OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::endOperation(OperationContext::eApplicationExit, L"Cancel Application Exit");
-    if (auto* store = Ks::CloudService::CloudFileStore::get())
-        store->startUploadThreads();
+    Ks::CloudService::CloudFileStore::get()->startUploadThreads();
     CommandTranscript::release();
     appLog(LogType::information, "Cancel shut down process (1)");
     return false;
@@ -201,7 +200,7 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
     const auto drawings = openDocuments(Kind::automated);
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange(0);
+        drawing->markChange();
     }
     if (DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true))
         return true;
@@ -236,7 +235,7 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
     const Ks::JobManager::DontShowDialog noJobList(true);
     QWidget* parent = Utility::UI::topLevelWidget();
     auto* store = Ks::CloudService::CloudFileStore::get();
-    if (!store || store->numQueuedFiles() == 0)
+    if (store->numQueuedFiles() == 0)
         return showQTShutdownMenu(parent);
     UploadShutdownDialog dialog(parent);
     if (!dialog.ask()) {

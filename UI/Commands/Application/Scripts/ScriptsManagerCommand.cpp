@@ -164,10 +164,7 @@ private:
 
 class ScriptsManagerCmd : public Command {
 public:
-    ScriptsManagerCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status&) override {

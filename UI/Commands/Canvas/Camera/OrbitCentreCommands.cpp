@@ -31,8 +31,8 @@ protected:
 private:
     DrGePoint3d pointUnder(const MouseEvent& event) const {
         DrGePoint3d point;
-        if (!OrbitUtil::getHitPointForPositionFromPickResults(assetSession(), event.position(), point, 5))
-            OrbitUtil::getHitPointForPositionFromSceneEval(assetSession(), event.position(), point);
+        if (!OrbitUtil::getHitPointForPositionFromPickResults(event.position(), point))
+            OrbitUtil::getHitPointForPositionFromSceneEval(event.position(), point);
         return point;
     }
 };

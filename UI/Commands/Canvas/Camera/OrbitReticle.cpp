@@ -30,7 +30,7 @@ void OrbitReticle::show(GraphicsView* view) {
         scene->addChild(ShapeNode::polyline({{x0, y0, 0}, {x1, y1, 0}}, style).get());
 
     view_ = view;
-    fragment_ = ViewFragment::make(nullptr, "OrbitReticle");
+    fragment_ = ViewFragment::make("OrbitReticle");
     fragment_->scene(scene.get());
     fragment_->viewFragmentNode()->supportSelectBackground = false;
     CameraParameters camera;

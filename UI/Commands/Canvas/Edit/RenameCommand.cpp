@@ -23,10 +23,7 @@ namespace {
 
 class RenameCommand : public Command {
 public:
-    RenameCommand(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status&) override {

@@ -12,9 +12,7 @@ namespace {
 
 class RepeatCmd : public Command {
 public:
-    RepeatCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status&) override {

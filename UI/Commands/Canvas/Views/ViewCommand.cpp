@@ -63,7 +63,6 @@ ViewCmd::ViewCmd(CommandDefinition* definition, const CommandContext& context)
     : Command(definition, context) {
     isReportV2(true);
     domainIntent(L"Platform");
-    repeatable(false);
 }
 
 void ViewCmd::onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason) {

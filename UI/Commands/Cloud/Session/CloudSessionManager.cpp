@@ -210,7 +210,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, signedIn))
+        if (!checkHubStatus(status, errors))
             return false;
         // The first attempt to go online follows soon, and uses the result of this check.
         if (auto* controller = Ks::OnlineStatusController::get();
@@ -301,7 +301,7 @@ void CloudSessionManager::connectivityChanged(Ks::ConnectivityChangeEvent& event
 
 bool CloudSessionManager::initializeCloudFileStore() const {
     auto* store = Ks::CloudService::CloudFileStore::get();
-    if (!store || !BaseAuth::isGlobalInstanceAuthenticated())
+    if (!BaseAuth::isGlobalInstanceAuthenticated())
         return false;
     const Ks::ClockPerfLog clock("initializeCloudFileStore");
     const bool loggedOut = store->logOut();

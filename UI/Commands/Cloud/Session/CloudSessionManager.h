@@ -8,7 +8,6 @@
 #include <QtCore/QTimer>
 
 #include <future>
-#include <set>
 
 namespace Ks {
 struct NWReqInfo;
@@ -78,8 +77,8 @@ public:
 
     // Ending.
     /// Signs out as soon as the current command has ended.
-    void addLogoutTask(const Ks::IString& reason);
-    /// Returns whether nobody is signed in any more.
+    void addLogoutTask();
+    /// Answers whether nobody is signed in any more.
     bool logOut(bool exitApplication) const;
 
     // Hubs.
@@ -136,7 +135,7 @@ private:
     void showErrorMsg(int code) const;
 
     // Hubs.
-    bool checkHubStatus(HubStatus& status, Ks::IString& errors, bool& signedIn);
+    bool checkHubStatus(HubStatus& status, Ks::IString& errors);
     struct HubCheck;
     void askForHubs(HubCheck& check);
     bool classify(HubCheck& check);

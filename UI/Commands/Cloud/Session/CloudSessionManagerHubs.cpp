@@ -128,7 +128,7 @@ struct CloudSessionManager::HubCheck {
     bool isListed = false;
 };
 
-bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors, bool&) {
+bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors) {
     if (Ks::VASUtil::isVASContext())
         return true;
     const StartupClock clock(L"checkHubStatus", "checkHubStatus");
@@ -411,7 +411,7 @@ bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
 }
 
 Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
-    auto [json, code] = Browser::get()->getLatestTenants(nullptr);
+    auto [json, code] = Browser::get()->getLatestTenants();
     httpCode = code;
     return json;
 }

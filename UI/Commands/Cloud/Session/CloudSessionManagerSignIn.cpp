@@ -130,7 +130,7 @@ void CloudSessionManager::takeOverUser() {
     lateHubsJson.push_back(std::move(hubsJsonFuture));
     hubsJsonFuture = std::async(std::launch::async, [browser] {
         const Ks::NamedThread thread("CSManager::authenticate");
-        const auto [json, code] = browser->getLatestTenants(nullptr);
+        const auto [json, code] = browser->getLatestTenants();
         return std::pair(code, json);
     });
     auto* service = BaseAuth::globalInstance();

@@ -5,7 +5,6 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -177,8 +176,8 @@ void CloudSessionManager::closeAllDocuments() const {
         Ks::HString now;
         return !BaseAuth::globalInstance()->getAccessToken(now) || now != token;
     };
-    Ks::waitUnlessClosing([&] { return !store || !store->isUploading() || hasEnded(); }, patienceForUploads);
-    // The user has signed out himself meanwhile. The designs that are open now belong to the next session.
+    Ks::waitUnlessClosing([&] { return !store->isUploading() || hasEnded(); }, patienceForUploads);
+    // The user has signed out himself meanwhile. What is open now belongs to the next session.
     if (hasEnded())
         return;
     UnsavedWork since;
@@ -191,8 +190,7 @@ void CloudSessionManager::closeAllDocuments() const {
 
 void CloudSessionManager::forgetUser() {
     stop();
-    if (auto* store = Ks::CloudService::CloudFileStore::get())
-        store->logOut();
+    Ks::CloudService::CloudFileStore::get()->logOut();
     Ks::JobManager::Manager::get()->logOut();
     Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
     OptionFileUtility::setUserId({});
@@ -227,7 +225,7 @@ void CloudSessionManager::whenSignedOut() {
         "ShowLoginAfterLogout");
 }
 
-void CloudSessionManager::addLogoutTask(const Ks::IString&) {
+void CloudSessionManager::addLogoutTask() {
     Ks::Application::get()->tasks()->add(std::make_unique<LogoutTask>());
 }
 

@@ -127,7 +127,7 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
     // that the service is available again.
     if (onlineState() == OnlineState::eUnknown) {
         warnWithoutProjects(result);
-        Ks::OfflineFileCache::get()->goOffline(reason, result);
+        Ks::OfflineFileCache::get()->goOffline(reason);
     }
     announceOffline(ReasonInfo(result, causeOf(result, reason.reason())));
     if (result[ResultInfo::serversDown] || result[ResultInfo::noCloudInformation])

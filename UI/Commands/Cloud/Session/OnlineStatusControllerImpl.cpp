@@ -65,7 +65,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
         return result;
     }
     const Ks::AutoSaveDisabler noAutoSave;
-    result.set(ResultInfo::refusedByCache, !Ks::OfflineFileCache::get()->goOffline(reason, cause));
+    result.set(ResultInfo::refusedByCache, !Ks::OfflineFileCache::get()->goOffline(reason));
     if (!result.success())
         return result;
     if (reason.reason() != Reason::eCircuitBreaker) {
@@ -114,7 +114,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOffline(
     const ResultInfo& cause) const {
     const bool nothingThere = warnWithoutProjects(cause);
     ResultInfo result;
-    result.set(ResultInfo::offlineNotPossible, !Ks::OfflineFileCache::get()->canGoOffline(cause));
+    result.set(ResultInfo::offlineNotPossible, !Ks::OfflineFileCache::get()->canGoOffline());
     result.set(ResultInfo::nothingForOfflineWork, nothingThere);
     return result;
 }

@@ -35,10 +35,6 @@ using Ks::OperationContext;
 
 namespace {
 
-bool canSignOut() {
-    return !BaseAuth::cloudDisabled() && BaseAuth::isGlobalInstanceAuthenticated();
-}
-
 bool isNotOffline() {
     return !Ks::OfflineFileCache::get()->isOffline();
 }
@@ -102,7 +98,7 @@ void signOutWithCare() {
     if (asks && !showOptionsUploadSignoutDialog())
         return;
     UploadOptionsThread::get()->stop();
-    const bool stopsUploads = asks && store && store->isUploading();
+    const bool stopsUploads = asks && store->isUploading();
     if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
         return;
     if (stopsUploads)
@@ -123,7 +119,7 @@ struct CloudLogoutCmdDef : SimpleCommand {
                          .icon = Resources::CloudLogout(),
                          .textCommand = {"CloudLogoutCmd", "Log off cloud."},
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .applies = canSignOut,
+                         .applies = BaseAuth::isGlobalInstanceAuthenticated,
                          .run = signOut}) {}
 };
 KU_ADDIN_MEMBER(CloudLogoutCmdDef);
@@ -131,15 +127,16 @@ KU_ADDIN_MEMBER(CloudLogoutCmdDef);
 /// Signs out after asking the user about uploads and other unfinished work.
 struct LoquoLogoutCmdDef : SimpleCommand {
     LoquoLogoutCmdDef()
-        : SimpleCommand({.id = "LoquoLogoutCommand",
-                         .name = localizedString("LoquoLogoutCommand", "Sign Out"),
-                         .icon = Resources::CloudLogout(),
-                         .textCommand = {"LoquoLogoutCmd", "Log off cloud."},
-                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .readonly = false,
-                         .visible = isNotOffline,
-                         .applies = [] { return isNotOffline() && canSignOut(); },
-                         .run = signOutWithCare}) {}
+        : SimpleCommand(
+              {.id = "LoquoLogoutCommand",
+               .name = localizedString("LoquoLogoutCommand", "Sign Out"),
+               .icon = Resources::CloudLogout(),
+               .textCommand = {"LoquoLogoutCmd", "Log off cloud."},
+               .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+               .readonly = false,
+               .visible = isNotOffline,
+               .applies = [] { return isNotOffline() && BaseAuth::isGlobalInstanceAuthenticated(); },
+               .run = signOutWithCare}) {}
 };
 KU_ADDIN_MEMBER(LoquoLogoutCmdDef);
 
@@ -176,7 +173,7 @@ protected:
             return;
         }
         Ks::OptionMgr::get()->save();
-        CloudSessionManager::get()->addLogoutTask({});
+        CloudSessionManager::get()->addLogoutTask();
     }
 };
 

@@ -21,8 +21,7 @@ constexpr int patienceForSwitch = 60000;
 constexpr int patienceForUploads = 600000;
 
 bool isUploading() {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isUploading();
+    return Ks::CloudService::CloudFileStore::get()->isUploading();
 }
 
 bool confirm() {

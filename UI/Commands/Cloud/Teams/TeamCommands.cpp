@@ -1,10 +1,9 @@
 #include "Platform/Base/ApplicationOptions.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
 #include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
@@ -75,19 +74,15 @@ private:
     }
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        using Handler = Ks::IDocMgmtHandler;
-        // Checked before any design is closed, because the team picker can't be loaded offline.
+        // No design is closed for a page that can't come.
         if (!isOnline()) {
             cacheCommandStatus(Ks::StatusCode::makeError(
                 localizedString("JoinTeamOffline", "Teams can only be created or joined online.")));
             return nullptr;
         }
-        if (Handler::notifyPreClosingDocuments(cloudDocuments()) == Handler::keepOpen)
-            return nullptr;
-        const auto answer = Handler::notifyClosingDirtyDocuments(cloudDocuments());
-        if (answer == Handler::keepOpen || answer == Handler::saveFailed)
-            return nullptr;
-        return std::make_unique<TeamOnboardingBaseCmd>(this, context, onboarding_);
+        return Ks::IDocMgmtHandler::mayClose(cloudDocuments())
+                   ? std::make_unique<TeamOnboardingBaseCmd>(this, context, onboarding_)
+                   : nullptr;
     }
 
     const Onboarding onboarding_;
@@ -162,11 +157,9 @@ void checkHubSwitch(const CommandContext& context) {
 
 // ---- the user's pages
 
-void openSigned(const Ks::IString& address) {
-    Ks::IString signedAddress;
-    if (!address.empty() && Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) &&
-        !Ks::OS::platformShellOpen(signedAddress))
-        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
+void openPage(const Ks::IString& address) {
+    if (!address.empty() && !Ks::BaseAuth::globalInstance()->openOnWeb(address))
+        tellNoWebBrowser();
 }
 
 CommandDeclaration userPage(const char* id, const char* name, const wchar_t* option) {
@@ -175,7 +168,7 @@ CommandDeclaration userPage(const char* id, const char* name, const wchar_t* opt
             .undisturbing = true,
             .visible = isOnline,
             .applies = isOnline,
-            .run = [option] { openSigned(Ks::ApplicationOptions::tryGet(option)); }};
+            .run = [option] { openPage(Ks::ApplicationOptions::tryGet(option)); }};
 }
 
 const SimpleCommands commands{
@@ -215,7 +208,7 @@ const SimpleCommands commands{
              .undisturbing = true,
              .visible = never,
              .applies = never,
-             .run = [] { openSigned(L"https://accounts.varn.local/cep/#reporting/cloud-usage/individual"); }};
+             .run = [] { openPage(L"https://accounts.varn.local/cep/#reporting/cloud-usage/individual"); }};
      }},
 };
 

@@ -55,7 +55,7 @@ JSONNode getTeamList() {
         item["tenantId"] = hub->tenantId();
         item["pimRepoUrn"] = hub->urn();
         item["urn"] = hub->urn();
-        const auto owner = Browser::get()->getUserAsync({}, hub->id(), hub->ownerId());
+        const auto owner = Browser::get()->getUserAsync({}, hub->ownerId());
         item["hubOwnerEmail"] = owner ? owner->email() : Ks::HString();
         item["vceId"] = hub->id();
         list["teamItems"].push_back(item);

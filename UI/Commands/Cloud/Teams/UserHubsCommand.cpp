@@ -200,8 +200,7 @@ bool confirmSwitchDuringAutomation() {
 
 /// Warns the user, because the uploads continue after the switch, but aren't visible in the other team.
 bool confirmSwitchDuringUploads() {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return !store || !store->isUploading() ||
+    return !Ks::CloudService::CloudFileStore::get()->isUploading() ||
            confirmSwitch(
                localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."),
                localizedString("HubSwitch_UploadsText",
@@ -242,15 +241,11 @@ bool confirmPersonalHub(const Hub& hub) {
 /// Asks the user about all consequences of the switch. If the hub is lost, he isn't asked about uploads,
 /// because the service refuses them anyway.
 bool closingIsFine(bool isHubLost) {
-    using Handler = Ks::IDocMgmtHandler;
-    // Asked first, because saving the open designs starts more uploads.
+    // First, since saving the open designs starts further uploads.
     if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
-    if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
-        return false;
     const auto mayClose = [](const std::set<Ks::Document*>& documents) {
-        const auto answer = Handler::notifyClosingDirtyDocuments(documents, hubSwitchDirtyDocumentMessage);
-        return answer != Handler::keepOpen && answer != Handler::saveFailed;
+        return Ks::IDocMgmtHandler::mayClose(documents, hubSwitchDirtyDocumentMessage);
     };
     const auto unfinished = hubDocuments(true);
     if (!mayClose(hubDocuments(false)))
@@ -265,7 +260,7 @@ bool closingIsFine(bool isHubLost) {
     const auto drawings = hubDocuments(true);
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange(0);
+        drawing->markChange();
     }
     DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true);
     return true;

@@ -23,7 +23,7 @@ CommentsHandler& handler() {
 
 /// Also finds a design whose first version is still being uploaded.
 std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path) {
-    return CloudFileStore::get() ? CloudFileStore::get()->fileByPath(Ks::toPath(path)) : nullptr;
+    return CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
 }  // namespace
@@ -47,8 +47,7 @@ void CommentsFollower::stop() {
 // ---- the session
 
 bool CommentsFollower::hasSession() {
-    const auto* const store = CloudFileStore::get();
-    return store && !store->isBlocking() && store->isSignedIn();
+    return CloudFileStore::get()->isSignedIn();
 }
 
 /// Receives the comments of other people only while the user is online.

@@ -19,7 +19,7 @@ namespace {
 
 /// Replaces the ids of mentioned people by their names, in a comment and its replies.
 void updateCommentForActivityUI(const Ks::CloudService::CloudFile& file, const Ks::JSONRef& comment) {
-    if (HString body = comment["body"].asHString(); Comments::Utilities::updateAtMention(file, body))
+    if (HString body = comment["body"].asHString(); Comments::Utilities::updateAtMention(body))
         comment["body"] = body;
     for (const Ks::JSONRef& reply : comment["comment"].children())
         updateCommentForActivityUI(file, reply);

@@ -4,7 +4,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/AssetTypeIdentifiers.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -81,7 +80,7 @@ void saveImageTask(const fs::path& file, const IString& name) {
     UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(question.local.enabled());
     Ks::Status status;
     if (question.cloud.enabled())
-        Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(), {},
+        Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(),
                                                                 status, true);
     if (question.local.enabled())
         status += Ks::FileUtil::writeFile(Ks::toPath(question.local.path), *bytes);

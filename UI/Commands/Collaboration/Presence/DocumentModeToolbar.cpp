@@ -94,7 +94,7 @@ void DocumentModeToolbar::showTopToolbar() {
     if (!shownHost || !topToolbar())
         return;
     const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
-    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
+    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(),
                                        shownHost->area_->workspaceIndex());
     // Reserves a strip above the canvases, so that the banner covers none of them.
     shownHost->setFixedHeight(topToolbar()->size().height() + 2 * Theme::get()->size("gap"));

@@ -109,8 +109,7 @@ private:
                                                "Save As is not available for sample designs with external "
                                                "references.  Use “Copy” in the Data Panel.")
                              : action.info()->name();
-        CommandDefinitionMgr::get()->invalidateById(
-            content->command, "Ku::Commands::ReadOnlyBanner::onUpdateToolbarAppearanceAndContent");
+        CommandDefinitionMgr::get()->invalidateById(content->command);
     }
 
     ToolbarItem& actionFor(const Ks::IString& command) const {

@@ -68,7 +68,7 @@ private:
     void readOnlyStateChanged(Ks::DRSEvent& event) override {
         if (event.kind() == ROType::reserved)
             CollaborationUtil::refreshDesignRootCompBrowserEntry(ActiveAssetUtils::getActiveDocument());
-        CommandDefinitionMgr::get()->invalidate("Ku::Commands::ReadOnlyNotices");
+        CommandDefinitionMgr::get()->invalidate();
         follow();
     }
     void newerVersionSaved(Ks::DRSEvent& event) override {

@@ -156,8 +156,9 @@ bool mayShare(const File& file, const HString& versionUrn) {
 
 /// Returns an empty text if the design isn't in a project yet.
 HString versionOf(const Ks::Document* document) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store && document ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+    const auto file = document
+                          ? Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()))
+                          : nullptr;
     return file ? file->versionUrn : HString();
 }
 

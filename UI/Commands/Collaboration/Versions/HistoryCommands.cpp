@@ -46,7 +46,6 @@ void showHistory(const CommandContext& context, const ComponentInstance* instanc
     const Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
     if (component && !instance->isRootComponentInstance()) {
         request.selectedDocument = component->asset()->document();
-        request.persistentIdentifier = component->persistentIdentifier();
         request.isInternalComponent = !instance->isXDocumentRef();
         request.isGrandXrefDocument = instance->asset() != context.asset();
         request.isParentDocumentReadOnly = design->isReadOnly();

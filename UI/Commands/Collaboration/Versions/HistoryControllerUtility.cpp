@@ -35,22 +35,6 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
     return document->isCloudTipVersion() ? "" : "CV_HISTORICAL";
 }
 
-Ks::HString HistoryControllerUtility::getDmAPIHubId() {
-    return Ks::CloudBrowser::Browser::get()->currentHubId();
-}
-
-Ks::HString HistoryControllerUtility::getGQLHubid() {
-    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    return hub ? hub->urn() : Ks::HString();
-}
-
-Ks::HString HistoryControllerUtility::getModelId(const Ks::HString& lineageUrn,
-                                                 const Ks::HString& persistentIdentifier) {
-    if (!Ks::LocalService::get()->item(lineageUrn))
-        return {};
-    return persistentIdentifier.empty() ? lineageUrn : lineageUrn + "#" + persistentIdentifier;
-}
-
 Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {
     const auto version = Ks::LocalService::get()->version(versionUrn);
     return version ? timeOf(Ks::CloudBrowser::FileVersion(*version)) : Ks::HString();

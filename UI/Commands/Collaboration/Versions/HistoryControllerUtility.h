@@ -16,11 +16,7 @@ namespace Ku::Commands::HistoryControllerUtility {
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
 
-/// The ids that the services of the history use for the current hub and for a component of a design.
-Ks::HString getDmAPIHubId();
-Ks::HString getGQLHubid();
-Ks::HString getModelId(const Ks::HString& lineageUrn, const Ks::HString& persistentIdentifier);
-/// Returns when a version was created, in the format of the pages; empty for an unknown version.
+/// When a version was made, as pages write it; empty for an unknown one.
 Ks::HString getMaterializedTime(const Ks::HString& versionUrn);
 
 bool isWorkingOffline();

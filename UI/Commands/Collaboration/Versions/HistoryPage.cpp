@@ -1,6 +1,5 @@
 #include "UI/Commands/Collaboration/Versions/HistoryPage.h"
 
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -35,15 +34,7 @@ public:
     CDEHistoryDef() : CDEComponentDef(L"history") {}
 
 private:
-    void onInitConfig() override {
-        onUpdateConfig();
-        setConfig("reuseBrowser", true);
-    }
-    void onUpdateConfig() override {
-        setFeatureConfig("get-data-from-veltra", "false");
-        setFeatureConfig("design-config-versions-ondemand",
-                         textOfFlag(Ks::Utility::isConfigVersionsOnDemandEnabled()));
-    }
+    void onInitConfig() override { setConfig("reuseBrowser", true); }
 };
 
 class CDEHistory2Def : public CDEComponentDef {
@@ -53,13 +44,12 @@ public:
 private:
     void onInitConfig() override {
         onUpdateConfig();
-        setCommonConfig("fss-endpoint", Ks::ToHString(Ks::ApplicationOptions::tryGet(L"fssUrl")));
         setConfig("reuseBrowser", true);
     }
     void onUpdateConfig() override {
         const auto* const flags = Ks::FlagsManager::get();
-        for (const char* flag : {"data-consolidate-history-records", "process-bom-quantity-override",
-                                 "data-enable-history-eventing", "data-enable-datepicker-history-panel"})
+        for (const char* flag : {"data-consolidate-history-records", "data-enable-history-eventing",
+                                 "data-enable-datepicker-history-panel"})
             setFeatureConfig(flag, textOfFlag(flags->isOn(flag)));
         constexpr const char* interval = "data-history-records-grouping-interval";
         setFeatureConfig(interval, flags->text(interval));
@@ -226,15 +216,8 @@ void HistoryPage::addCommonInputData(const Ks::JSONNode& json, const Ks::HString
     json["dateAndTime"] = QLocale::system().dateTimeFormat(QLocale::ShortFormat).toStdString();
 }
 
-void HistoryPage::addHubData(const Ks::JSONNode& json, const Ks::HString& persistentIdentifier) {
-    json["workingOffline"] = History::isWorkingOffline();
-    json["modelId"] = History::getModelId(json["sourceAssetUrn"].asHString(), persistentIdentifier);
-    json["dmAPIHubId"] = History::getDmAPIHubId();
-    json["gqlHubId"] = History::getGQLHubid();
-    json["isNowRowActionable"] = true;
-}
-
 void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode) {
+    json["workingOffline"] = History::isWorkingOffline();
     json["isDocumentDirty"] = isDirty;
     json["isCreateVersionEnabled"] = stateCode.empty();
     json["createVersionStatusCode"] = stateCode;

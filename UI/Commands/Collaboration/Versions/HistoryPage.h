@@ -50,8 +50,7 @@ protected:
     /// Returns the error for a request that names no entry; nothing for a valid request.
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
-    /// Adds the data that only the newer page uses.
-    static void addHubData(const Ks::JSONNode& json, const Ks::HString& persistentIdentifier);
+    /// What only the newer page gets.
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);
 

@@ -58,16 +58,13 @@ void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
     const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
     const bool isEdited = active && active->url() == url && !active->isReadOnly();
     json["inUseRowKey"] = isEdited ? Ks::HString() : History::getMaterializedTime(versionUrn_);
-    addHubData(json, {});
     json["enableFooter"] = false;
 
     // The file may have been deleted. This is no error here, since the page tells the user.
     const auto file = Browser::get()->getCachedFileById(Ks::Store::lineageOfVersion(versionUrn_));
     const bool mayWrite = file && file->permission(Actions::WRITE_ACTION);
-    json["subTypes"] = file ? file->subType() : "";
     json["documentName"] = file ? file->name() : "Document";
     json["fileType"] = file ? file->extension() : "v3d";
-    json["mimeType"] = file ? file->mimeType() : "";
     json["userPermissionType"] = mayWrite                                         ? "Edit"
                                  : file && file->permission(Actions::READ_ACTION) ? "Read"
                                                                                   : "View";
@@ -92,7 +89,7 @@ Ks::HString HistoryWebController::openCommit(const Ks::JSONNode& arguments) {
         return *refusal;
     const HistoryCommit commit = HistoryCommit::from(arguments, "fileUri");
     if (commit.urn.empty()) {
-        CommandDefinitionMgr::get()->executeCancelCommand(CommandContext::programCode);
+        CommandDefinitionMgr::get()->executeCancelCommand();
         History::showCouldNotOpenAlert(commit.timeStamp, arguments["changeType"].asHString());
     } else {
         setWebBrowserVisible(false);
@@ -132,9 +129,7 @@ namespace {
 /// Shows the history of the first item in "datasets", or of the version in the path argument.
 class HistoryCmd : public Command {
 public:
-    HistoryCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 private:
     void onExecute(Ks::Status& status) override {

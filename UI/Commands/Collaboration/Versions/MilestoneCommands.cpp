@@ -91,10 +91,7 @@ protected:
 /// failure this class fires one, so that pages show the unchanged file again.
 class MilestoneCmd : public Command {
 public:
-    MilestoneCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void finish(const HString& versionUrn, const Ks::Status& outcome, Ks::Status& status) {
@@ -319,9 +316,7 @@ void addAnalyticsReport(CreateVersionStatus status, const IString& reason = {}) 
 class CyclonCreateVersionCmd : public Command {
 public:
     CyclonCreateVersionCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context), lineage_(textOf(context, "extUrn")) {
-        repeatable(false);
-    }
+        : Command(definition, context), lineage_(textOf(context, "extUrn")) {}
 
 private:
     void onExecute(Ks::Status& status) override {

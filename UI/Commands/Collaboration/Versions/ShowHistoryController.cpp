@@ -4,7 +4,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -199,21 +198,13 @@ void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
     Ks::Document* const document = request_.selectedDocument.get();
     const Ks::HString version = selectedDesignUrn();
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(version);
-    const Ks::HString subType = file ? file->subType() : "";
     addCommonInputData(json, version);
     json["appType"] = request_.appType;
-    json["pimRepoUrn"] = History::getGQLHubid();
-    if (subType == Ks::CloudFileUtility::ConfiguredDesignSubType ||
-        subType == Ks::CloudFileUtility::ConfigurationSubType)
-        json["subTypes"] = subType;
     if (!isBrightwaterOptInEnabledHub())
         return;
 
-    addHubData(json, request_.persistentIdentifier);
     const bool isAtTip = !file || file->tipVersionUrn() == version;
     json["inUseRowKey"] = isAtTip ? Ks::HString() : History::getMaterializedTime(version);
-    if (!isAtTip && !request_.persistentIdentifier.empty())
-        json["componentId"] = request_.persistentIdentifier;
     json["documentName"] = document ? document->displayName() : Ks::IString();
     json["fileType"] = file ? file->extension() : "";
     json["userPermissionType"] = file && !file->isReadOnly() ? "Edit" : "Read";
@@ -221,9 +212,9 @@ void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
     if (request_.isGrandXrefDocument || request_.isInternalComponent)
         json["appType"] = "";
     const bool isDirty = hasChanges(document);
-    addVersionState(
-        json, isDirty,
-        History::getCurrentVersionState(document, request_.isGrandXrefDocument, isDirty, subType));
+    addVersionState(json, isDirty,
+                    History::getCurrentVersionState(document, request_.isGrandXrefDocument, isDirty,
+                                                    file ? file->subType() : ""));
 }
 
 // ---- using an entry

@@ -40,8 +40,6 @@ public:
         Ks::PassiveRef<AssetSession> session;
         /// The design of that tab, or a design that is inserted in it.
         Ks::PassiveRef<Ks::Document> selectedDocument;
-        /// The id of the selected component; empty if no component is selected.
-        Ks::HString persistentIdentifier;
         bool isInternalComponent = false;
         /// Whether the design is inserted in a design that is itself inserted in another one.
         bool isGrandXrefDocument = false;

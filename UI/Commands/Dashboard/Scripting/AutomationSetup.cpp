@@ -257,10 +257,7 @@ const Result noAutomationHub{1, L"No Automation Team Hub found."};
 Result switchToHub(const std::shared_ptr<Tenant>& hub) {
     if (!hub)
         return {1, L"No hub found!"};
-    const auto isThere = [&] {
-        return Browser::get()->currentHubId() == hub->id() &&
-               !Ks::CloudService::CloudFileStore::get()->isBlocking();
-    };
+    const auto isThere = [&] { return Browser::get()->currentHubId() == hub->id(); };
     if (isThere())
         return {};
     auto context = CommandContext::activeContext(CommandContext::programCode);

@@ -47,19 +47,11 @@ bool CloseAllDocumentsCmdDef::closeAll() {
 }
 
 bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {
-    using Handler = Ks::IDocMgmtHandler;
     std::set<Ks::Document*> documents;
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
         documents.insert(Ks::DocumentMgr::get()->document(i));
-    if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere))
-        return true;
-    if (Handler::notifyPreClosingDocuments(documents) == Handler::keepOpen)
-        return false;
-    // The handlers that were just called may have closed some documents.
-    std::erase_if(documents,
-                  [](const Ks::Document* document) { return !Ks::DocumentMgr::get()->isValid(document); });
-    const auto answer = Handler::notifyClosingDirtyDocuments(documents);
-    return answer != Handler::keepOpen && answer != Handler::saveFailed;
+    return Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere) ||
+           Ks::IDocMgmtHandler::mayClose(documents);
 }
 
 bool CloseAllDocumentsCmdDef::onIsApplicable(const CommandContext* context) const {
@@ -71,19 +63,14 @@ std::unique_ptr<CommandBase> CloseAllDocumentsCmdDef::onCreateCommand(const Comm
     return cancelled_ ? nullptr : std::make_unique<CloseAllDocumentsCmd>(this, context);
 }
 
-CloseAllDocumentsCmd::CloseAllDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
-}
-
 void CloseAllDocumentsCmd::onExecute(Ks::Status&) {
     const QScopedValueRollback executing(executing_, true);
     onPreCloseDocuments(commandContext());
-    CloseAllDocuments(commandContext(), keepLocalDocuments);
+    CloseAllDocuments(keepLocalDocuments);
     onPostCloseDocuments(commandContext());
 }
 
-bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLocalDocuments) {
+bool CloseAllDocumentsCmd::CloseAllDocuments(bool keepLocalDocuments) {
     Ks::appLog(Ks::LogType::information, L"CloseAllDocuments");
     const Ks::AutoSaveDisabler noAutoSave;
     const Ks::DelayedUIUpdate tabsWait;

@@ -30,8 +30,8 @@ private:
 
 class CloseAllDocumentsCmd : public Command {
 public:
-    CloseAllDocumentsCmd(CommandDefinition* definition, const CommandContext& context);
-    /// Whether the command is closing designs at the moment.
+    using Command::Command;
+    /// Whether designs are being closed right now.
     static bool isTheActiveCommand() { return executing_; }
 
 protected:
@@ -39,7 +39,7 @@ protected:
     EStackingBehavior onStackingBehavior() const override { return endsOthers; }
     virtual void onPreCloseDocuments(const CommandContext&) {}
     virtual void onPostCloseDocuments(const CommandContext&) {}
-    bool CloseAllDocuments(const CommandContext& context, bool keepLocalDocuments);
+    bool CloseAllDocuments(bool keepLocalDocuments);
 
     /// Whether designs that are in no project stay open.
     bool keepLocalDocuments = false;

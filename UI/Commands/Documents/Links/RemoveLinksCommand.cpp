@@ -38,7 +38,10 @@ protected:
 
 class RemoveLinksCmd : public Command {
 public:
-    using Command::Command;
+    RemoveLinksCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(true);
+    }
 
 protected:
     void onExecute(Ks::Status& status) override {

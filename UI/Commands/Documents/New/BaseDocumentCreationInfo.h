@@ -51,9 +51,8 @@ public:
     /// Called when the user has chosen this kind.
     virtual void onSelected() = 0;
     virtual void updatePreferences() const {}
-    /// Converts a design that was just created to this kind. Returns false if a new design has to be created
-    /// instead.
-    virtual bool updateDocument(const Ks::Document* document, AssetSession* session) const { return true; }
+    /// Turns a design that was just made into one of this kind. False: it has to be made anew.
+    virtual bool updateDocument(const Ks::Document*, AssetSession*) const { return true; }
 
 protected:
     BaseDocumentCreationInfo(int id, Ks::IString title) : id_(id), title_(std::move(title)) {}

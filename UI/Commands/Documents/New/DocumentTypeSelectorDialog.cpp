@@ -52,9 +52,9 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     if (transcripts->replaying())
         DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
-    WorkspaceMgr::get()->showOverlay(true, dialog, -1);
+    WorkspaceMgr::get()->showOverlay(true, -1);
     const bool accepted = DialogScript::get()->run(*dialog) == QDialog::Accepted;
-    WorkspaceMgr::get()->showOverlay(false, nullptr, -1);
+    WorkspaceMgr::get()->showOverlay(false, -1);
 
     // The dialog is null here if its parent window was closed meanwhile.
     const int selectedId = accepted && dialog ? dialog->getSelectedDocumentId() : -1;

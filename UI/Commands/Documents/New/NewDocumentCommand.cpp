@@ -103,11 +103,6 @@ void NewDocumentCmdDef::onClicked() {
     executeCommand(context);
 }
 
-NewDocumentCmd::NewDocumentCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
-}
-
 bool NewDocumentCmd::isSet(const char* argument) const {
     int value = 0;
     return commandContext().argument(Ks::UniqueString::find(argument), CommandContext::intType, value) &&

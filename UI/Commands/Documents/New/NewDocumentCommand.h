@@ -30,7 +30,7 @@ protected:
 
 class NewDocumentCmd : public Command {
 public:
-    NewDocumentCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
 
     /// Creates a design for a file that doesn't exist yet. Returns null when the design could not be created
     /// or shown.

@@ -23,10 +23,7 @@ namespace {
 /// Creates a new design from a file, which is a design itself or can be read by a translator.
 class NewFromLocalCmd : public Command {
 public:
-    NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status& status) override;

@@ -529,8 +529,6 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
                                                       CommandContext* context) {
     const FinishAttachmentOpen finish(context);
     auto* store = CloudFileStore::get();
-    if (!store)
-        return nullptr;
     if (!loadOffline && !store->isSignedIn()) {
         fail(status,
              localizedString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));

@@ -19,9 +19,7 @@ namespace {
 class CurrentlyOpenDocumentsCmd : public Command {
 public:
     CurrentlyOpenDocumentsCmd(CurrentlyOpenDocumentsCmdDef* definition, const CommandContext& context)
-        : Command(definition, context), definition_(definition) {
-        repeatable(false);
-    }
+        : Command(definition, context), definition_(definition) {}
 
 protected:
     void onExecute(Ks::Status&) override {
@@ -70,7 +68,7 @@ CurrentlyOpenDocumentsCmdDef::CurrentlyOpenDocumentsCmdDef() : CompanionedComman
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
-    SessionEventSource::get()->subscribe(this, -1);
+    SessionEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
 }
 

@@ -94,11 +94,6 @@ Info* CyclonOpenAttachmentCmdDef::info() {
     return &info;
 }
 
-bool CyclonOpenAttachmentCmdDef::onIsApplicable(const CommandContext*) const {
-    const auto* store = CloudFileStore::get();
-    return store && !store->isBlocking();
-}
-
 bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* instance = selectedComponentInstance(selection);
@@ -140,11 +135,6 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     // After an error, the user can try again.
     if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
         job->setCustomPostCompleteStatus({});
-}
-
-CyclonOpenAttachmentCmd::CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
 }
 
 void CyclonOpenAttachmentCmd::onBegin() {
@@ -261,14 +251,14 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
     const auto link = instance ? instance->linkInfo() : nullptr;
     if (!link)
         return false;
-    const auto* store = CloudFileStore::get();
     const Ks::IString file = link->resolvedToPath();
     const bool isCloud = !link->lineageUrn().empty();
     // The list of recent designs needs this argument.
     if (isCloud)
         commandContext().addArgument(CyclonOpenAttachmentCmdDef::fileUri(), link->lineageUrn());
     if (!isCloud || Ks::OfflineFileCache::get()->isOffline()) {
-        const auto newest = isCloud && store ? store->fileById(Ks::ToHString(link->lineageUrn())) : nullptr;
+        const auto newest =
+            isCloud ? CloudFileStore::get()->fileById(Ks::ToHString(link->lineageUrn())) : nullptr;
         path = newest ? Ks::ToIString(newest->localPath) : file;
         loadOffline = true;
         return !path.empty();

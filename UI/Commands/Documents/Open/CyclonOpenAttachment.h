@@ -26,8 +26,7 @@ public:
     static void openAttachmentForSpecialJob(Ks::JobManager::Job* job);
 
 protected:
-    bool onIsApplicable(const CommandContext* context) const override;
-    bool onAddToContextMenu(const CommandContext* context) const override { return canAddToContextMenu(); }
+    bool onAddToContextMenu(const CommandContext*) const override { return canAddToContextMenu(); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
     /// Whether one component is selected that shows another design, which can be opened.
     bool canAddToContextMenu() const;
@@ -35,7 +34,7 @@ protected:
 
 class CyclonOpenAttachmentCmd : public Command {
 public:
-    CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
 
     /// Opens a version, a lineage or a cached file. Returns null when no design was opened. `status` then has
     /// the reason, and is marked as reported if the user already knows it.

@@ -49,8 +49,6 @@ bool userWants(const Ks::UploadQueuedFileInfo& queued) {
 
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!store)
-        return false;
     for (const auto& [id, queued] : store->getQueuedFileList()) {
         const bool same = queued.oriDocFilePath == Ks::toPath(path);
         if (!same && !(exists(queued.oriDocFilePath) &&

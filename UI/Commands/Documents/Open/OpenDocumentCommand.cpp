@@ -102,11 +102,6 @@ void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
     OpenDocumentUtil::openDocument(params, status);
 }
 
-OpenDocumentCmd::OpenDocumentCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
-}
-
 Ks::IString OpenDocumentCmd::getFilterValues() {
     // An edition of the program may support other files.
     if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())

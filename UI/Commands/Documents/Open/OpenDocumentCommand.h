@@ -34,7 +34,7 @@ private:
 
 class OpenDocumentCmd : public Command {
 public:
-    OpenDocumentCmd(CommandDefinition* definition, const CommandContext& context);
+    using Command::Command;
 
     /// Opens a file, with a translator if the file needs one.
     static Ks::Document* OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params, Ks::Status& status);

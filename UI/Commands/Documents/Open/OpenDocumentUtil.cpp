@@ -57,7 +57,7 @@ bool has(const CommandContext* context, const char* argument) {
 
 std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
+    return store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
 }
 
 void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& status) {
@@ -199,10 +199,9 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
 
 /// While offline, creates the thumbnail that lists show, since the service can't do that.
 void makeThumbnail(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto picture = Ks::toPath(path).replace_extension("png");
-    if (store && store->isCloudFile(Ks::toPath(path)) && Ks::OfflineFileCache::get()->isOffline() &&
-        !exists(picture))
+    if (Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)) &&
+        Ks::OfflineFileCache::get()->isOffline() && !exists(picture))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
                                                                Ks::Strings::quote(Ks::ToIString(picture)) +
                                                                L" " + Ks::Strings::quote(path));

@@ -8,14 +8,12 @@
 namespace Ku::Commands {
 
 bool isInOtherTeam(const Ks::Document* document) {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     return file && !file->hubId.empty() && file->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
 }
 
 Ks::IString teamAndPlace(const Ks::Document* document) {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     auto* const browser = Ks::CloudBrowser::Browser::get();
     const auto team = file ? browser->getTenantByHubId(file->hubId) : nullptr;
     std::shared_ptr<Ks::CloudBrowser::Group> project;

@@ -29,8 +29,7 @@ constexpr wchar_t emptyKey[] = L"emptyRecentItems";
 constexpr int listed = 6;
 
 std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
 /// Whether the design was deleted from its project, or its file has left the cache because the user can't
@@ -38,8 +37,7 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return file->isReady() && isOnlyInTrash(file->lineageUrn);
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
+    return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
 
 }  // namespace

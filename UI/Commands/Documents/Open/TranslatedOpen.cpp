@@ -74,8 +74,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     document->isCloud(isCloud);
     if (markDirty)
         document->markDirty(true);
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto file = isCloud && store ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    const auto file =
+        isCloud ? Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path)) : nullptr;
     if (file)
         document->url(Ks::ToIString(file->versionUrn));
     Ku::SessionMgr::open(document);

@@ -26,9 +26,7 @@ bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo&
 /// Sets the document's item and project. The document was opened from the recovery folder, which doesn't have
 /// them.
 void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
-    const auto* const store = CloudService::CloudFileStore::get();
-    const auto file =
-        store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
+    const auto file = CloudService::CloudFileStore::get()->fileByPath(toPath(document->path()));
     if (!file)
         return;
     document->isCloud(true);

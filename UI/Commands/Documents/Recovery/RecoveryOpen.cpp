@@ -41,8 +41,7 @@ void report(bool success, bool declined, const Ks::IString& reason = {}) {
 
 /// Returns null for a design that is in no project, or no longer in the cache.
 auto cloudFileOf(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
 /// Loads the graph of the original's references, which also downloads the designs that it refers to. The
@@ -68,8 +67,7 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
 }
 
 bool isInCache(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && Ks::FileUtil::isBelow(Ks::toPath(path), store->cacheDirectory());
+    return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
 
 /// Returns the recovery copy of this file, or else of another version of the same design. The copies of
@@ -115,8 +113,8 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    // Not the standard "No" button, since Escape would press that and so delete the copy.
-    const int no = box.addButton(Ks::StringTable::getLocalizedString("KuClient", "No", "No"));
+    // Not the standard button, which Escape would press: this one deletes the copy.
+    const int no = box.addButton(localizedString("No", "No"));
     box.forceCloseButton(true);
     const int answer = box.show();
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;

@@ -209,7 +209,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
                                          Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                          Ks::Status& status) {
     auto* store = CloudFileStore::get();
-    if (!store || !store->isSignedIn()) {
+    if (!store->isSignedIn()) {
         fail(status, "CyclonNotAuthenticated", "No valid login session, try logging in again.");
         return false;
     }
@@ -264,8 +264,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     }
     takePlaceOf(document, *record);
     if (!parentFolder.empty())
-        DocumentUtils::createTempSidePanelItem(document->path(), Ks::ToIString(assetTypeId), parentFolder,
-                                               record->name, {});
+        DocumentUtils::createTempSidePanelItem(document->path(), parentFolder, record->name);
     return true;
 }
 
@@ -273,7 +272,7 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
                                    Ks::Status& status, bool closing,
                                    std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                    const Ks::IString* parentFolder, CommandContext& context) {
-    const auto record = CloudFileStore::get() ? CloudFileStore::get()->fileByPath(localPath) : nullptr;
+    const auto record = CloudFileStore::get()->fileByPath(localPath);
     if (!record)
         return false;
 

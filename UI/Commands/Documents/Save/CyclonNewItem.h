@@ -59,8 +59,7 @@ Ks::IString extensionOf(const Ks::Document* document);
 
 class CyclonNewItemCmd : public CyclonCmd {
 public:
-    CyclonNewItemCmd(CommandDefinition* definition, const CommandContext& context)
-        : CyclonCmd(definition, context) {}
+    using CyclonCmd::CyclonCmd;
 
     /// Reserves an item and saves the design into it. Returns false when the design isn't in its project
     /// afterwards.

@@ -50,10 +50,8 @@ namespace {
 
 /// Returns the current design, or null while nothing can be saved to projects.
 Ks::Document* savableDocument(const CommandContext* context) {
-    const auto* store = CloudFileStore::get();
-    if (!store || store->isBlocking() || !store->isSignedIn())
-        return nullptr;
-    return context && context->asset() ? context->asset()->document() : nullptr;
+    return CloudFileStore::get()->isSignedIn() && context && context->asset() ? context->asset()->document()
+                                                                              : nullptr;
 }
 
 bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
@@ -185,8 +183,7 @@ std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const Command
 }
 
 void CyclonSaveCmdDefBase::onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) {
-    CommandDefinitionMgr::get()->updateInputControlById(
-        id(), "Ku::Commands::CyclonSaveCmdDefBase::onFileAllowedActionsUpdated");
+    CommandDefinitionMgr::get()->updateInputControlById(id());
 }
 
 Info* CyclonSaveCmdDef::info() {
@@ -236,11 +233,6 @@ bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
 bool CyclonSaveAsCmdDef::isCopiedInstead(Ks::Document* document) {
     return Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample) &&
            Ks::Utility::hasXRefs(document) && !document->isDirty();
-}
-
-CyclonSaveCmd::CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context)
-    : Command(definition, context) {
-    repeatable(false);
 }
 
 Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {

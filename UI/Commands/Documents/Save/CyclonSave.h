@@ -57,8 +57,8 @@ protected:
 
 class CyclonSaveCmd : public Command {
 public:
-    CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context);
-    /// Returns false, after telling the user why, when Save As isn't possible for this design.
+    using Command::Command;
+    /// False, and the user is told, for a design of which no other can be made this way.
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
 
 protected:

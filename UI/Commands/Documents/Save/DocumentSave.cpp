@@ -196,9 +196,8 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
 }
 
 void reportFailedItem(const Ks::Document* document) {
-    const Ks::DocumentType* type = document->documentType();
-    DocumentUtils::removeTempSidePanelItem(document->path(), Ks::ToIString(type->defaultAssetType()),
-                                           document->parentFolderUrn(), document->displayName());
+    DocumentUtils::removeTempSidePanelItem(document->path(), document->parentFolderUrn(),
+                                           document->displayName());
 }
 
 /// Save As tells the service which design and version the copy was made from.
@@ -424,8 +423,8 @@ OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, K
 }
 
 void DocumentUtils::updateLinks(Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || document->path().empty() || !store || !store->isCloudFile(Ks::toPath(document->path())))
+    if (!document || document->path().empty() ||
+        !Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
         return;
     Ks::LinkMgr* const links = document->linkMgr();
     for (const auto& [name, link] : Ks::LinkInfos(links->allLinkInfos())) {

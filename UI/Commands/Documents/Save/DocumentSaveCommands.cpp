@@ -63,7 +63,7 @@ void waitForUpload(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     // Copies the path, since the design can be closed during the wait.
     const fs::path path = Ks::toPath(document->path());
-    if (store && Ks::OfflineFileCache::get()->isOnline() &&
+    if (Ks::OfflineFileCache::get()->isOnline() &&
         !Ks::waitFor([&] { return !store->isDocumentUploading(path); }, 30000))
         KS_BUG("The upload takes longer than expected");
 }

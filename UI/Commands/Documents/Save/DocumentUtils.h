@@ -15,12 +15,7 @@ class DocumentSession;
 
 namespace Ku::Commands::Utils {
 
-/// The file that an upload takes its content from. Empty for designs that are open.
-struct SourceFile {
-    Ks::IString path;
-};
-
-/// Creates the document for a new drawing template, after the user has chosen its place.
+/// Makes the document that is saved as a drawing template, once the user has chosen its place.
 class DocumentTemplateCreator {
 public:
     virtual ~DocumentTemplateCreator() = default;
@@ -85,14 +80,11 @@ public:
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
-    /// Makes lists show an item for an upload that has just started. `removeTempSidePanelItem` marks it as
-    /// failed.
-    static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& mimeSource,
-                                        const Ks::IString& parentFolder, const Ks::IString& name,
-                                        const SourceFile& = {});
-    static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& mimeSource,
-                                        const Ks::IString& parentFolder, const Ks::IString& name,
-                                        const SourceFile& = {});
+    /// Lists show an item for an upload that has just started; the other call marks it as failed.
+    static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
+                                        const Ks::IString& name);
+    static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
+                                        const Ks::IString& name);
     static void sendThumbnailToSidePanel(const Ks::IString& documentPath, const Ks::IString& thumbnail);
 
     // Cached files.
@@ -127,7 +119,7 @@ public:
         int designRelationshipCount = 0, memberRelationshipCount = 0;
         bool valid = false;
     };
-    static DrawingCounts getDrawingCounts(const Ks::Document* document, bool considerHistoric);
+    static DrawingCounts getDrawingCounts(const Ks::Document* document);
     static bool documentHasLinkedDrawings(const Ks::Document* document);
     static ConfigDesignCounts getConfigDesignDrawingCounts(const Ks::Document* document, bool checkSwitch);
     static ConfigDesignCounts getConfigMemberDrawingCounts(const Ks::Document* document,

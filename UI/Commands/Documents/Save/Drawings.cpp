@@ -88,7 +88,7 @@ bool DocumentUtils::isConfiguredDesign(const Ks::Document* document, bool checkS
     return document && document->isConfiguredDesign() && !membersOf(document).empty();
 }
 
-DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document* document, bool) {
+DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document* document) {
     DrawingCounts counts;
     if (!document)
         return counts;
@@ -104,7 +104,7 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
 }
 
 bool DocumentUtils::documentHasLinkedDrawings(const Ks::Document* document) {
-    return getDrawingCounts(document, false).validDrawingCount > 0;
+    return getDrawingCounts(document).validDrawingCount > 0;
 }
 
 DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigDesignDrawingCounts(const Ks::Document* document,

@@ -22,7 +22,9 @@ namespace {
 class SaveDocumentCopyAsCmd : public Command {
 public:
     SaveDocumentCopyAsCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {}
+        : Command(definition, context) {
+        repeatable(true);
+    }
 
 protected:
     void onExecute(Ks::Status& status) override {

@@ -48,14 +48,12 @@ Ks::IString proposedName(const Ks::Document* document) {
 
 /// Returns the folder of the first design that this one refers to, where the dialog starts.
 Ks::IString relatedLocation(const Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
     const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (link->linkType() == Ks::LinkInfo::own)
             continue;
-        const auto file =
-            store ? store->fileByPath(Ks::toPath(isDrawing ? link->resolvedToPath() : link->fromPath()))
-                  : nullptr;
+        const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(
+            Ks::toPath(isDrawing ? link->resolvedToPath() : link->fromPath()));
         if (file && !file->parentFolderUrn.empty())
             return Ks::ToIString(file->parentFolderUrn);
     }

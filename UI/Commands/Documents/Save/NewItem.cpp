@@ -125,8 +125,7 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
 }
 
 void DocumentUtils::getProjectID(const Ks::IString& path, Ks::IString& projectId) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr)
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path)))
         projectId = Ks::ToIString(file->projectId);
 }
 

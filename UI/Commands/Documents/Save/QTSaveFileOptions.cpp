@@ -289,13 +289,13 @@ QString QTSaveFileOptions::nameProblem() const {
 /// Whether another design in the folder has this name. Files of other programs can have the name of an
 /// existing file, since they become its next version.
 bool QTSaveFileOptions::isNameTaken() const {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
     const FolderPath place = selectedPath();
-    if (m_comboType || place.empty() || !store)
+    if (m_comboType || place.empty())
         return false;
     const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
-    return store->isNameTaken(place.back()->id(), getEditedName().trimmed().toStdWString(),
-                              type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
+    return Ks::CloudService::CloudFileStore::get()->isNameTaken(
+        place.back()->id(), getEditedName().trimmed().toStdWString(),
+        type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
 }
 
 bool QTSaveFileOptions::isFileOfOthers() const {

@@ -83,7 +83,7 @@ void QTSaveFileOptions::updateIncludeDrawings() {
         return m_IncludeDrawingsButton->hide();
     const bool hasConfigurations = found.known;
     if (!found.known)
-        found = drawings(DocumentUtils::getDrawingCounts(document, true));
+        found = drawings(DocumentUtils::getDrawingCounts(document));
 
     const int copied = found.upToDate + (copiesOutOfDate ? found.outOfDate : 0);
     const auto unavailable = [this](int count, const Ks::IString& tooltip) {

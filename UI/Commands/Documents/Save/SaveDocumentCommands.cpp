@@ -77,10 +77,7 @@ bool inDebugEnvironment() {
 
 class SaveDocumentCmd : public Command {
 public:
-    SaveDocumentCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status& status) override;
@@ -93,10 +90,7 @@ private:
 
 class SaveDocumentAsCmd : public Command {
 public:
-    SaveDocumentAsCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+    using Command::Command;
 
 protected:
     void onExecute(Ks::Status& status) override;
@@ -116,8 +110,7 @@ void giveFile(Ks::Document& document, const Ks::IString& path) {
 }
 
 bool isInProject(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isCloudFile(Ks::toPath(path));
+    return Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path));
 }
 
 /// Whether the path in the arguments is another file than the design's own. Not checked in a replay, since

@@ -1,4 +1,3 @@
-#include "Platform/Base/Base64.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"

@@ -28,8 +28,7 @@ void sendProgress(const char* progress, const Ks::JSONRef& item, const Ks::HStri
 }
 
 std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
 Ks::HString extensionOf(const Ks::IString& name) {
@@ -60,15 +59,13 @@ void sendItem(const char* progress, const Ks::IString& entityId, const Ks::IStri
 
 }  // namespace
 
-void DocumentUtils::createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString&,
-                                            const Ks::IString& parentFolder, const Ks::IString& name,
-                                            const SourceFile&) {
+void DocumentUtils::createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
+                                            const Ks::IString& name) {
     sendItem(Browser::kCreated, entityId, parentFolder, name);
 }
 
-void DocumentUtils::removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString&,
-                                            const Ks::IString& parentFolder, const Ks::IString& name,
-                                            const SourceFile&) {
+void DocumentUtils::removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
+                                            const Ks::IString& name) {
     sendItem(Browser::kFailed, entityId, parentFolder, name);
 }
 

@@ -32,8 +32,7 @@ Ks::IString shownName(const Ks::Document* document) {
 }
 
 bool isInProject(const Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isCloudFile(Ks::toPath(document->path()));
+    return Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path()));
 }
 
 /// Asks for the description and the milestone of the new version. Returns false when the user cancels.
@@ -190,7 +189,7 @@ void finishActiveCommand(bool accept) {
         return;
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
-        CommandDefinitionMgr::get()->executeCommitCommand(CommandContext::commit);
+        CommandDefinitionMgr::get()->executeCommitCommand();
     if (!command->isEnded())
         command->destroy(CommandBase::cancelled);
 }

@@ -52,7 +52,7 @@ Result closeDocument(const Parameters& parameters) {
     return closeWithCommand(session);
 }
 
-Result closeAll(const Parameters& parameters) {
+Result closeAll(const Parameters&) {
     std::vector<Ks::StrongRef<Ks::Document>> open;
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
         Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
@@ -79,8 +79,7 @@ Result closeAll(const Parameters& parameters) {
 
 Result refresh(const Parameters&) {
     const Ks::Document* document = activeDocument();
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || !store || !store->isCloudFile(Ks::toPath(document->path())))
+    if (!document || !Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
         return {1, L"There is no active cloud document"};
     const CommandRun run(L"CyclonRefreshDocumentCommand");
     return run.document() ? Result() : run.documentResult(L"Failed in re-opening the document.");

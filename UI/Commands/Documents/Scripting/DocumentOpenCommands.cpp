@@ -87,8 +87,8 @@ Result openDocument(const Parameters& parameters) {
         UIBaseOptionGroup::get()->lastDirectory(Ks::ToIString(file.parent_path()));
 
     const bool noUI = parameters.hasFlag("NoUI"), noGraphics = parameters.hasFlag("NoGraphics");
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto cached = store ? store->fileByPath(file) : nullptr; cached && !cached->id.empty())
+    if (const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(file);
+        cached && !cached->id.empty())
         return openFromProject(cached->id);
     if (noUI || noGraphics)
         return openQuietly(file, noUI, noGraphics);

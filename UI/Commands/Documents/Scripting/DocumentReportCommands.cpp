@@ -118,8 +118,7 @@ Result dumpOutOfDateReferences(const Parameters&) {
 
 Result dumpSavable(const Parameters&) {
     Ks::Document* const document = activeDocument();
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || !store || !store->isCloudFile(Ks::toPath(document->path())))
+    if (!document || !Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
         return {1, L"There is no active cloud document"};
     Ks::Utility::UnsavableDocuments unsavable;
     Ks::IString text = Ks::IString(L" **** Savable Documents ****") + endLine;
@@ -168,8 +167,7 @@ Result designIntent(const Parameters&) {
         return {1, L"There is no active document Session"};
     if (!document->documentType()->isVeltraDocument())
         return {1, L"Not a Document of Veltra Design Type"};
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto cached = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+    const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     Ks::IString text = L"WIP:\nOnline/Wip Data not created yet";
     if (cached) {
         text.clear();

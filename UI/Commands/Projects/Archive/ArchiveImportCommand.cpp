@@ -100,9 +100,8 @@ private:
     void queue(const std::filesystem::path& file, const JSONNode& request, const Ks::HString& subTypes) {
         const auto shared = std::make_shared<JSONNode>(request);
         Ks::Status own;
-        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
-            CloudFileStore::get()->importDocument(file, shared, {}, own);
-        });
+        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"),
+                          [&](Ks::Progress&) { CloudFileStore::get()->importDocument(file, shared, own); });
         status_ += own;
         if (own.isError())
             return;

@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -48,10 +47,7 @@ Ks::Status runNow(const Ks::IString& command,
 /// Opens only web addresses. The address comes from the service, and another scheme could start any program.
 bool openOnWeb(const Ks::IString& address) {
     const QString scheme = QUrl(Ks::toQString(address)).scheme();
-    Ks::IString signedAddress;
-    return (scheme == "http" || scheme == "https") &&
-           Ks::OS::platformShellOpen(
-               Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) ? signedAddress : address);
+    return (scheme == "http" || scheme == "https") && Ks::BaseAuth::globalInstance()->openOnWeb(address);
 }
 
 AfterJobAction openNewDesign(Job& job) {

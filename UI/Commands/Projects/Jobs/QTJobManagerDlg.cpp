@@ -215,7 +215,7 @@ void QTJobManagerDlg::showModalOrNonmodal(bool modal, eTab tab) {
 void QTJobManagerDlg::waitForModal() {
     if (!isVisible() || !isModal() || modalLoop_.isRunning())
         return;
-    WorkspaceMgr::get()->showOverlay(true, this);
+    WorkspaceMgr::get()->showOverlay(true);
     modalLoop_.exec();
     WorkspaceMgr::get()->showOverlay(false);
 }

@@ -5,7 +5,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
+#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -99,7 +100,7 @@ void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileI
 
 void openOverview(const Ks::HString& fileId) {
     if (!Ks::CloudBrowser::Utilities::openFileOverview(fileId))
-        MessageBox::warning(localizedString("NoWebBrowser", "No web browser was found to show this page."));
+        tellNoWebBrowser();
 }
 
 Ks::HString lineageOf(const Ks::HString& urn) {

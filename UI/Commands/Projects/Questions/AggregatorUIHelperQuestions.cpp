@@ -2,7 +2,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"

@@ -3,7 +3,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CopySummary.h"
-#include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"

@@ -25,9 +25,8 @@ void FileImport::tellDataPanel(const Ks::JSONNode& request) {
         const bool isPlain =
             request["CyclonAssetType"].asHString() == Ks::CloudFileUtility::nonCADAssetTypeIdentifier;
         return Utils::DocumentUtils::createTempSidePanelItem(
-            request["uploadFile"].asIString(), request["CyclonAssetType"].asIString(),
-            request["parentFolder"].asIString(), request[isPlain ? "itemFileName" : "itemName"].asIString(),
-            {});
+            request["uploadFile"].asIString(), request["parentFolder"].asIString(),
+            request[isPlain ? "itemFileName" : "itemName"].asIString());
     }
     const Ks::JSONNode news;
     news["itemProgress"] = Browser::kThumbnail;
@@ -57,8 +56,7 @@ Ks::Analytics::WorkflowTracker& tracker() {
 /// Imports the file "fileUri" into a project. All arguments of the command are sent as the request.
 class CyclonFileImportCmd : public CyclonCmd {
 public:
-    CyclonFileImportCmd(CommandDefinition* definition, const CommandContext& context)
-        : CyclonCmd(definition, context) {}
+    using CyclonCmd::CyclonCmd;
 
 private:
     void onExecute(Ks::Status& status) override {
@@ -75,7 +73,7 @@ private:
             (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
         tracker().start(key);
         Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
-            CloudFileStore::get()->importDocument(Ks::toPath(file), request, {}, status);
+            CloudFileStore::get()->importDocument(Ks::toPath(file), request, status);
         });
         if (status.isError())
             return tracker().cancelWorkflow(key);

@@ -108,7 +108,9 @@ void reportOfflineUpload(const UploadFiles& files) {
 /// Uploads local files to a project: the files in the command's arguments, or those that the user chooses.
 class UploadCmd : public Command {
 public:
-    UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {}
+    UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+        repeatable(true);
+    }
 
 private:
     IString argument(ArgumentName name) const { return commandContext().argumentAsString(name); }

@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/AssetTypeIdentifiers.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QFileInfo>
@@ -25,12 +26,25 @@ Types types(const char* words) {
     return set;
 }
 
+/// Those that the application reads itself, as "*.stl".
+QStringList readPatterns() {
+    return Ks::toQString(Ks::TranslatorFileRecognizer().fileExtensions()).split(';');
+}
+
+/// With the types that the application reads itself.
+Types partTypes(const char* others) {
+    Types all = types(others);
+    for (const QString& pattern : readPatterns())
+        all.insert(pattern.mid(2).toStdWString());
+    return all;
+}
+
 struct Extensions {
     const Types native = types("v3d vsch vbrd vlbr vcam v3z v2t");
     const Types assembly = types("zam catproduct prt g neu asm sldasm jt");
-    const Types part = types(
-        "zpt srfx dwg catpart dxf igs ige iges prt par psm x_b x_t g neu 3dm sat smt sab smb stl 3mf sldprt "
-        "stp ste step fbx obj skp pentrax brd sch lbr jt kicad_pro kicad_sch kicad_pcb kicad_sym kicad_mod");
+    const Types part = partTypes(
+        "zpt srfx dwg catpart dxf igs ige iges prt par psm x_b x_t g neu 3dm sat smt sab smb sldprt "
+        "stp ste step fbx skp pentrax brd sch lbr jt kicad_pro kicad_sch kicad_pcb kicad_sym kicad_mod");
     const Types nonDestructive = types("zpt sldprt");
     /// Types that can't become a new version of a design.
     const Types notMechanical =
@@ -45,10 +59,10 @@ const Extensions& extensions() {
 constexpr wchar_t designType[] = L"application/vnd.varnholt.veltra";
 constexpr wchar_t toolPathType[] = L"application/vnd.varnholt.vcam";
 
-/// The lists of filters for the file dialog: for a new upload, or for a new version of an item of the given
-/// kind.
-enum List { newUpload = 1, design = 2, schematic = 4, board = 8, library = 16 };
+/// What the file dialog offers: for a new upload, or for a new version of an item of some kind.
+enum List { newUpload = 1, design = 2, schematic = 4, board = 8, library = 16, everyDesign = 32 };
 
+/// In the order of the dialog. Other formats that the application reads follow by themselves.
 constexpr struct {
     const char *key, *name, *patterns;
     int lists;
@@ -58,7 +72,7 @@ constexpr struct {
      "*.srfx *.dwg *.v3d *.v3z *.zam *.zpt *.CATProduct *.CATPart *.dxf *.fbx *.ige *.iges *.igs *.prt *.asm "
      "*.par *.obj *.x_b *.x_t *.prt* *.asm* *.g *.neu *.3dm *.sab *.sat *.smb *.smt *.sldprt *.ste *.step "
      "*.stp *.3mf *.stl",
-     design},
+     design | everyDesign},
     {"UploadFileFilterContoura", "Contoura Files", "*.srfx", newUpload | design},
     {"UploadFileFilterDWG", "DWG Files", "*.dwg", newUpload | design},
     {"UploadFileFilterOsprel", "Circuit Files", "*.sch *.brd *.lbr", newUpload},
@@ -89,7 +103,6 @@ constexpr struct {
     {"UploadFileFilterSTEP", "STEP Files", "*.ste *.step *.stp", newUpload | design},
     {"UploadFileFilterSTL", "STL Files", "*.stl", newUpload | design},
     {"UploadFileFilterPentra", "Pentra Files", "*.pentrax", newUpload | design},
-    {"UploadFileFilter3MF", "3MF Files", "*.3mf", newUpload | design},
     {"UploadFileFilterOsprelSch", "Circuit Schematic Files", "*.sch", schematic},
     {"UploadFileFilterVeltrasch", "Varnholt Veltra Schematic Archive Files", "*.vsch", schematic},
     {"UploadFileFilterSchematic", "Schematic Files", "*.vsch *.sch", schematic},
@@ -102,13 +115,20 @@ constexpr struct {
 };
 
 IString filterOf(List list) {
-    IString filter;
+    QStringList entries;
     for (const auto& row : filterRows) {
+        QStringList patterns = QString(row.patterns).split(' ');
+        if (row.lists & everyDesign)
+            patterns += readPatterns();
+        patterns.removeDuplicates();
         if (row.lists & list)
-            filter += (filter.empty() ? L"" : L";;") + localizedString(row.key, row.name) + L" (" +
-                      Ks::ToIString(row.patterns) + L")";
+            entries += Commands::localizedQString(row.key, row.name) + " (" + patterns.join(' ') + ")";
     }
-    return filter;
+    for (const QString& read : Ks::toQString(Ks::TranslatorFileRecognizer().fileFilter()).split(";;")) {
+        if (list & (newUpload | design) && entries.filter(read.section('(', 0, 0)).isEmpty())
+            entries += read;
+    }
+    return entries.join(";;").toStdWString();
 }
 
 void inspectArchive(UploadFile& file) {

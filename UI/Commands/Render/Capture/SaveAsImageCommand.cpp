@@ -107,6 +107,7 @@ public:
         : Command(definition, context) {
         isReportV2(true);
         domainIntent(L"Platform");
+        repeatable(true);
     }
 
 protected:
@@ -220,9 +221,9 @@ private:
             capture(question.local.enabled() ? question.local.path : Ks::ToIString(temporary.path()), status);
         if (question.local.enabled() && !path.empty())
             showFileNotice(localizedString("CaptureImageDone", "Image saved"), path);
-        auto* const store = Ks::CloudService::CloudFileStore::get();
-        if (store && !path.empty() && question.cloud.enabled())
-            store->importDocument(Ks::toPath(path), question.cloud.importDocumentArgs(), {}, status, true);
+        if (!path.empty() && question.cloud.enabled())
+            Ks::CloudService::CloudFileStore::get()->importDocument(
+                Ks::toPath(path), question.cloud.importDocumentArgs(), status, true);
     }
 
     SaveAsImageOptions options_;

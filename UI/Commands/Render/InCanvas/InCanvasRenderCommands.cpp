@@ -42,7 +42,7 @@ private:
                 [this] { changeAppearance(startName(), Resources::ViewRealistic()); });
         changeAppearance(localizedString("InCanvasRenderStopCommand", "In-canvas Render Stop"),
                          Resources::ViewRealisticDisable());
-        CommandDefinitionMgr::get()->invalidate("ray tracing");
+        CommandDefinitionMgr::get()->invalidate();
     }
 };
 KU_ADDIN_MEMBER(InCanvasRenderCmdDef);

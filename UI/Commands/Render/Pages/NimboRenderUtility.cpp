@@ -116,8 +116,7 @@ bool isActiveDesignUploading() {
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted) {
     constexpr int minutes = 2;
     const CloudFileStore* const store = CloudFileStore::get();
-    if (!store ||
-        Ks::waitFor([&] { return !isWanted() || !store->isDocumentUploading(file); }, minutes * 60'000))
+    if (Ks::waitFor([&] { return !isWanted() || !store->isDocumentUploading(file); }, minutes * 60'000))
         return isWanted();
     showAlert(
         localizedString("NimboRenderCmd_E59", "Failed to upload %1% in %2% minutes.", Ks::ToIString(file),

@@ -4,7 +4,6 @@
 #include "Platform/Base/OptionGroups.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
-#include "UI/Client/Support/Icons.h"
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"

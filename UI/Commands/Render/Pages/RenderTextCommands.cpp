@@ -1,5 +1,4 @@
 #include "Platform/Base/Files.h"
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"

@@ -1,6 +1,5 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -63,15 +62,10 @@ private:
 
 Ks::TextCommandResult replay(const Ks::IString& path) {
     const bool isPython = Ks::toQString(path).endsWith(".py", Qt::CaseInsensitive);
-    // Sets the running test case, so that files which the script names are also searched in its folder.
-    auto* const tests = Ks::Test::TestMgr::get();
-    const std::filesystem::path outer = tests->getCurrentRuuningCase();
-    tests->currentRunningCase(Ks::toPath(path));
     Ks::Status status;
     TranscriptMgr::get()->replay(Ks::toPath(path), status,
                                  isPython ? TranscriptMgr::ePython : TranscriptMgr::eText);
-    tests->currentRunningCase(outer);
-    // Updates the state of the commands, since some are only enabled during a replay.
+    // Some commands apply only during a replay.
     CommandDefinitionMgr::get()->invalidate();
     return {status.exitCode(), status.isError()     ? L"Fail: " + status.toString()
                                : status.isWarning() ? L"Warning: " + status.toString()

@@ -42,7 +42,7 @@ bool AssetShell::setCurrentAssetSession(AssetSession* session,
         if (session)
             sessions->postActivate(request);
     }
-    CommandDefinitionMgr::get()->invalidate("Ku::Commands::AssetShell::setCurrentAssetSession");
+    CommandDefinitionMgr::get()->invalidate();
     return true;
 }
 

@@ -71,7 +71,7 @@ void showPage(const CommandContext& context) {
         shell->shellManager()->activeShell(shell);
         dynamic_cast<MultiTabBrowser*>(*found)->activateTab(tab);
     }
-    CommandDefinitionMgr::get()->invalidateOld("CurrentlyOpenPages");
+    CommandDefinitionMgr::get()->invalidateOld();
 }
 
 }  // namespace

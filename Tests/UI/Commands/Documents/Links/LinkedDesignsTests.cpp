@@ -153,7 +153,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
         << "no drawing can be made while the design has unsaved changes";
     ASSERT_TRUE(service.renameItem(id, "Brick").isOk());
     save(block);
-    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
@@ -167,7 +167,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     ASSERT_TRUE(drawing->transactionMgr()->redo());
     EXPECT_FALSE(notice(L"outOfDate"));
     save(drawing);
-    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).validDrawingCount, 1);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block).validDrawingCount, 1);
     for (const int version : {1, 2})
         EXPECT_EQ(
             Store::numberOfVersion(service.usedByVersion(Store::versionId(id, version)).at(0).fromVersionId),
@@ -259,7 +259,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     design("Block");
     run("KuCommands.AutomatedDrawingCmd");
     Document* const drawing = shown();
-    drawing->markChange(0);
+    drawing->markChange();
     const Finish finish;
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())
@@ -268,7 +268,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
 
     // Closes the drawing's question while a question about another design is open.
     const auto giveUpAnother = [&](const char* name) {
-        design(name)->markChange(0);
+        design(name)->markChange();
         drawing->setCustomFlag("IsAutomatedDrawing", "true");
         Ku::ScriptedAnswers::get()->add(L"Don't Save");
     };

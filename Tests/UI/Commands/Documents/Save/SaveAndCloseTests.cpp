@@ -211,18 +211,17 @@ TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     Ks::Status status;
     Ks::Document* document =
         Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status);
-    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid)
-        << "a new design must have a valid count of zero drawings";
+    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document).valid) << "a new design has none";
     EXPECT_FALSE(DocumentUtils::documentHasLinkedDrawings(document));
     document->lineageUrl(Ks::ToIString(design));
     document->url(Ks::ToIString(second));
-    const auto counts = DocumentUtils::getDrawingCounts(document, false);
+    const auto counts = DocumentUtils::getDrawingCounts(document);
     EXPECT_TRUE(counts.valid);
     EXPECT_EQ(counts.drawingCount, 2);
     EXPECT_EQ(counts.validDrawingCount, 1);
     EXPECT_EQ(counts.outOfDateDrawingCount, 1);
     EXPECT_TRUE(service->answers("503", 0, "copy").isOk());
-    EXPECT_FALSE(DocumentUtils::getDrawingCounts(document, false).valid);
+    EXPECT_FALSE(DocumentUtils::getDrawingCounts(document).valid);
     EXPECT_TRUE(service->answers("good", 0, "").isOk());
     EXPECT_FALSE(DocumentUtils::isHistoricVersion(document, false));
     document->url(Ks::ToIString(first));

@@ -161,7 +161,7 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
         Tests::run(L"KuCommands.HideCommandPaletteCmd");
         EXPECT_FALSE(area("QTCommandDialogContentPanel")->visible()) << which;
         EXPECT_TRUE(isOffered(L"ShowCommandPaletteCommand")) << which;
-        Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+        Ku::CommandDefinitionMgr::get()->executeCancelCommand();
     }
 }
 
@@ -486,7 +486,7 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
     QMouseEvent released(QEvent::MouseButtonRelease, {}, {}, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
     QApplication::sendEvent(window, &released);
-    Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    Ku::CommandDefinitionMgr::get()->executeCancelCommand();
     Tests::waitUntil([&] { return !area("QTCommandDialogPalette")->widget()->isVisible(); });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
@@ -509,7 +509,7 @@ TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) 
     Tests::waitUntil([&] { return panel("BrowserPalette")->height() == 500; });
     Tests::run(L"Commands.Start DefineGridCmd");
     Tests::waitUntil([&] { return panel("BrowserPalette")->height() < 400; });
-    Ku::CommandDefinitionMgr::get()->executeCancelCommand(Ku::CommandContext::programCode);
+    Ku::CommandDefinitionMgr::get()->executeCancelCommand();
     Tests::waitUntil([&] { return panel("BrowserPalette")->height() == 500; });
 }
 

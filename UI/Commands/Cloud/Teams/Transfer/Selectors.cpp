@@ -1,6 +1,5 @@
 #include "UI/Commands/Cloud/Teams/Transfer/Selectors.h"
 
-#include "Platform/Base/OS.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
@@ -165,9 +164,7 @@ void QTHubItem::addBadge(const QString& text, const QString& explanation, bool o
 }
 
 void QTHubItem::handleDisabledItemIndicator() const {
-    Ks::IString address;
-    if (Ks::BaseAuth::globalInstance()->signUrl(entry.url.toStdWString() + L"/g/admin/manage/hub", address))
-        Ks::OS::platformShellOpen(address);
+    Ks::BaseAuth::globalInstance()->openOnWeb(entry.url.toStdWString() + L"/g/admin/manage/hub");
 }
 
 QTHubSelector::QTHubSelector(std::function<void()> selectionDone)
