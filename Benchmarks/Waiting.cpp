@@ -119,7 +119,8 @@ BENCHMARK(importsWaiting)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-/// Promise: 100 ms.
+/// Promise: 100 ms while 1,000 files arrive as one import. It grows with their number, since all of them are
+/// listed in one transaction.
 void changeDuringAnImport(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;

@@ -43,4 +43,4 @@ async function draw() {
 
 on("CDERefresh", batched(draw));
 addEventListener("keydown", ({ key }) => key === "Escape" && call("closeCDEUI"));
-draw();
+draw().then(() => list.focus());

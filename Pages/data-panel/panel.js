@@ -14,7 +14,7 @@ import { drawStatus, followStatus } from "./status.js";
 const redraw = batched(() => list.redraw());
 const relist = batched(async () => {
     const loss = await followChanges();
-    if (loss) notify(loss, { level: "warning" });
+    if (loss) notify(loss, { level: "warning", key: "lostPlace" });
 }, 100);
 const remark = batched(() => readLocalState().then(redraw), 100);
 
@@ -101,6 +101,7 @@ followApplication();
 followStatus();
 call("DashboardReady", { online: app.online });
 await firstList;
+if (document.activeElement === document.body) list.focus();
 // Online, nothing is shown that another session might have left.
 call(app.online ? "renderFromCacheWasDisabled" : "firstRenderFromCacheDone");
 call("dataViewIsready");

@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
 
+#include <QtCore/QProcess>
 #include <QtGui/QDesktopServices>
 
 #include <pthread.h>
@@ -27,6 +28,14 @@ Opener& ownOpener() {
     return instance;
 }
 
+/// The desktop's tool for opening addresses reports success also when no program is there for them.
+bool mayHaveBrowser() {
+    QProcess handler;
+    handler.start("xdg-mime", {"query", "default", "x-scheme-handler/https"});
+    return !handler.waitForFinished(5000) || !handler.readAllStandardOutput().trimmed().isEmpty() ||
+           qEnvironmentVariableIsSet("BROWSER");
+}
+
 bool open(const QUrl& url) {
     std::function<bool(const HString&)> function;
     {
@@ -35,8 +44,10 @@ bool open(const QUrl& url) {
     }
     if (function)
         return function(url.toString(QUrl::FullyEncoded).toStdString());
-    return LocalSite::show(url, url.host()) || QDesktopServices::openUrl(url) ||
-           (url.scheme().startsWith("http") && LocalSite::show(url, LocalSite::withoutBrowser));
+    const bool isPage = url.scheme().startsWith("http");
+    return LocalSite::show(url, url.host()) ||
+           ((!isPage || mayHaveBrowser()) && QDesktopServices::openUrl(url)) ||
+           (isPage && LocalSite::show(url, LocalSite::withoutBrowser));
 }
 
 std::map<QString, LocalSite::Show>& localSites() {

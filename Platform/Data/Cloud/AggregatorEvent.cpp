@@ -2,20 +2,24 @@
 
 #include "Platform/Base/Json.h"
 
+#include <nlohmann/json.hpp>
+
 namespace Ks::CloudBrowser {
 
 HString AggregatorEventPackage::serialize() const {
-    JSONNode package;
+    // Long lists would take long to be read and written again, so their text goes in as it is.
+    const bool isJSON = nlohmann::json::accept(data);
+    const JSONNode package;
     package["event"] = event;
-    const JSONNode value(data);
-    if (value.isValid())
-        package["data"] = value;
-    else
+    if (!isJSON)
         package["data"] = data;
     package["complete"] = complete;
     package["partial"] = partial;
     package["failed"] = failed;
-    return package.stringify();
+    HString text = package.stringify();
+    if (isJSON)
+        text.insert(text.size() - 1, ",\"data\":" + data);
+    return text;
 }
 
 AggregatorEventSource* AggregatorEventSource::get() {

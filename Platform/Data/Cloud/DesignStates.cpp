@@ -41,15 +41,14 @@ constexpr About table[] = {
     {LinkMgmtType::unknown, Remedy::none, missingIcon, "MissingUnknown",
      "It can't be loaded now. Try again later."},
     {LinkMgmtType::deleted, Remedy::none, missingIcon, "MissingDeleted",
-     "It was deleted. Choose another source design."},
+     "It was deleted. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::deletedProject, Remedy::none, missingIcon, "MissingDeletedProject",
-     "Its project was deleted. Choose another source design."},
+     "Its project was deleted. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::archivedProject, Remedy::restore, missingIcon, "MissingArchived",
-     "Its project is archived. Restore the project, then try again."},
+     "Its project is archived."},
     {LinkMgmtType::inactiveFolder, Remedy::restore, missingIcon, "MissingFolderInTrash",
-     "Its folder is in the trash. Restore the folder, then try again."},
-    {LinkMgmtType::softDeleted, Remedy::restore, missingIcon, "MissingInTrash",
-     "It is in the trash. Restore it, then try again."},
+     "Its folder is in the trash."},
+    {LinkMgmtType::softDeleted, Remedy::restore, missingIcon, "MissingInTrash", "It is in the trash."},
     {LinkMgmtType::projectPermission, Remedy::requestAccess, missingIcon, "MissingProjectAccess",
      "You are not a member of its project. Request access to the project."},
     {LinkMgmtType::folderPermission, Remedy::requestAccess, missingIcon, "MissingFolderAccess",
@@ -69,7 +68,7 @@ constexpr About table[] = {
     {0, Remedy::none, lockIcon, "StateReserved",
      "%1% is editing it. Until it is released, keep changes with Save As."},
     {0, Remedy::none, lockIcon, "StateMarkedReadOnly", "You have made it read-only for yourself."},
-    {0, Remedy::getLatest, "Newer", "StateNewerVersion", "There is a newer version of it."},
+    {0, Remedy::getLatest, "Newer", "StateNewerVersion", "There are newer changes to it."},
     {0, Remedy::none, "", "StateWaiting", "It waits for its upload."},
     {0, Remedy::none, "", "StateOnlyCached", "You are working offline, and see the copy on this computer."},
     {0, Remedy::none, "", "", ""},
@@ -80,33 +79,26 @@ const LocalService& service() {
     return *LocalService::get();
 }
 
+/// The outermost folder in the trash takes along what went away with it.
+Store::Folder restoredWith(Store::Folder folder) {
+    for (auto outer = service().folder(folder.parentId); outer && outer->trashed;
+         outer = service().folder(folder.parentId))
+        folder = *std::move(outer);
+    return folder;
+}
+
 /// What the service says of a design.
 DesignState lookUp(const HString& lineage) {
-    DesignState state;
     const auto item = service().item(lineage);
-    if (!item) {
-        state.set(DesignState::unknown);
-        return state;
-    }
+    if (!item)
+        return DesignState(DesignState::unknown);
+    DesignState state = DesignStates::ofPlace(item->projectId, item->folderId);
     state.latestVersion = item->tipVersion;
-    const auto project = service().project(item->projectId);
-    const auto folder = service().folder(item->folderId);
-    const Store::Role role = service().role(item->folderId);
-    const bool isClosed = project && service().role(project->id) == Store::Role::none;
-    const bool isFolderGone = folder && folder->trashed;
-    if (!isClosed && (isFolderGone || role != Store::Role::none))
+    if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
+        !state.has(DesignState::noFolderAccess))
         state.name = ToIString(item->name);
-    state.set(DesignState::deletedProject, !project);
-    state.set(DesignState::archivedProject, project && project->archived);
-    state.set(DesignState::noProjectAccess, isClosed);
-    // Whoever has no access to the project can't restore anything there.
-    state.set(DesignState::inTrashedFolder, !isClosed && isFolderGone);
-    state.set(DesignState::inTrash, !isClosed && !isFolderGone && MissingXRefUtil::isInTrash(*item));
-    state.set(DesignState::noFolderAccess,
-              project && !isClosed && !isFolderGone && role == Store::Role::none);
-    state.set(DesignState::sample, project && project->isSample());
-    state.set(DesignState::configuration, Store::isConfigurationFolder(item->folderId));
-    state.set(DesignState::onlyReadable, role < Store::Role::editor);
+    state.set(DesignState::inTrash,
+              !state.has(DesignState::noProjectAccess) && MissingXRefUtil::isInTrash(*item));
     state.set(DesignState::locked, service().isLocked(lineage));
     return state;
 }
@@ -129,7 +121,7 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
 
 }  // namespace
 
-DesignState::DesignState(const MissingXRefUtil::MissingLinkData& missing) {
+DesignState::DesignState(const MissingXRefUtil::MissingLinkData& missing) : mayRestore(missing.mayRestore) {
     const auto* const found = std::ranges::find(table, int(missing.getReason()), &About::missing);
     set(found == std::end(table) ? unknown : Condition(found - table));
 }
@@ -144,21 +136,26 @@ DesignState::Condition DesignState::main() const {
 std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const {
     if (!isMissing())
         return {};
-    return MissingXRefUtil::MissingLinkData{LinkMgmtType::EMissingLinkReason(table[main()].missing)};
+    return MissingXRefUtil::MissingLinkData{LinkMgmtType::EMissingLinkReason(table[main()].missing),
+                                            mayRestore};
 }
 
 IString DesignState::reason() const {
-    const auto textOf = [](Condition condition) {
-        const About& about = table[condition];
-        return StringTable::getLocalizedString("KsData", about.key, about.text);
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("KsData", key, english);
     };
-    const IString text = textOf(main());
-    const IString whole = main() == reserved ? (boost::wformat(text) % holder).str() : text;
-    return isReadOnly() && has(newerVersion) ? whole + L" " + textOf(newerVersion) : whole;
+    const About &about = table[main()], &newer = table[newerVersion];
+    const IString fact = text(about.key, about.text);
+    if (about.remedy == Remedy::restore)
+        return fact + L" " +
+               (mayRestore ? text("RestoreIt", "Restore it, then try again.")
+                           : text("AskToRestore", "Ask an administrator of its project to restore it."));
+    const IString whole = main() == reserved ? (boost::wformat(fact) % holder).str() : fact;
+    return isReadOnly() && has(newerVersion) ? whole + L" " + text(newer.key, newer.text) : whole;
 }
 
 bool DesignState::isHelpedBy(Remedy remedy) const {
-    return remedy == table[main()].remedy ||
+    return (remedy == table[main()].remedy && (mayRestore || remedy != Remedy::restore)) ||
            (remedy == Remedy::getLatest && isReadOnly() && has(newerVersion));
 }
 
@@ -199,11 +196,13 @@ struct DesignStates::Data : LocalServiceEventSite,
     DesignState renew(const HString& lineage) {
         // Whoever asks, this is about the signed-in user.
         const LocalServiceActor user{HString()};
+        const LastKnownData whileOffline;
+        const bool isConnected = ICollaborationService::isConnected();
         const int before = changes;
         const DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
         // What has changed meanwhile is looked up again by whoever asks next.
-        known[lineage] = {state, before == changes};
+        known[lineage] = {state, isConnected && before == changes};
         return state;
     }
 
@@ -342,6 +341,32 @@ DesignState DesignStates::ask(const HString& lineageUrn) {
     return withLocalFacts(isOld ? data_->renew(lineageUrn) : state, lineageUrn);
 }
 
+DesignState DesignStates::ofPlace(const HString& projectId, const HString& folderId) {
+    DesignState state;
+    const auto project = service().project(projectId);
+    const auto folder = service().folder(folderId);
+    const Store::Role role = service().role(folderId);
+    const bool isClosed = project && service().role(project->id) == Store::Role::none;
+    const bool isFolderGone = folder && folder->trashed;
+    state.set(DesignState::deletedProject, !project && !projectId.empty());
+    state.set(DesignState::archivedProject, project && project->archived);
+    state.set(DesignState::noProjectAccess, isClosed);
+    // Whoever has no access to the project can't restore anything there.
+    state.set(DesignState::inTrashedFolder, !isClosed && isFolderGone);
+    state.set(DesignState::noFolderAccess,
+              project && !isClosed && !isFolderGone && role == Store::Role::none);
+    state.set(DesignState::sample, project && project->isSample());
+    state.set(DesignState::configuration, Store::isConfigurationFolder(folderId));
+    state.set(DesignState::onlyReadable, role < Store::Role::editor);
+    if (state.has(DesignState::archivedProject))
+        state.mayRestore = project->ownerId == service().currentUserId() ||
+                           service().role(project->hubId) == Store::Role::administrator;
+    else
+        state.mayRestore =
+            (isFolderGone ? service().role(restoredWith(*folder).parentId) : role) >= Store::Role::editor;
+    return state;
+}
+
 DesignState DesignStates::of(const Document& open) {
     DesignState state = open.isCloud() ? of(ToHString(open.lineageId())) : DesignState();
     state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
@@ -398,14 +423,9 @@ Status DesignStates::restore(const HString& lineageUrn) {
         return status;
     if (const auto project = store.project(item->projectId); project && project->archived)
         status += store.archiveProject(project->id, false);
-    // The outermost folder takes along what went away with it.
     for (auto folder = store.folder(item->folderId); status.isOk() && folder && folder->trashed;
-         folder = store.folder(item->folderId)) {
-        for (auto outer = store.folder(folder->parentId); outer && outer->trashed;
-             outer = store.folder(folder->parentId))
-            folder = outer;
-        status += store.trashFolder(folder->id, false);
-    }
+         folder = store.folder(item->folderId))
+        status += store.trashFolder(restoredWith(*folder).id, false);
     if (const auto again = store.item(lineageUrn); status.isOk() && again && again->trashed)
         status += store.trashItem(lineageUrn, false);
     return status;

@@ -55,6 +55,7 @@ public:
 
     /// Whether the user can't have it, though there may be a copy.
     bool isMissing() const { return main() < notLoaded; }
+    bool isInTrash() const { return main() == inTrash || main() == inTrashedFolder; }
     /// Whether the user can have it, but not save it where it is.
     bool isReadOnly() const { return main() > notLoaded && main() < newerVersion; }
     std::optional<MissingXRefUtil::MissingLinkData> whyMissing() const;
@@ -71,6 +72,8 @@ public:
     int latestVersion = 0;
     /// Who has reserved it.
     IString holder;
+    /// Whether the user has the right to bring it back.
+    bool mayRestore = true;
 
 private:
     std::bitset<fine> conditions_;
@@ -92,6 +95,8 @@ public:
     DesignState of(const Comp::ComponentInstance& instance);
     /// The same after asking the service, for those who are about to refuse something.
     DesignState ask(const HString& lineageUrn);
+    /// What holds for all designs in a folder.
+    static DesignState ofPlace(const HString& projectId, const HString& folderId);
     static bool isReservedByOther(const HString& lineageUrn, IString& holder);
 
     /// Brings a design back, with the folder or project that went away with it.

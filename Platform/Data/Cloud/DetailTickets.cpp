@@ -2,6 +2,7 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -31,8 +32,12 @@ std::optional<Store::Item> visibleItem(const HString& id) {
                                                                                          : std::nullopt;
 }
 
-Status noSuchFile() {
-    return refusal("ItemNotFound", "This file no longer exists.", "NOT_FOUND");
+/// Why the user can't see a file.
+Status whyHidden(const HString& id) {
+    const DesignState state = DesignStates::get()->ask(id);
+    return state.isMissing() && !state.has(DesignState::unknown)
+               ? StatusCode::makeError(state.reason(), "NO_PERMISSION")
+               : refusal("ItemNotFound", "This file no longer exists.", "NOT_FOUND");
 }
 
 std::filesystem::path pictureOf(const HString& id) {
@@ -58,7 +63,7 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     const auto item = visibleItem(idIn(args));
     const auto tip = item ? service().version(item->tipVersionId()) : std::nullopt;
     if (!tip)
-        return noSuchFile();
+        return whyHidden(idIn(args));
     Rows rows;
     rows.file(answer["file"], *item);
     answer["file"]["description"] = tip->description;
@@ -86,13 +91,9 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
 
 /// The "name" of a file and its "versions", the newest first.
 Status itemHistory(const JSONRef& args, const JSONRef& answer) {
-    const auto item = service().item(idIn(args));
-    if (!item || item->trashed)
-        return noSuchFile();
-    if (!visibleItem(item->id))
-        return refusal("NoRightToHistory",
-                       "You have no permission to see this history. Ask an administrator of the project.",
-                       "NO_PERMISSION");
+    const auto item = visibleItem(idIn(args));
+    if (!item)
+        return whyHidden(idIn(args));
     std::map<HString, HString> people;
     answer["name"] = item->name;
     list(answer["versions"], service().versions(item->id),

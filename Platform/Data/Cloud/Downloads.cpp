@@ -7,6 +7,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LostVersions.h"
@@ -102,6 +103,22 @@ const TextCommandFunction processCommand(
 
 thread_local Status lastFailure;
 
+/// Of a thread that downloads: whether somebody waits for it.
+thread_local const std::atomic<bool>* isWanted = nullptr;
+
+/// A thread that nobody waits for any more has to leave: the session, or the program, may be ending.
+bool isGivenUp() {
+    return isWanted && !*isWanted;
+}
+
+/// Waits as long as the service takes.
+Status ask() {
+    const Status answer = LocalService::get()->answer("download");
+    if (isGivenUp())
+        return interrupted();
+    return answer.isError() ? refusal(answer) : answer;
+}
+
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -119,7 +136,7 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
 /// Works on a thread of its own while the window stays alive.
 Status CloudFileStore::Data::wait(std::function<Status()> work) {
     struct Shared {
-        std::atomic<bool> done{false};
+        std::atomic<bool> done{false}, wanted{true};
         Status status;
     };
     const auto shared = std::make_shared<Shared>();
@@ -127,6 +144,7 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     const auto ends = [&] { return interruptions + (isForWindow ? cancellations.load() : 0); };
     const int start = ends(), cancelledBefore = cancellations;
     std::thread([shared, work = std::move(work)] {
+        isWanted = &shared->wanted;
         shared->status = work();
         shared->done = true;
     }).detach();
@@ -137,11 +155,11 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     const Progress& progress = Progress::current();
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
     const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
-    const bool isWanted = ended && !isUnwanted();
+    shared->wanted = ended && !isUnwanted();
     // The window may wait for another one around this, which goes on.
     if (isForWindow)
         cancellations = cancelledBefore;
-    return isWanted ? shared->status : interrupted();
+    return shared->wanted ? shared->status : interrupted();
 }
 
 /// Whether the file holds the version that its record names, or something newer. Records of earlier program
@@ -169,9 +187,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const auto isAhead = [&] { return queue.hasSave(item.id); };
     // Archiving closes a project for everybody, whatever copies there are; only such a state stays in reach.
     if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
-        return StatusCode::makeError(
-            MissingXRefUtil::missingReasonAndActionUIString({LinkMgmtType::archivedProject}),
-            "NO_PERMISSION");
+        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
     // Whoever was dismissed reaches only own work that never arrived.
     const bool hasAccess = service->role(item.folderId) != Store::Role::none;
     auto working = cache.byId(item.id);
@@ -207,13 +223,10 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         path = older->localPath;
         return {};
     }
-    if (const Status status = service->answer("download"); status.isError())
-        return refusal(status);
+    if (Status status = ask(); status.isError())
+        return status;
     if (!hasAccess)
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("KsData", "NoReadAccess",
-                                            "You have no access to the folder of this design."),
-            "NO_PERMISSION");
+        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
     if (Processing::get().has(file.versionUrn))
         return StatusCode::makeError(
             StringTable::getLocalizedString("KsData", "NotYetAvailable",
@@ -329,7 +342,7 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     };
     std::set<HString> seen{versionUrn};
     std::vector<HString> open{versionUrn};
-    while (!open.empty()) {
+    while (!open.empty() && !isGivenUp()) {
         const HString from = open.back();
         open.pop_back();
         const bool isNewest = !EarlierVersions::momentOf(from);
@@ -389,7 +402,7 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         return false;
     const Status status = data_->wait([source, cached = *cached]() -> Status {
         auto* service = LocalService::get();
-        if (Status answer = source.empty() ? service->answer("download") : Status(); answer.isError())
+        if (Status answer = source.empty() ? ask() : Status(); answer.isError())
             return answer;
         // It may hold work that never arrived, of which an expert can still save something.
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Records.h"
 
@@ -49,8 +50,12 @@ std::optional<MissingLinkData> whyMissing(const HString& urn) {
     return DesignStates::get()->ask(lineageOf(urn)).whyMissing();
 }
 
-std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document) {
+std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents) {
     std::vector<std::shared_ptr<LinkInfo>> missing;
+    if (withComponents) {
+        for (const Document* each : Utility::getTopologicallySortedChildren(const_cast<Document*>(&document)))
+            std::ranges::move(missingLinks(*each), std::back_inserter(missing));
+    }
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const bool needed = link->linkType() == LinkInfo::reference || link->linkType() == LinkInfo::optional;
         if (needed && link->status() != LinkInfo::resolved)

@@ -38,6 +38,8 @@ namespace MissingXRefUtil {
 struct MissingLinkData {
     LinkMgmtType::EMissingLinkReason getReason() const { return reason; }
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
+    /// Whether the user has the right to bring it back.
+    bool mayRestore = true;
 };
 
 /// Configurations that were taken out of their table can't be restored by themselves: whoever shows one goes
@@ -53,8 +55,8 @@ std::optional<MissingLinkData> find(const HString& urn);
 void clear();
 }  // namespace MissingXRefMockHelper
 
-/// The links to designs that this one needs, and doesn't have.
-std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document);
+/// The links to designs that this one needs, and doesn't have; also those of its components, if wanted.
+std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents = false);
 
 /// What happened, and what to do now.
 IString missingReasonAndActionUIString(const MissingLinkData& link);

@@ -2,17 +2,21 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QCollator>
+
+#include <set>
 
 namespace Ks::CloudBrowser {
 
@@ -260,10 +264,18 @@ JSONNode usesOf(const std::vector<HString>& ids) {
             found = std::ranges::count(ids, folder->id) > 0;
         return found;
     };
-    const DocumentMgr& documents = *DocumentMgr::get();
-    int here = 0;
-    for (int i = 0; i < documents.documents(); ++i)
-        here += isAmong(ToHString(documents.document(i)->lineageUrl()));
+    // A component that was taken out again stays in memory, for Undo and Redo.
+    std::set<const Document*> shown;
+    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+        Document* const document = DocumentMgr::get()->document(i);
+        if (document->openedForReference())
+            continue;
+        const auto components = Utility::getTopologicallySortedChildren(document);
+        shown.insert(components.begin(), components.end());
+        shown.insert(document);
+    }
+    const auto here = std::ranges::count_if(
+        shown, [&](const Document* document) { return isAmong(ToHString(document->lineageUrl())); });
 
     // Who has reserved a design usually has it open, too.
     std::set<std::pair<HString, HString>> elsewhere;
@@ -276,7 +288,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
 
     const JSONNode open;
     if (here > 0 || !elsewhere.empty()) {
-        open["here"] = here;
+        open["here"] = int(here);
         open["elsewhere"] = int(elsewhere.size());
     }
     return open;
@@ -347,6 +359,11 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         }
     }
     const FileOperation deletion(FileOperation::remove, ids);
+    const auto cancel = [&] {
+        deletion.cancel();
+        answer["canceled"] = true;
+        return Status();
+    };
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
     const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
@@ -354,21 +371,25 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         args["confirmed"].asBool() ||
         (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
                                                  : questions.confirmDelete(describe(files, folders), false));
-    if (!agreed) {
-        deletion.cancel();
-        answer["canceled"] = true;
-        return {};
-    }
+    if (!agreed)
+        return cancel();
     deletion.begin();
+    Status status;
     // All or nothing, as the message about a refusal can't tell which ones are gone.
-    const Status status = service().atomically([&] {
-        Status trashed;
-        for (const auto& folder : folders)
-            trashed += service().trashFolder(folder->id());
-        for (const auto& file : files)
-            trashed += service().trashItem(file->id());
-        return trashed;
+    const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
+    LongWork::run(title, [&](const Progress& progress) {
+        status = service().atomically([&] {
+            Status trashed;
+            for (const HString& id : ids) {
+                if (progress.isCancelled())
+                    return LongWork::cancelled();
+                trashed += Store::isFolderId(id) ? service().trashFolder(id) : service().trashItem(id);
+            }
+            return trashed;
+        });
     });
+    if (LongWork::wasCancelled(status))
+        return cancel();
     deletion.end(status);
     return status;
 }

@@ -113,8 +113,8 @@ void recoverNewDesign(const HString& lineageUrn) {
 IString replacedByNewer() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
-        "has a newer version without your last changes, which never reached the project. They are "
-        "kept on this computer: close the design and open it again to recover them.");
+        "has newer changes that do not contain your last ones. Yours never reached the project, and are kept "
+        "on this computer: close the design and open it again to recover them.");
 }
 
 }  // namespace Ks::CloudService

@@ -107,8 +107,8 @@ void UploadNews::isLost(const QueueItem& item, const Status& status) {
 void UploadNews::passedColleague(const QueueItem& item) {
     tellAboutOrder(item, passed,
                    text("UploadPassedColleague",
-                        "Your changes are the latest version now. It does not contain what a project member "
-                        "saved meanwhile: that is kept in the version before it."));
+                        "Your changes are the latest now. They do not contain what a project member saved "
+                        "meanwhile: that stays in the design's history."));
 }
 
 void UploadNews::broughtBack(const QueueItem& item) {
@@ -123,8 +123,8 @@ void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {
     tellAboutOrder(item, waiting,
                    reason.toString() + L" " +
                        text("UploadHeldBack",
-                            "Your changes are kept on this computer and will be saved as the latest version "
-                            "as soon as the design is editable."));
+                            "Your changes are kept on this computer and will be saved as soon as the design "
+                            "is editable."));
 }
 
 void UploadNews::waitsNoLonger(const QueueItem& item) {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -151,8 +152,11 @@ static bool openReferences(Document& document, const IString& path, Status& stat
     Status references;
     document.linkMgr()->resolve(references);
     // Designs that are small by themselves may multiply each other.
-    if (references.isOk() && document.linkMgr()->numLinks() > 0)
-        references += DesignLimits::check(*document.activeAsset(), path);
+    if (references.isOk() && document.linkMgr()->numLinks() > 0) {
+        LongWork::run(
+            StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") + document.displayName(),
+            [&](Progress&) { references += DesignLimits::check(*document.activeAsset(), path); });
+    }
     status += references;
     return !references.isError();
 }

@@ -179,11 +179,16 @@ static fs::path fileOf(const LinkInfo& link) {
         return {};
     const fs::path named = toPath(link.toPath());
     const fs::path holder = toPath(link.linkMgr() ? link.linkMgr()->document()->path() : link.fromPath());
+    const fs::path cache = PathInfo::cloudCacheDirectory();
+    // Designs of projects know each other by lineage. The path is where somebody's computer had the file.
+    const bool isInProject = !link.lineageUrn().empty() && FileUtil::isBelow(holder, cache);
     std::error_code ignored;
     for (const fs::path& candidate :
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
-        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored))
-            return candidate.lexically_normal();
+        const fs::path file = candidate.lexically_normal();
+        if (file.is_absolute() && fs::is_regular_file(file, ignored) &&
+            (!isInProject || FileUtil::isBelow(file, cache)))
+            return file;
     }
     return {};
 }
@@ -267,6 +272,9 @@ using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 /// The files are read together, and then become documents one after the other.
 static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
                              Status& status) {
+    // Most components have none, and reading starts a thread.
+    if (files.empty())
+        return;
     auto* const documents = DocumentMgr::get();
     std::vector<IString> closed;
     for (const auto& [link, path] : files) {

@@ -290,15 +290,27 @@ bool ContentStore::gather(const std::set<HString>& used) {
         fs::create_directory(place.parent_path(), error);
         fs::rename(file, place, error);
     }
-    return std::ranges::all_of(used, [&](const HString& name) { return fs::exists(path(name), error); });
+    return std::ranges::includes(names(), used);
 }
 
 std::vector<fs::path> ContentStore::others(const std::set<HString>& used) const {
-    std::error_code ignored;
     std::vector<fs::path> found;
-    for (const fs::path& file : fs::recursive_directory_iterator(folder_, ignored)) {
-        if (file == path(file.filename()) && !used.contains(file.filename()))
-            found.push_back(file);
+    for (const HString& name : names()) {
+        if (!used.contains(name))
+            found.push_back(path(name));
+    }
+    return found;
+}
+
+/// From the folders alone: a look at each of many thousand files would hold up the start.
+std::set<HString> ContentStore::names() const {
+    std::error_code ignored;
+    std::set<HString> found;
+    for (const fs::path& folder : fs::directory_iterator(folder_, ignored)) {
+        for (const fs::path& file : fs::directory_iterator(folder, ignored)) {
+            if (const HString name = file.filename(); path(name).parent_path() == folder)
+                found.insert(name);
+        }
     }
     return found;
 }

@@ -31,6 +31,9 @@ public:
     std::filesystem::path asideFolder() const { return folder_.parent_path() / "put aside"; }
 
 private:
+    /// Of all that is stored.
+    std::set<HString> names() const;
+
     const std::filesystem::path folder_;
 };
 

@@ -53,7 +53,7 @@ void need(const Status& status) {
         throw Refusal(status);
 }
 
-/// The designs that come with the program, ready to be stored.
+/// The designs that come with the program. Their files are stored, so that only their rows are missing.
 std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, SampleLineages lineages) {
     Status status;
     const auto designs = makeSampleDesigns(folder, status, lineages);
@@ -85,6 +85,7 @@ std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, Sam
                                           ToHString(designs[other].name)});
         }
         need(versions.emplace_back(version).prepare());
+        need(versions.back().takeFiles({}));
     }
     return versions;
 }

@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -72,6 +73,8 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 
 thread_local HString actingUser;
 thread_local bool readsLastKnown = false;
+/// Held from a commit until the contents have its seal. Only changes that store contents wait for it.
+std::mutex sealing;
 /// The change that this thread is making. Its further calls are part of it, and see what it has done.
 thread_local Store::Change* runningChange = nullptr;
 
@@ -222,14 +225,15 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // Lists of large folders come in their order, and name each file's milestone.
+    // Lists of large folders come in their order and name each file's milestone, and a search reads projects.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
+        "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
         "CREATE INDEX IF NOT EXISTS milestonesOfItem ON versions(item, number) WHERE milestone <> '';");
 }
 
 void LocalService::Data::closeDatabase() {
-    const std::scoped_lock all(writing, reading);
+    const std::scoped_lock all(writing, reading, sealing);
     readers = std::make_shared<Readers>();
     lastKnown.reset();
     writer.reset();
@@ -317,6 +321,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
     // While the first content is made, nobody can know it.
     const bool isKnown = opener.load() != std::this_thread::get_id();
     std::vector<LocalServiceEvent> events;
+    HString seal;
+    std::unique_lock sealed(sealing, std::defer_lock);
     {
         const std::lock_guard lock(writing);
         if (!writer)
@@ -330,16 +336,22 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
             const bool usesContents = isKnown && std::ranges::any_of(change.events, [](const auto& event) {
                                           return event.kind == LocalServiceEvent::version;
                                       });
-            const HString seal = usesContents ? renewSeal() : HString();
+            if (usesContents) {
+                sealed.lock();
+                seal = renewSeal();
+            }
             writer->commit();
-            if (usesContents)
-                report(contents->seal(seal));
         } catch (...) {
             writer->rollBack();
             throw;
         }
         if (isKnown)
             events = std::move(change.events);
+    }
+    if (sealed) {
+        const Status status = contents->seal(seal);
+        sealed.unlock();
+        report(status);
     }
     // Listeners act for the signed-in user, whoever has made the change.
     const LocalServiceActor listener{HString()};
@@ -364,7 +376,7 @@ Status Store::makeChange(const std::function<void(Change&)>& body) {
 std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
     if (runningChange)
         return {&runningChange->db, [](Database*) {}};
-    if (readsLastKnown && lastKnown)
+    if (readsLastKnown && isUIThread() && lastKnown)
         return {lastKnown.get(), [](Database*) {}};
     ensureOpen();
     std::unique_ptr<Database> reader;

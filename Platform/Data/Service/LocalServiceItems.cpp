@@ -178,8 +178,10 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
 Status LocalService::takeFiles(NewVersion& version) {
     if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
         return {};
-    // Refuse before the bytes are moved.
-    Status status = data_->change([&](Change& change) { checkPlace(change, version); });
+    Status status;
+    // Refuse before the bytes are moved, unless the folder is made together with the version.
+    if (!version.folderId.empty() || item(version.itemId))
+        status = data_->change([&](Change& change) { checkPlace(change, version); });
     HString file, thumbnail;
     if (status.isOk())
         status = data_->contents->add(version.file, version.shareFile, file);

@@ -8,7 +8,6 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/FileKinds.h"
-#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -42,8 +41,7 @@ bool isSwitchedOff(const Item& item) {
 }
 
 bool mayShare(const Item& item) {
-    return !item.trashed && service().role(item.folderId) >= Role::editor &&
-           !MissingXRefUtil::whyMissing(item.id);
+    return !item.trashed && service().role(item.folderId) >= Role::editor;
 }
 
 // ---- what visitors see

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OutputFile.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -59,13 +60,18 @@ QByteArray randomBytes(int count) {
     return bytes;
 }
 
+/// Takes half a second on purpose, so nobody may hold a lock meanwhile.
 HString hashPassword(const IString& password, const HString& salt, int count) {
-    return QPasswordDigestor::deriveKeyPbkdf2(
-               QCryptographicHash::Sha512,
-               QString::fromStdWString(password).normalized(QString::NormalizationForm_KC).toUtf8(),
-               QByteArray::fromHex(salt.c_str()), count, 64)
-        .toHex()
-        .toStdString();
+    QByteArray key;
+    LongWork::run(
+        StringTable::getLocalizedString("KsData", "CheckingPassword", "Checking the password"),
+        [&](Progress&) {
+            key = QPasswordDigestor::deriveKeyPbkdf2(
+                QCryptographicHash::Sha512,
+                QString::fromStdWString(password).normalized(QString::NormalizationForm_KC).toUtf8(),
+                QByteArray::fromHex(salt.c_str()), count, 64);
+        });
+    return key.toHex().toStdString();
 }
 
 HString hashToken(const HString& token) {
@@ -177,14 +183,14 @@ Status Accounts::replacePassword(const IString& password, HString& token) {
 }
 
 Status Accounts::setPassword(const HString& userId, const IString& password, HString& token) {
+    const HString salt = randomBytes(16).toHex().toStdString(), hash = hashPassword(password, salt, rounds);
     {
         std::lock_guard lock(mutex_);
         const JSONNode accounts = readJSONFile(accountsFile());
-        const HString salt = randomBytes(16).toHex().toStdString();
         const JSONRef entry = accounts["passwords"][userId];
         entry["salt"] = salt;
         entry["rounds"] = rounds;
-        entry["hash"] = hashPassword(password, salt, rounds);
+        entry["hash"] = hash;
         for (const JSONRef& session : accounts["sessions"].children()) {
             if (session.asHString() == userId)
                 accounts["sessions"].remove(session.name());

@@ -118,14 +118,15 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     const bool isOwn = event.userId == LocalService::get()->currentUserId();
     if (!item || !(isOwn || (delivering_ && (isSubscribed(item->id) || isSubscribed(item->projectId)))))
         return;
-    const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
     const auto hasOtherName = [&](const Document* open) {
         return open->documentName() != ToIString(item->name);
     };
-    // A version on its way brings its own name.
-    if (cached && !cached->isUploading() &&
-        std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
-        Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
+    if (std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName)) {
+        // A version on its way brings its own name.
+        const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
+        if (cached && !cached->isUploading())
+            Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
+    }
     if (isOwn)
         return;
     JSONNode json;

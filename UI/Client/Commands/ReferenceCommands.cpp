@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -61,9 +62,10 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return Ks::IString();
     };
     // A copy of a deleted design may still be here, but nobody else could load it.
-    if (const auto missing = Ks::MissingXRefUtil::whyMissing(urn);
-        missing && missing->reason == Ks::LinkMgmtType::softDeleted && store && !store->isOffline())
-        return refuse(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
+    const auto state = Ks::DesignStates::get()->ask(
+        Ks::LinkUtility::isVersionURI(urn) ? Ks::LinkUtility::versionURItoLineageURI(urn) : urn);
+    if (state.isInTrash() && store && !store->isOffline())
+        return refuse(state.reason());
     std::filesystem::path path;
     Ks::Status why;
     // The user sees that it goes on, and doesn't ask for the same a second time.
@@ -321,7 +323,7 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Looks again for the designs that weren't there when this one was opened.
+/// Looks again for the designs that weren't there when this one was opened, or that its components lack.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
@@ -329,9 +331,18 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
     fetchReferences(*document);
     if (!hasTab(document.get()))
         return;
-    document->linkMgr()->resolve(status);
-    Ks::AssetEvent event(context.asset(), Ks::Event::after);
-    Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    std::vector holders{document};
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(*document, true)) {
+        if (std::ranges::count(holders, link->linkMgr()->document(), &Ks::StrongRef<Ks::Document>::get) == 0)
+            holders.emplace_back(link->linkMgr()->document());
+    }
+    for (const auto& holder : holders) {
+        if (!holder->isOpen())
+            continue;
+        holder->linkMgr()->resolve(status);
+        Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
     MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
@@ -375,7 +386,7 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
     // Without a connection nobody hears of what others have saved.
     const CloudFileStore* const store = CloudFileStore::get();
     if (store && store->isOffline())
-        return text("ReferencesOffline", "You are working offline. Go online to look for newer versions.");
+        return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
     Ks::CloudBrowser::BlockedReferences blocked;
     Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
     return blocked.missing.empty()

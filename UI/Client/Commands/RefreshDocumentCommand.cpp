@@ -64,7 +64,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
         const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
-        return status.addError(text("RefreshDownload", "The newest version can't be downloaded now.") + L" " +
+        return status.addError(text("RefreshDownload", "The newest changes can't be downloaded now.") + L" " +
                                (missing ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing)
                                         : CloudFileStore::whyNotDownloaded().toString()));
     }

@@ -120,10 +120,6 @@ void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest)
     }
     documents_->setFixedHeight(96);
     column->insertWidget(row, documents_);
-    // They were made after the buttons, but stand before them.
-    QWidget* before = description_;
-    for (QWidget* next : std::initializer_list<QWidget*>{milestone_, milestoneName_, documents_})
-        setTabOrder(std::exchange(before, next), next);
 
     const bool several = savable.size() > 1;
     for (QWidget* detail : details)

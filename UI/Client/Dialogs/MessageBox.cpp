@@ -157,7 +157,7 @@ private:
             row->addWidget(close);
         }
         row->addStretch();
-        QPushButton *main = nullptr, *beforeMain = nullptr;
+        QPushButton* main = nullptr;
         const int count = int(box_.buttons_.size());
         for (int i = 0; i < count; ++i) {
             const Button& button = box_.buttons_[std::size_t(i)];
@@ -176,15 +176,12 @@ private:
             if (!main && (button.isDefault || i == count - 1))
                 main = widget;
             else
-                row->addWidget(beforeMain = widget);
+                row->addWidget(widget);
         }
         if (main) {
             main->setDefault(true);
             main->setFocus();
             row->addWidget(main);
-            // The arrow keys go through the buttons as they stand.
-            if (beforeMain)
-                setTabOrder(beforeMain, main);
         }
         return row;
     }

@@ -2,11 +2,13 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -34,10 +36,14 @@ struct Missing {
     }
 };
 
+/// Of the design itself, and of its components.
 std::vector<Missing> missingOf(const Ks::Document& document) {
     std::vector<Missing> missing;
-    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document))
-        missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    std::set<Ks::IString> known;
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(document, true)) {
+        if (known.insert(link->name()).second)
+            missing.push_back({link, Ks::DesignStates::get()->of(*link)});
+    }
     return missing;
 }
 
@@ -96,13 +102,12 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
     }
     MessageBox box;
     box.icon(MessageBox::question);
-    box.title(text("ReferencesInTrashTitle", "Designs in the Trash"));
-    box.text(
-        (boost::wformat(text("ReferencesInTrash",
-                             "<b>%1%</b> shows designs that are in the trash: %2%.<br><br>Do you want to "
-                             "restore them, or to work without them?")) %
-         Ks::Strings::sanitizeName(document->displayName()) % names)
-            .str());
+    box.title(text("RestorableReferencesTitle", "Missing Designs"));
+    box.text((boost::wformat(text("RestorableReferences",
+                                  "<b>%1%</b> shows designs that are in the trash or in an archived project: "
+                                  "%2%.<br><br>Do you want to restore them, or to work without them?")) %
+              Ks::Strings::sanitizeName(document->displayName()) % names)
+                 .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.addButton(text("OpenWithoutThem", "Open Without Them"));
     if (box.show() == restored && document->isOpen())
@@ -135,15 +140,29 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
+/// What is in the trash, and only shown because this computer has a copy.
+static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
+    std::vector<Missing> found;
+    for (Ks::Document* const component :
+         Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document))) {
+        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
+        if (state.isInTrash())
+            found.push_back({Ks::LinkUsers::linksTo(component).front(), state});
+    }
+    return found;
+}
+
 void showWarningForMissingXRefs(const Ks::Document* document) {
-    const auto missing = missingOf(*document);
+    auto missing = missingOf(*document);
+    std::ranges::move(shownFromTrash(*document), std::back_inserter(missing));
     Ks::NotificationInfo notice;
     notice.id = L"missingReferences" + document->lineageId();
     if (missing.empty()) {
         Ks::NotificationStore::get()->deleteNotification(notice.id);
         return;
     }
-    const auto message = text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    const auto message =
+        text("MissingReferences", "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.message =
@@ -158,6 +177,16 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
         restoreLater(design.get(), inTrash);
     };
     Ks::NotificationStore::get()->createNotification(notice);
+}
+
+void requestAccess(const Ks::CloudBrowser::AccessRequest& request) {
+    if (request.people.empty())
+        MessageBox::information(text("NobodyToAsk", "Ask an administrator of your team for access."));
+    else if (!Ks::OS::platformShellOpen(request.mail))
+        MessageBox::information(
+            (boost::wformat(text("AskForAccess", "No e-mail program was found. To get access, ask %1%.")) %
+             Ks::Strings::sanitizeName(request.people))
+                .str());
 }
 
 }  // namespace Ku::MissingXRefDIUtil

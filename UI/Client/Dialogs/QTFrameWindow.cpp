@@ -2,6 +2,7 @@
 
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/TabOrder.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
@@ -88,6 +89,11 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
         place_.reset();
     if (isCorner || !isSettled_)
         move(wanted);
+}
+
+bool QTFrameWindow::focusNextPrevChild(bool next) {
+    orderTabStops({this});
+    return QDialog::focusNextPrevChild(next);
 }
 
 void QTFrameWindow::showEvent(QShowEvent* event) {

@@ -39,6 +39,7 @@ protected:
     /// The widget that gets the keyboard first.
     virtual QWidget* getQWidget() { return nullptr; }
 
+    bool focusNextPrevChild(bool next) override;
     void showEvent(QShowEvent* event) override;
     void moveEvent(QMoveEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -449,7 +449,7 @@ private:
         dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
-            LayoutWindow::open(areas.front()->parent());
+            LayoutWindow::open(areas.front()->parent(), false);
             // The layout would show it only later.
             dialog_->show();
             // Who moves something wants to say how far, and a page would keep Escape and Return to itself.
@@ -464,6 +464,8 @@ private:
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);
+        if (wanted)
+            enterDialog();
     }
 
     /// Gives the keyboard back to the design, if the dialog has it.

@@ -40,7 +40,7 @@ public:
 private:
     bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
         writeAnswers(answers_);
-        return line = text_, true;
+        return line = text_, !line.empty();
     }
     const Ks::IString text_;
     const BoxAnswers answers_;
@@ -228,6 +228,8 @@ void CommandTranscript::write(const Ks::IString& line) {
 }
 
 Ks::IString CommandTranscript::workflow(const Ks::HString& name, const Ks::JSONRef& arguments) {
+    if (!Ks::TranscriptMgr::get()->recording())
+        return {};
     const Ks::JSONNode copy(arguments);
     Ks::CloudBrowser::Transcript::Object::toPaths(copy);
     return Ks::ToIString("CloudBrowser.Workflow " + name +

@@ -27,8 +27,8 @@ void hold();
 void release();
 /// Writes a step that the user takes without a command, unless it is part of one that is recorded.
 void write(const Ks::IString& line);
-/// The line that has the cloud browser do a piece of work again. Make it before the work renames or removes
-/// what its arguments name.
+/// The line that has the cloud browser do a piece of work again; empty while nothing is recorded. Make it
+/// before the work renames or removes what its arguments name.
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument as `Commands.Start` takes it: "int::3". Empty for what can't be written down.
 Ks::IString typed(const CommandContext::Argument& value);

@@ -4,6 +4,7 @@
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/StartPage.h"
@@ -141,6 +142,7 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     row->setSpacing(0);
     row->addWidget(text_, 1);
     auto* const foldButton = titleButton("fold", tr("Fold the panel"), title_);
+    foldButton_ = foldButton;
     row->addWidget(foldButton);
     connect(foldButton, &QToolButton::clicked, this,
             [this] { area_->collapsed() ? LayoutWindow::open(area_) : area_->collapsed(true); });
@@ -168,24 +170,27 @@ bool PanelWindow::hasContents() const {
     return contents_->layout()->count() > 0;
 }
 
+bool PanelWindow::isTabbed() const {
+    const auto* const window = qobject_cast<QMainWindow*>(parentWidget());
+    return window && std::ranges::any_of(window->tabifiedDockWidgets(const_cast<PanelWindow*>(this)),
+                                         [](const QDockWidget* other) { return !other->isHidden(); });
+}
+
 void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
         if (QWidget* const made = AreaContents::make(child, contents_)) {
             contents_->layout()->addWidget(made);
-            made->show();
-            return takeTabOrder();
+            return made->show();
         }
     }
 }
 
-/// The Tab key comes to new widgets last. These follow the buttons of their panel.
-void PanelWindow::takeTabOrder() {
-    QWidget* last = title_->findChildren<QToolButton*>().last();
-    for (QWidget* next : contents_->findChildren<QWidget*>()) {
-        if (next->focusPolicy() & Qt::TabFocus) {
-            setTabOrder(last, next);
-            last = next;
-        }
+void PanelWindow::enter() {
+    for (QWidget* widget : contents_->findChildren<QWidget*>()) {
+        const bool isEntry = widget->focusPolicy() & Qt::TabFocus || widget->focusProxy() ||
+                             widget->inherits("QWebEngineView");
+        if (isEntry && widget->isVisible() && widget->isEnabled())
+            return widget->setFocus(Qt::TabFocusReason);
     }
 }
 
@@ -196,6 +201,7 @@ void PanelWindow::follow() {
     const bool hasNews = area_->collapsed() && area_->parameter(L"Badge") == L"true";
     text_->setText(hasNews ? title + " \u25CF" : title);
     strip_->setText(text_->text());
+    foldButton_->setVisible(!isTabbed());
     // Contents are made when somebody wants to see them.
     if (area_->visible() && !hasContents())
         makeContents();
@@ -341,7 +347,7 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     arrange();
 }
 
-void LayoutWindow::open(Area* area) {
+void LayoutWindow::open(Area* area, bool takesKeyboard) {
     auto* const panel = qobject_cast<PanelWindow*>(area->widget());
     auto* const window = panel ? qobject_cast<LayoutWindow*>(panel->parentWidget()) : nullptr;
     if (window) {
@@ -351,6 +357,9 @@ void LayoutWindow::open(Area* area) {
     }
     area->collapsed(false);
     area->update();
+    // The menu that was used is still closing, and gives the keyboard back to the design.
+    if (panel && takesKeyboard)
+        QTimer::singleShot(0, panel, &PanelWindow::enter);
 }
 
 QSize LayoutWindow::ownSize(const Area* area) const {
@@ -416,13 +425,14 @@ void LayoutWindow::arrange() {
     std::vector<PanelWindow*> panels;
     for (const Qt::DockWidgetArea side : sides)
         std::ranges::copy(panelsOn(side), std::back_inserter(panels));
-    // What somebody has asked for last comes first. Layout files say who gives way among the others.
+    // Those with tabs are always open. Then comes what somebody has asked for, the last one first. Layout
+    // files say who gives way among the others.
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
-        return std::pair(place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
+        return std::tuple(!panel->isTabbed(), place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
     });
     std::erase_if(panels, [this](const PanelWindow* panel) {
-        return panel->area()->collapsed() && !isFoldedForRoom(panel->area());
+        return panel->area()->collapsed() && !isFoldedForRoom(panel->area()) && !panel->isTabbed();
     });
     for (const PanelWindow* panel : findChildren<PanelWindow*>()) {
         if (foldedForRoom_.erase(panel->area()))
@@ -436,7 +446,7 @@ void LayoutWindow::arrange() {
             // What gives way doesn't take the place of something that had to.
             const bool isLast = panel->area()->hasParameter(L"GivesWay") && !foldedForRoom_.empty() &&
                                 std::ranges::find(opened_, panel->area()) == opened_.end();
-            if (panel == panels.front() || !(isLast || isCrowded()))
+            if (panel == panels.front() || panel->isTabbed() || !(isLast || isCrowded()))
                 continue;
             panel->area()->collapsed(true);
             foldedForRoom_.insert(panel->area());
@@ -517,30 +527,33 @@ void LayoutWindow::panelHeight(PanelWindow* panel, int height) {
 }
 
 void LayoutWindow::takeSizes() {
-    auto before = std::exchange(grabbed_, {});
-    if (before.empty())
-        return;
+    const auto before = std::exchange(grabbed_, {});
     const auto isNew = [&before](int (QSize::*length)() const) {
         return [&before, length](const PanelWindow* panel) {
-            return (before[panel].*length)() != (panel->size().*length)();
+            const auto found = before.find(panel);
+            return found != before.end() && (found->second.*length)() != (panel->size().*length)();
         };
     };
     const QSizeF scale = scaleOf(window());
     const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
     for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
         const auto open = openPanelsOn(side);
-        // A panel that fills its side doesn't choose its height.
-        const bool isHeightNew =
-            (open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height));
-        const int widest = widthOf(side);
+        // A panel that is alone at the left or right is as high as the window.
+        if ((open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height))) {
+            for (const PanelWindow* panel : open)
+                sizes_[panel->area()].setHeight(panel->height() / scale.height());
+        }
+        if (!isWidthNew || !isUpright(side))
+            continue;
+        // The user has moved the edge of one side, but both keep the width that they have now. In a crowded
+        // window the other one has less than it wants, and would take some of this room back.
+        const double widest = widthOf(side) / scale.width();
         for (const PanelWindow* panel : open) {
             QSizeF& own = sizes_[panel->area()];
-            if (isHeightNew)
-                own.setHeight(panel->height() / scale.height());
-            // In a crowded window the other side is narrower than it would be, and has to stay so.
             const double width = panel->width() / scale.width();
-            if (isWidthNew && isUpright(side))
-                own.setWidth(own.width() * scale.width() > widest - 1 ? width : std::min(own.width(), width));
+            // A panel above or below a wider one has been stretched, and still wants no more than its own
+            // width.
+            own.setWidth(own.width() > widest - 1 ? width : std::min(own.width(), width));
         }
     }
 }
@@ -555,6 +568,22 @@ bool LayoutWindow::event(QEvent* event) {
     if (event->type() == QEvent::MouseButtonRelease)
         takeSizes();
     return isDone;
+}
+
+bool LayoutWindow::focusNextPrevChild(bool next) {
+    QList<QWidget*> parts;
+    const auto add = [&](Qt::DockWidgetArea side) {
+        for (const PanelWindow* panel : panelsOn(side))
+            parts << panel->titleBarWidget() << panel->widget();
+    };
+    if (menuWidget())
+        parts << menuWidget();
+    add(Qt::LeftDockWidgetArea);
+    parts << centralWidget();
+    add(Qt::BottomDockWidgetArea);
+    add(Qt::RightDockWidgetArea);
+    orderTabStops(parts);
+    return QMainWindow::focusNextPrevChild(next);
 }
 
 void LayoutWindow::resizeEvent(QResizeEvent* event) {

@@ -41,8 +41,12 @@ public:
     /// strips along the edge.
     void fold(bool isSideFolded);
     int titleHeight() const;
+    /// Gives the keyboard to the first thing inside that takes it.
+    void enter();
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
     bool hasContents() const;
+    /// Behind or before others, with tabs above them all. Folded, it would leave an empty box below its tab.
+    bool isTabbed() const;
 
 protected:
     bool event(QEvent* event) override;
@@ -52,13 +56,13 @@ protected:
 
 private:
     void makeContents();
-    void takeTabOrder();
     /// Keys for which the panel has no use reach the main window also from a window of its own.
     void passOn(QKeyEvent* event);
 
     Area* const area_;
     QWidget* title_;
     QLabel* text_;
+    QWidget* foldButton_;
     QAbstractButton* strip_;
     QFrame* contents_;
 };
@@ -79,8 +83,8 @@ public:
     /// Gives toolbars and panels their room now, which they would otherwise take soon.
     void settle();
     void closePanel(PanelWindow* panel);
-    /// Somebody asks to see a panel: it unfolds, and others make way for it.
-    static void open(Area* area);
+    /// Somebody asks to see a panel: it unfolds, others make way for it, and the keyboard goes on in it.
+    static void open(Area* area, bool takesKeyboard = true);
     /// Until the window has room for the panel.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
     /// The size that an area has in a window of 1440 x 900, while it is open.
@@ -94,6 +98,7 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;

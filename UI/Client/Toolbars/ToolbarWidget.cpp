@@ -154,11 +154,14 @@ void ToolbarWidget::refresh() {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
-    const QWidget* const focus = QApplication::focusWidget();
-    const QString focused = focus && isAncestorOf(focus) ? focus->objectName() : QString();
+    const QToolButton* focused = nullptr;
     // After a change of the toolbar its former items may be gone.
-    if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
+    if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale)) {
+        focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
+        if (!isAncestorOf(focused))
+            focused = nullptr;
         build();
+    }
     // While a dialog is open or a command waits, the command may have been chosen in the menu of one of them.
     if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
@@ -182,8 +185,8 @@ void ToolbarWidget::refresh() {
     shrinkToFit();
     // The new button takes over the keyboard from the one in whose place it stands.
     for (QToolButton* button :
-         focused.isEmpty() ? QList<QToolButton*>() : findChildren<QToolButton*>(focused)) {
-        if (button->isVisible())
+         focused ? findChildren<QToolButton*>(focused->objectName()) : QList<QToolButton*>()) {
+        if (button->isVisible() && button->text() == focused->text())
             button->setFocus();
     }
 }

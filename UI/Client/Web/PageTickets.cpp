@@ -1,4 +1,3 @@
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
@@ -16,7 +15,7 @@ constexpr const char* recordedTickets[] = {"create_project",   "create_folder", 
 
 Ks::IString lineOf(const Ks::JSONNode& request) {
     const Ks::HString name = request["name"].asHString();
-    if (!Ks::TranscriptMgr::get()->recording() || std::ranges::count(recordedTickets, name) == 0)
+    if (std::ranges::count(recordedTickets, name) == 0)
         return {};
     const Ks::JSONNode arguments(request["arguments"]);
     // A replay has nobody to ask.

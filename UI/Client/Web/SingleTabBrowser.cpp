@@ -51,6 +51,24 @@ QString themeScript() {
              "[0]");
 }
 
+/// Behind the last control of a page, the Tab key leads to the next widget. If there is none but the page
+/// itself, as in many dialogs, it begins again.
+class PageView : public QWebEngineView {
+public:
+    using QWebEngineView::QWebEngineView;
+
+private:
+    bool focusNextPrevChild(bool next) override {
+        const bool isMoved = QWebEngineView::focusNextPrevChild(next);
+        // Qt also looks for the next widget when a page with the focus is hidden.
+        if (QWidget* const page = focusProxy(); page && page->hasFocus() && page->isVisible()) {
+            page->clearFocus();
+            page->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+        }
+        return isMoved;
+    }
+};
+
 /// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the
 /// keyboard: Delete and Undo must not reach the design behind it.
 class PageKeys : public QObject {
@@ -303,7 +321,7 @@ private:
 
 SingleTabBrowser::SingleTabBrowser(const WebBrowserSettings* settings, QWidget* parent)
     : settings_(settings ? *settings : WebBrowserSettings()) {
-    view_ = new QWebEngineView(parent);
+    view_ = new PageView(parent);
     page_ = new Page(*this, BrowserStorage::get()->profile(settings_), view_);
     view_->setPage(page_);
     new PageKeys(view_);

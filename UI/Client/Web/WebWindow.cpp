@@ -3,11 +3,11 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Web/PageDialog.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 
 #include <QtGui/QScreen>
-#include <QtWidgets/QDialog>
 #include <QtWidgets/QToolButton>
 #include <QtWidgets/QVBoxLayout>
 
@@ -16,7 +16,7 @@ namespace Ku {
 namespace {
 
 /// Shows web pages where the computer has no browser for them.
-class WebWindow : public QDialog, private IWebBrowserObserver {
+class WebWindow : public PageDialog, private IWebBrowserObserver {
 public:
     static void showPage(const QUrl& address) {
         static QPointer<WebWindow> window;
@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    explicit WebWindow(QWidget* parent) : QDialog(parent), back_(new QToolButton(this)) {
+    explicit WebWindow(QWidget* parent) : PageDialog(parent), back_(new QToolButton(this)) {
         setObjectName("webWindow");
         setWindowTitle(clientText("WebPage", "Web Page"));
         setAttribute(Qt::WA_DeleteOnClose);

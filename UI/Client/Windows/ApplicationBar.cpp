@@ -24,7 +24,6 @@ TabStrip::TabStrip(QWidget* parent) : QTabBar(parent) {
     setElideMode(Qt::ElideMiddle);
     setUsesScrollButtons(true);
     setMouseTracking(true);
-    setFocusPolicy(Qt::TabFocus);
     setAccessibleName(tr("Open designs"));
 }
 
@@ -73,6 +72,7 @@ QRect TabStrip::closeRect(int index) const {
 /// Qt has just scrolled back to the first tab, and would go on to the current one: a tab would leave its
 /// place when it is clicked. A touchpad scrolls by pixels.
 void TabStrip::tabLayoutChange() {
+    setFocusPolicy(count() > 0 ? Qt::TabFocus : Qt::NoFocus);
     const int delta = -tabRect(0).left() - scrolled_;
     if (delta == 0)
         return;

@@ -139,6 +139,7 @@ const AreaContents quickSetup{"QuickSetup", [](Area*, QWidget* parent) {
                                   auto* const scrolled = new QScrollArea(parent);
                                   scrolled->setFrameShape(QFrame::NoFrame);
                                   scrolled->setWidgetResizable(true);
+                                  scrolled->setFocusPolicy(Qt::NoFocus);
                                   scrolled->setWidget(new QuickSetupPanel(scrolled));
                                   return scrolled;
                               }};

@@ -217,10 +217,22 @@ void QTMainWindow::keyReleaseEvent(QKeyEvent* event) {
 bool QTMainWindow::focusNextPrevChild(bool next) {
     const QWidget* const focus = QApplication::focusWidget();
     GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
-    if (!focus || focus->isVisible() || !canvas || !canvas->isVisible())
-        return QMainWindow::focusNextPrevChild(next);
-    canvas->setFocus();
-    return true;
+    if (focus && !focus->isVisible() && canvas && canvas->isVisible()) {
+        canvas->setFocus();
+        return true;
+    }
+    // Qt keeps panels that stand behind another one beyond the edge, where nobody would see the focus.
+    const auto isBeyondEdge = [focus] {
+        const QWidget* widget = QApplication::focusWidget();
+        while (widget && widget != focus && !widget->isWindow() && widget->geometry().right() >= 0)
+            widget = widget->parentWidget();
+        return widget && widget != focus && !widget->isWindow();
+    };
+    bool isMoved = false;
+    do
+        isMoved = QMainWindow::focusNextPrevChild(next);
+    while (isMoved && isBeyondEdge());
+    return isMoved;
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {

@@ -98,6 +98,7 @@ void FirstLaunchMgr::zeroDocLaunch(bool closeDocuments, bool force) {
                                           CommandContext::activeContext(CommandContext::programCode));
         Commands::HomeTabSimpleFactory::destroyHomeTab();
     }
+    HomeTab::updateStartupExperience();
     if (isZeroDocMode())
         HomeTab::showHomeTab(true);
     else

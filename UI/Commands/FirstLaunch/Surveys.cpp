@@ -169,7 +169,7 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// It is offered again after so many days.
     int pause;
-    /// Who can't update the program himself isn't asked about updates.
+    /// Where an administrator updates the program, its users are not asked about updates.
     bool isForManagedInstallations;
 };
 

@@ -57,8 +57,6 @@ public:
 
     /// Whether nothing was confirmed.
     bool isCanceled() const { return m_bCanceled; }
-    /// How many projects are offered.
-    int availableProjects() const { return m_availableProjects; }
     const FolderPath& getPath() const { return m_path; }
     const Ks::HString& getProjectId() const { return m_activeProjectId; }
     bool isOffline() const { return m_bOffline; }
@@ -195,7 +193,7 @@ protected:
     bool m_bMultiSelection = false;
 
     bool m_bCanceled = true;
-    /// Whether the user has gone somewhere himself since the dialog opened.
+    /// Whether the user has opened another project or folder since the dialog appeared.
     bool m_bUserNavigated = false;
     GroupColl m_projects;
     Ks::CloudBrowser::WIPFolderColl m_samples;
@@ -214,7 +212,7 @@ private:
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
     void fillUserName(const QString& name, int row, std::uint64_t timeUTC);
-    /// Shows a directory of this computer, so many steps below the one that is offered.
+    /// Shows a directory of this computer. `depth` counts the steps from the root that the dialog offers.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
     /// Asks the service once more for what it could not answer.
     void tryAgain();
@@ -224,17 +222,17 @@ private:
     // Creating.
     bool isPendingCreateFolder(int row) const;
     bool isPendingCreateProject(int row) const;
-    bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolderRow); }
+    bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolder.row()); }
     bool justCreatingProject() const { return isPendingCreateProject(0); }
     void createFolder();
-    void folderCreated(const std::shared_ptr<Folder>& folder);
+    void folderCreated(const QPersistentModelIndex& place, const Ks::Status& status,
+                       const std::shared_ptr<Folder>& folder);
     void createProject();
-    void projectCreated(const std::shared_ptr<Group>& project);
+    void projectCreated(const Ks::Status& status, const std::shared_ptr<Group>& project);
     void on_editReallyEnded();
     /// The key that ends the typing of a name must not press a button as well.
     void blockActionButtons(bool block);
-    void showCreationFailed(const Ks::IString& title, const Ks::IString& text);
-    void showFolderCreationFailed();
+    void showFolderCreationFailed(const Ks::Status& status);
 
     // Getting around.
     void slotTreeClick(const QModelIndex& index);
@@ -273,7 +271,7 @@ private:
     Ks::HString m_activeProjectId;
     FolderPath m_path;
     bool m_bSamplesSelected = false;
-    /// On this computer, the directories from the one that is offered to the one that is open.
+    /// On this computer: the directories from the root that the dialog offers down to the open one.
     std::vector<Ks::IString> m_localPath;
     FolderPath m_datapanelPath;
 
@@ -288,14 +286,10 @@ private:
     FolderColl m_shownFolders;
     /// The name cells by id. Empty when it has to be made again.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;
-    int m_availableProjects = 0;
 
     // What the user is making.
-    int m_newFolderRow = -1;
-    /// Counts the folders that are made here. The row stands for the last one.
-    int m_newFolderNumber = 0;
-    /// Why the service refused a new folder or project.
-    Ks::IString m_creationError;
+    /// The row of the last new folder. Not valid once the user has left its place.
+    QPersistentModelIndex m_newFolder;
     /// Milliseconds of the steady clock.
     std::int64_t m_ignoreEventsSince = 0;
 

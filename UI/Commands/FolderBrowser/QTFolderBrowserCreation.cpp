@@ -43,8 +43,7 @@ bool QTFolderBrowser::justCreatingProjectOrFolder() const {
 }
 
 bool QTFolderBrowser::isWaitingForCreation() const {
-    const auto* const folder = m_folderTable ? m_folderTable->item(m_newFolderRow, 0) : nullptr;
-    return (folder && folder->data(folderNodeIdRole()) == creating) || findItemInTreeById(creating);
+    return m_newFolder.data(folderNodeIdRole()) == creating || findItemInTreeById(creating);
 }
 
 void QTFolderBrowser::blockActionButtons(bool block) {
@@ -54,9 +53,9 @@ void QTFolderBrowser::blockActionButtons(bool block) {
     }
 }
 
-void QTFolderBrowser::showCreationFailed(const Ks::IString& title, const Ks::IString& text) {
-    // The service's reason says more than a general text: a name that is taken, a missing permission.
-    const Ks::IString reason = std::exchange(m_creationError, {});
+/// The service's reason says more than the general text: a name that is taken, a missing permission.
+static void showCreationFailed(const Ks::IString& title, const Ks::IString& text, const Ks::Status& status) {
+    const Ks::IString reason = status.isError() ? status.toString() : Ks::IString();
     MessageBox box;
     box.title(title);
     box.text(reason.empty() ? text : Ks::Strings::sanitizeName(reason) + L"<br><br>" + text);
@@ -64,13 +63,14 @@ void QTFolderBrowser::showCreationFailed(const Ks::IString& title, const Ks::ISt
     box.show();
 }
 
-void QTFolderBrowser::showFolderCreationFailed() {
+void QTFolderBrowser::showFolderCreationFailed(const Ks::Status& status) {
     showCreationFailed(
         localizedString("dlgSaveFileOptions_FolderCreationFailedTitle", "Folder Creation Failed"),
         localizedString("dlgSaveFileOptions_CouldNotCreateFolder",
                         "The new folder was not created successfully, so the upload was not started. Try "
                         "creating the new folder and uploading again, or create the new folder in the Data "
-                        "Panel."));
+                        "Panel."),
+        status);
 }
 
 // Folders.
@@ -81,8 +81,7 @@ void QTFolderBrowser::on_NewFolderButton_clicked() {
     const int row = insertItem({}, {}, 0, typing, folderIcon());
     QTableWidgetItem* item = m_folderTable->item(row, 0);
     item->setFlags(item->flags() | Qt::ItemIsEditable);
-    m_newFolderRow = row;
-    ++m_newFolderNumber;
+    m_newFolder = m_folderTable->model()->index(row, 0);
     m_folderTable->setCurrentItem(item);
     m_folderTable->editItem(item);
     m_folderTable->scrollToItem(item);
@@ -92,7 +91,7 @@ void QTFolderBrowser::createFolder() {
     if (!justCreatingFolder())
         return;
     blockActionButtons(true);
-    QTableWidgetItem* item = m_folderTable->item(m_newFolderRow, 0);
+    QTableWidgetItem* item = m_folderTable->item(m_newFolder.row(), 0);
     if (item->data(folderNodeIdRole()) == creating)
         return;
     item->setData(folderNodeIdRole(), creating);
@@ -100,51 +99,40 @@ void QTFolderBrowser::createFolder() {
     const Ks::HString name = item->text().toStdString();
     const auto folder = getFolder();
     if (name.empty() || m_bOffline || !folder) {
-        m_folderTable->removeRow(std::exchange(m_newFolderRow, -1));
+        m_folderTable->removeRow(m_newFolder.row());
         return;
     }
-    folder->createFolder(name,
-                         whenOpen([this, number = m_newFolderNumber](const Ks::Status& status,
-                                                                     const std::shared_ptr<Folder>& created) {
-                             m_creationError = status.isError() ? status.toString() : Ks::IString();
-                             if (created)
-                                 noteInRecording(created);
-                             // The user may have gone on to another folder, and be making one there.
-                             if (number == m_newFolderNumber)
-                                 folderCreated(created);
-                             else if (status.isError())
-                                 showFolderCreationFailed();
+    folder->createFolder(name, whenOpen([this, place = m_newFolder](const Ks::Status& status,
+                                                                    const std::shared_ptr<Folder>& created) {
+                             noteInRecording(created);
+                             folderCreated(place, status, created);
                          }));
     updateSaveButtonState();
 }
 
-void QTFolderBrowser::folderCreated(const std::shared_ptr<Folder>& folder) {
+void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks::Status& status,
+                                    const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
-    const int row = std::exchange(m_newFolderRow, -1);
+    const QString id = folder ? QString::fromStdString(folder->id()) : QString();
+    // The row is gone if the user has opened another folder. The service may also have listed the new one
+    // already.
+    const bool isNews = folder && place.isValid() && !findItemById(id);
+    if (isNews) {
+        QTableWidgetItem* const item = m_folderTable->item(place.row(), 0);
+        item->setData(folderNodeIdRole(), id);
+        item->setData(folderItemIdRole(), id);
+        m_rowsById.clear();
+        // With the id known, this renews its row.
+        insertItem(id, item->text(), std::uint64_t(folder->lastModified()), id, {});
+        sort();
+    } else if (place.isValid()) {
+        m_folderTable->removeRow(place.row());
+    }
     updateSaveButtonState();
-    QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
-    const bool waiting = item && item->data(folderNodeIdRole()) == creating;
-    if (!folder) {
-        if (waiting)
-            m_folderTable->removeRow(row);
-        return showFolderCreationFailed();
-    }
-    // The user may have gone on to another folder.
-    if (!waiting)
-        return;
-    // Its folder's content may have arrived meanwhile, with the new one in it.
-    const QString id = QString::fromStdString(folder->id());
-    if (findItemById(id)) {
-        m_folderTable->removeRow(row);
-        return;
-    }
-    item->setData(folderNodeIdRole(), id);
-    item->setData(folderItemIdRole(), id);
-    m_rowsById.clear();
-    // With the id known, this renews its row.
-    insertItem(id, item->text(), std::uint64_t(folder->lastModified()), id, {});
-    sort();
-    onFolderSelected(folder);
+    if (!folder)
+        showFolderCreationFailed(status);
+    else if (isNews)
+        onFolderSelected(folder);
 }
 
 // Projects.
@@ -176,15 +164,14 @@ void QTFolderBrowser::createProject() {
     }
     m_treeEditDelegate->start(item);
     hub->createGroup(name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Group>& created) {
-                         m_creationError = status.isError() ? status.toString() : Ks::IString();
                          if (created)
                              noteInRecording(created->rootFolder());
-                         projectCreated(created);
+                         projectCreated(status, created);
                      }));
     updateSaveButtonState();
 }
 
-void QTFolderBrowser::projectCreated(const std::shared_ptr<Group>& project) {
+void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared_ptr<Group>& project) {
     blockActionButtons(false);
     QStandardItem* item = findItemInTreeById(creating);
     if (!item)
@@ -195,9 +182,9 @@ void QTFolderBrowser::projectCreated(const std::shared_ptr<Group>& project) {
         updateSaveButtonState();
         return showCreationFailed(
             localizedString("dlgSaveFileOptions_ProjectCreationFailedTitle", "Project Creation Failed"),
-            localizedString("dlgSaveFileOptions_CouldNotCreateProject", "The new project was not created."));
+            localizedString("dlgSaveFileOptions_CouldNotCreateProject", "The new project was not created."),
+            status);
     }
-    ++m_availableProjects;
     item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
     // The list that selections are looked up in has to know it too. A slow service would not tell in time.

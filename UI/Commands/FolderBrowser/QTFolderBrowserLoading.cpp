@@ -82,12 +82,9 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         parent->appendRow(item);
     };
     m_projectsItem->removeRows(0, m_projectsItem->rowCount());
-    m_availableProjects = 0;
     for (const auto& project : m_projects) {
-        if (!fillProjectsFilter(project))
-            continue;
-        ++m_availableProjects;
-        add(m_projectsItem, Ks::ToIString(project->name()), project->id());
+        if (fillProjectsFilter(project))
+            add(m_projectsItem, Ks::ToIString(project->name()), project->id());
     }
     if (m_bShowSamples) {
         m_samplesItem->removeRows(0, m_samplesItem->rowCount());
@@ -103,7 +100,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         // Only the groups: a project that counts as expanded could not be chosen.
         m_projectTree->expandToDepth(0);
 
-    if (m_availableProjects == 0)
+    if (m_projectsItem->rowCount() == 0)
         onProjectSelected(nullptr, 0);
     if (selectLastUsed)
         selectLastUsedProject();
@@ -291,7 +288,7 @@ void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth
     const Ks::IString directory = QDir::cleanPath(Ks::toQString(path)).toStdWString();
     std::error_code error;
     if (!fs::is_directory(Ks::toPath(directory), error)) {
-        // One that is gone by now leaves the table as it is.
+        // The user may click a folder that was deleted meanwhile: the table stays as it is.
         if (depth > 0)
             return;
         m_localPath.clear();

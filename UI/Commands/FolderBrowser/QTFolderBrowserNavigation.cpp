@@ -263,7 +263,7 @@ bool QTFolderBrowser::selectActiveProject(bool scroll) {
             m_projectTree->scrollTo(item->index());
         m_projectTree->viewport()->update();
     }
-    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(), m_availableProjects);
+    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(), m_projectsItem->rowCount());
     return item != nullptr;
 }
 
@@ -322,7 +322,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
     m_bUserNavigated = true;
     const Ks::HString id = m_folderTable->item(row, 0)->data(folderNodeIdRole()).toString().toStdString();
     if (id == "?") {
-        showFolderCreationFailed();
+        showFolderCreationFailed({});
         m_path.clear();
         openPath(getCurrentDatapanelPath());
         return false;

@@ -104,7 +104,6 @@ void QTFolderBrowser::removeFolderRows() {
         return;
     const QSignalBlocker table(m_folderTable), selection(m_folderTable->selectionModel());
     m_folderTable->setRowCount(0);
-    m_newFolderRow = -1;
 }
 
 void QTFolderBrowser::cleanFolderTable(const QString& message) {
@@ -124,12 +123,9 @@ void QTFolderBrowser::onSortFolderList() {
     if (!m_folderTable)
         return;
     const auto order = sortAscending ? Qt::AscendingOrder : Qt::DescendingOrder;
-    const QTableWidgetItem* pending = justCreatingFolder() ? m_folderTable->item(m_newFolderRow, 0) : nullptr;
     m_folderTable->horizontalHeader()->setSortIndicatorShown(true);
     m_folderTable->horizontalHeader()->setSortIndicator(sortColumn, order);
     m_folderTable->sortItems(sortColumn, order);
-    if (pending)
-        m_newFolderRow = pending->row();
     scrollToSelectedItem();
 }
 

@@ -55,6 +55,7 @@ Ks::IString whyThereIsNoHomeTab() {
 
 TextCommandResult startHomeTab(const TextCommandParameters& parameters) {
     HomeTabSelectionUtility::resetParsingCheck();
+    HomeTabSelectionUtility::updateStartupExperience();
     const Ks::IString how = parameters.parameters() == 1 ? parameters[0] : Ks::IString();
     if (how == L"reload")
         HomeTabSelectionUtility::reloadUDAHomeTab();

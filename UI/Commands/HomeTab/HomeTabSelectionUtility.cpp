@@ -20,74 +20,65 @@ namespace {
 
 using Error = UDAHomeTabLaunchError;
 
-/// Whether the home tab can serve all hubs of the signed-in user.
+/// Whether the home tab can serve all hubs of the signed-in user. Found out once for each sign-in.
 class HubCheck : private Ks::NimboEventSite {
 public:
+    struct Verdict {
+        Error error = Error::NoError;
+        /// The hub that the home tab can't show.
+        Ks::IString hubName = {};
+    };
     static HubCheck& get() {
         static HubCheck check;
         return check;
     }
 
-    bool passes() {
+    /// Empty while the hubs have not arrived.
+    const std::optional<Verdict>& verdict() {
         if (!verdict_)
             verdict_ = check();
-        auto& remembered = Ks::GeneralOptionGroup::get()->showHomeTabInOffline;
-        // Hubs that have not arrived yet decide nothing for later.
-        if (!verdict_)
-            return !Ks::CloudBrowser::Browser::get()->isOnline() && remembered() &&
-                   Ks::BaseAuth::isGlobalInstanceAuthenticated();
-        remembered(*verdict_);
-        return *verdict_;
+        if (verdict_)
+            Ks::GeneralOptionGroup::get()->showHomeTabInOffline(verdict_->error == Error::NoError);
+        return verdict_;
     }
     void reset() { verdict_.reset(); }
-    void setError(Error reason, Ks::IString hub = {}) {
-        error = reason;
-        hubName = std::move(hub);
-    }
-
-    Error error = Error::NoError;
-    Ks::IString hubName;
 
 private:
     HubCheck() { Ks::NimboEventSource::get()->subscribe(this); }
     void onLoggedInEvent(Ks::LoggedInEvent&) override { reset(); }
 
-    std::optional<bool> check() {
+    static std::optional<Verdict> check() {
         const Ks::JSONNode document(Ks::CloudBrowser::Browser::get()->hubsDataJson());
         if (document.objectSize() == 0)
             return {};
         const Ks::JSONRef hubs = document["success"]["body"]["objects"];
-        if (!hubs.isValid()) {
-            setError(Error::UnknownError);
-            return false;
-        }
+        if (!hubs.isValid())
+            return Verdict{Error::UnknownError};
         if (hubs.size() == 0)
             return {};
-        return std::ranges::all_of(hubs.children(), [this](const Ks::JSONRef& hub) { return serves(hub); });
-    }
-
-    bool serves(const Ks::JSONRef& hub) {
-        if (!hub.exists("edition") || !hub.exists("product") || !hub.exists("udaHubMigrationStatus")) {
-            setError(Error::UnknownError);
-            return false;
+        for (const Ks::JSONRef& hub : hubs.children()) {
+            const Error error = problemWith(hub);
+            if (error == Error::NoError)
+                continue;
+            const Ks::IString name = hub["name"].asIString() + L" (" + hub["hubId"].asIString() + L")";
+            Ks::appLog(Ks::LogType::information, L"Hometab Workflows: Hometab is not available for " + name);
+            return Verdict{error, error == Error::UnknownError ? Ks::IString() : name};
         }
-        const auto refuse = [&](Error reason, const Ks::IString& kind) {
-            setError(reason, hub["name"].asIString() + L" (" + hub["hubId"].asIString() + L")");
-            Ks::appLog(Ks::LogType::information,
-                       L"Hometab Workflows: Hometab is not available for " + kind + L" hub - " + hubName);
-            return false;
-        };
-        const Ks::HString edition = hub["edition"].asHString(), product = hub["product"].asHString();
-        if (edition == "personal")
-            return refuse(Error::PersonalHub, L"Personal");
-        if (edition != "business")
-            return refuse(Error::NonBrandedHub, L"Non branded");
-        if (product == "bim")
-            return refuse(Error::BimHub, L"BIM");
-        return product == "veltra" || refuse(Error::OtherProductHub, L"Non Veltra");
+        return Verdict{};
     }
 
-    std::optional<bool> verdict_;
+    static Error problemWith(const Ks::JSONRef& hub) {
+        if (!hub.exists("edition") || !hub.exists("product") || !hub.exists("udaHubMigrationStatus"))
+            return Error::UnknownError;
+        const Ks::HString edition = hub["edition"].asHString(), product = hub["product"].asHString();
+        return edition == "personal"   ? Error::PersonalHub
+               : edition != "business" ? Error::NonBrandedHub
+               : product == "bim"      ? Error::BimHub
+               : product != "veltra"   ? Error::OtherProductHub
+                                       : Error::NoError;
+    }
+
+    std::optional<Verdict> verdict_;
 };
 
 bool runsWithoutPages() {
@@ -109,27 +100,30 @@ HomeTabBaseController* getHomeTabController() {
 }  // namespace
 
 bool HomeTabSelectionUtility::isHomeTabEnabled() {
-    if (runsWithoutPages())
+    if (runsWithoutPages() || !FirstLaunchMgr::get()->isUdaHomeTabFlagOn())
         return false;
-    HubCheck& hubs = HubCheck::get();
+    if (const auto& verdict = HubCheck::get().verdict())
+        return verdict->error == Error::NoError;
+    // Without a connection, the answer of the last session with one counts.
+    return !Ks::CloudBrowser::Browser::get()->isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
+           Ks::GeneralOptionGroup::get()->showHomeTabInOffline();
+}
+
+void HomeTabSelectionUtility::updateStartupExperience() {
     auto* const options = Ks::GeneralOptionGroup::get();
-    if (!FirstLaunchMgr::get()->isUdaHomeTabFlagOn()) {
-        hubs.setError(Error::FlagDisabled);
-    } else if (hubs.passes()) {
-        hubs.setError(Error::NoError);
-        options->enableHomeTabAsStartupExperience();
-        return true;
-    }
-    options->disableHomeTabAsStartupExperience();
-    return false;
+    if (!runsWithoutPages())
+        isHomeTabEnabled() ? options->enableHomeTabAsStartupExperience()
+                           : options->disableHomeTabAsStartupExperience();
 }
 
 UDAHomeTabLaunchError HomeTabSelectionUtility::getCurrentUDAHomeTabLaunchError() {
-    return HubCheck::get().error;
+    if (!FirstLaunchMgr::get()->isUdaHomeTabFlagOn())
+        return Error::FlagDisabled;
+    return HubCheck::get().verdict().value_or(HubCheck::Verdict()).error;
 }
 
 Ks::IString HomeTabSelectionUtility::getNotSupportedHubName() {
-    return HubCheck::get().hubName;
+    return HubCheck::get().verdict().value_or(HubCheck::Verdict()).hubName;
 }
 
 void HomeTabSelectionUtility::resetParsingCheck() {

@@ -23,6 +23,8 @@ class HomeTabSelectionUtility {
 public:
     /// There is none for a user with a hub that it can't show, such as a personal one.
     static bool isHomeTabEnabled();
+    /// Lets the program begin in the home tab, if there is one for the user who has signed in.
+    static void updateStartupExperience();
     static UDAHomeTabLaunchError getCurrentUDAHomeTabLaunchError();
     /// "Name (id)" of the hub that stands in the way.
     static Ks::IString getNotSupportedHubName();

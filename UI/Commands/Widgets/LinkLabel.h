@@ -14,11 +14,11 @@ public:
     }
 
 private:
-    /// A plain label takes the focus before its first link does, and nobody sees where it is.
+    /// A plain label takes the focus before its first link does, or without any, and nobody sees where it is.
     void focusInEvent(QFocusEvent* event) override {
         QLabel::focusInEvent(event);
         const bool isTab = event->reason() == Qt::TabFocusReason;
-        if (text().contains("<a ") && (isTab || event->reason() == Qt::BacktabFocusReason))
+        if (isTab || event->reason() == Qt::BacktabFocusReason)
             focusNextPrevChild(isTab);
     }
     /// Backwards, a plain label never leaves a link that stands at its beginning.

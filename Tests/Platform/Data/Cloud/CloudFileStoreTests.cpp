@@ -569,6 +569,9 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     Ks::Application::get()->tasks()->add(
         [&] { closing.emplace(Ks::OperationContext::eApplicationClosing, L"Exit"); }, "Exit");
     EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+    service.answers("good");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_FALSE(std::filesystem::exists(path)) << "it writes nothing while the program ends";
 }
 
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {

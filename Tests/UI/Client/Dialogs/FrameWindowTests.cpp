@@ -28,6 +28,28 @@ TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
     }
 }
 
+TEST(FrameWindow, TheTabKeyGoesThroughItAsOneReadsIt) {
+    Ku::QTFrameWindow dialog;
+    auto* const column = new QVBoxLayout(&dialog);
+    QList<QWidget*> rows;
+    for (int i = 0; i < 4; ++i)
+        column->insertWidget(0, rows.emplaceFront(new QPushButton));
+    // It hands the focus to a field inside.
+    auto* const group = new QWidget;
+    rows.insert(2, new QLineEdit(group));
+    group->setFocusProxy(rows[2]);
+    column->insertWidget(2, group);
+    dialog.setupUI();
+    dialog.show();
+    dialog.activateWindow();
+    rows[0]->setFocus();
+    for (QWidget* next : {rows[1], rows[2], rows[3], rows[4], rows[0]}) {
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
+        QApplication::sendEvent(dialog.focusWidget(), &press);
+        EXPECT_EQ(dialog.focusWidget(), next) << rows.indexOf(next);
+    }
+}
+
 TEST(FrameWindow, ReturnPressesTheButtonWithTheFocusAndElseTheDefaultOne) {
     Ku::QTFrameWindow dialog;
     auto* const column = new QVBoxLayout(&dialog);

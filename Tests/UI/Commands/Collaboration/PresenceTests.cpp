@@ -209,7 +209,7 @@ TEST_F(WorkingTogether, a_reservation_or_a_lock_blocks_save_but_not_save_as) {
 TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     for (const wchar_t* step : {L"reserve", L"save", L"release"})
         colleague(step);
-    EXPECT_THAT(notices(), HasSubstr("newer version"));
+    EXPECT_THAT(notices(), HasSubstr("newer changes"));
     // It fetches the newer file, and must not take what is open for it.
     run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
     edit();
@@ -229,7 +229,7 @@ TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
     colleague(L"save");
     EXPECT_TRUE(Ks::NotificationStore::get()->activate(L"designUsedByOthers"));
     waitUntil([this] { return current() && current()->url().ends_with(L"version=2"); });
-    EXPECT_THAT(notices(), Not(HasSubstr("newer version")));
+    EXPECT_THAT(notices(), Not(HasSubstr("newer changes")));
 }
 
 TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {

@@ -1210,7 +1210,7 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     {
         const Tests::LoggedLines log;
         run("Store.Colleague role Bracket none");
-        page.see(".state", "no permission");
+        page.see(".state", "not a member of its project");
         waitUntil([&] { return log.lines().find("The history can't be shown") != HString::npos; });
     }
     run("Store.Colleague role Bracket editor");

@@ -71,6 +71,8 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     expectBox(L"someone has it open");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     page->see(".item", "Lever");
+    run(L"Store.Colleague lock Lever");
+    page->see(".item", "It is locked");
     waitUntil([] { return shown()->documentName() == L"Lever"; });
     EXPECT_FALSE(shown()->isDirty());
     shown()->close();

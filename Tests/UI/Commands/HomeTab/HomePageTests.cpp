@@ -308,6 +308,9 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     page->see(".item .badges", "Available offline");
 
     run(L"Store.Colleague rename Bush Sleeve");
+    run(L"Store.Colleague lock Sleeve");
+    page->see(".item .badges", "It is locked");
+    run(L"Store.Colleague unlock Sleeve");
     run(L"Store.Colleague reserve Sleeve");
     page->see(".item .badges", "Reserved by Robin Berg");
     choose("Sleeve", "Move to Trash");

@@ -10,7 +10,7 @@
 
 namespace Ku::Commands {
 
-/// The comments panel, and its page. That exists only once the user has shown the panel.
+/// The comments panel and its page. The page is loaded when the user first shows the panel.
 class ActivityFeedController : public IJavaScriptHandler,
                                public WebControlFactory,
                                private IWebBrowserObserver,

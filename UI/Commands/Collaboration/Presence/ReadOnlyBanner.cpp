@@ -1,6 +1,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -58,7 +59,8 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
-    const Ks::IString closed = forbidden ? Utils::whyPlaceIsClosed(document) : Ks::IString();
+    const Ks::IString closed =
+        forbidden ? Utils::whyPlaceIsClosed(Ks::DesignStates::get()->of(*document)) : Ks::IString();
     if (!closed.empty())
         return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};

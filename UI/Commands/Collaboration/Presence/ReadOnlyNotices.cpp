@@ -26,15 +26,14 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
-bool isInTrash(const Ks::Document* document) {
-    return Ks::DesignStates::get()->of(*document).main() == Ks::DesignState::inTrash;
-}
-
 /// What others do to the design that keeps the user from simply saving it; empty for nothing.
-Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
-    if (isInTrash(document))
-        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
-                               shownName(document));
+Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
+    if (state.main() == Ks::DesignState::inTrash)
+        return state.mayRestore
+                   ? localizedString("DesignInTrash",
+                                     "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+                                     shownName(document))
+                   : L"<b>" + shownName(document) + L"</b>: " + state.reason();
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
     if (document->isReadOnly(ROType::reserved))
@@ -42,9 +41,8 @@ Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
             "ReservedByColleague",
             "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
             Utils::reservationHolder(document), shownName(document));
-    if (overtaken)
-        return localizedString("NewerVersionSaved",
-                               "A project member has saved a newer version of <b>%1%</b>.",
+    if (overtaken && !state.isMissing())
+        return localizedString("NewerVersionSaved", "A project member has saved newer changes to <b>%1%</b>.",
                                shownName(document));
     return {};
 }
@@ -112,18 +110,17 @@ private:
     static bool isBlocked(const Ks::Document* document) {
         return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
     }
-    int newestVersion(const Ks::Document* document) const {
-        const bool isOvertaken = overtaken_.contains(document->sessionWideID()) && !isBlocked(document);
-        return isOvertaken ? Ks::DesignStates::get()->of(*document).latestVersion : 0;
-    }
 
     void show(const Ks::Document* document) {
         Ks::NotificationInfo notice;
         notice.id = L"designUsedByOthers";
+        const auto state = document ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
+        const bool isOvertaken = document && overtaken_.contains(document->sessionWideID());
         if (document)
-            notice.message = whatOthersDo(document, overtaken_.contains(document->sessionWideID()));
+            notice.message = whatOthersDo(document, state, isOvertaken);
         // A notice that was closed comes back with the next version.
-        const auto news = std::pair(notice.message, document ? newestVersion(document) : 0);
+        const auto news =
+            std::pair(notice.message, isOvertaken && !isBlocked(document) ? state.latestVersion : 0);
         if (std::exchange(shown_, news) == news)
             return;
         if (notice.message.empty()) {
@@ -133,7 +130,8 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
-        if (isInTrash(document)) {
+        const bool isInTrash = state.main() == Ks::DesignState::inTrash;
+        if (isInTrash && state.mayRestore) {
             notice.linkText = localizedString("RestoreDesign", "Restore");
             notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
                 if (design)
@@ -142,8 +140,8 @@ private:
             Ks::NotificationStore::get()->createNotification(notice);
             return;
         }
-        const Ks::IString command =
-            isBlocked(document) ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
+        const Ks::IString command = isInTrash || isBlocked(document) ? CyclonSaveAsCmdDef::info()->key()
+                                                                     : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
             notice.linkText = definition->info()->name();
             notice.linkUrl = L"executeCommand/" + command;

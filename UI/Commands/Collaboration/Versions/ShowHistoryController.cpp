@@ -75,6 +75,8 @@ void ShowHistoryController::showHistory(Request request) {
     setRequest(std::move(request));
     attached_ = true;
     setWebBrowserVisible(true);
+    if (WebBrowser* const page = webBrowser())
+        page->setFocus();
 }
 
 void ShowHistoryController::hideHistory() {
@@ -96,7 +98,8 @@ void ShowHistoryController::setWebBrowserVisible(bool visible) {
     LayoutUtil::setAreaVisibility(workspace, areaName(), visible);
     if (!visible)
         return;
-    LayoutWindow::open(palette);
+    // When the user has only turned to its design, the keyboard stays there.
+    LayoutWindow::open(palette, false);
     // A layout that was left with the panel open has it visible already, and empty.
     palette->update();
     if (loadPage())

@@ -12,15 +12,16 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
-#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
@@ -179,8 +180,8 @@ void tellCancelled(const AttachmentOpening& opening) {
 bool download(AttachmentOpening& opening, bool offline) {
     // A copy may still be here.
     if (!offline && opening.file && isOnlyInTrash(opening.file->lineageUrn())) {
-        opening.requestInfo->setResponseInfo(Ks::ToHString(
-            Ks::MissingXRefUtil::missingReasonAndActionUIString({Ks::LinkMgmtType::softDeleted})));
+        opening.requestInfo->setResponseInfo(
+            Ks::ToHString(Ks::DesignStates::get()->of(opening.file->lineageUrn()).reason()));
         explainMissingFile(opening);
         return false;
     }
@@ -452,6 +453,9 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         describeVersion(document);
         for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
             describeVersion(reference);
+        // Its tab is there already, and marks an earlier version.
+        Ks::DRSEvent event(document, Ks::ROType::none);
+        Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
         if (!opening.isEarlierVersion())
             renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
@@ -504,8 +508,7 @@ private:
 }  // namespace
 
 bool isOnlyInTrash(const Ks::HString& lineageUrn) {
-    const auto missing = Ks::MissingXRefUtil::whyMissing(lineageUrn);
-    return missing && missing->reason == Ks::LinkMgmtType::softDeleted &&
+    return Ks::DesignStates::get()->ask(lineageUrn).isInTrash() &&
            !CloudFileStore::get()->isLineageQueued(lineageUrn) &&
            Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineageUrn)).empty();
 }

@@ -182,6 +182,28 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     return false;
 }
 
+/// With Save As, the open document is another design from here on.
+static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
+    if (auto* drawings = Ks::DocumentSaveAsMgr::get();
+        drawings->currentCmdCopyDrawings() && !document->url().empty())
+        drawings->addDocument(localPath, document->url());
+    Ks::EarlierVersions::pinEarlierComponents(*document);
+    document->identifier(boost::uuids::random_generator()());
+    document->isCloudTipVersion(true);
+    ReadOnlyKinds(document).set(false);
+}
+
+/// The item's lineage was reserved for this design, which gives up the one it had before.
+static void takePlaceOf(Ks::Document* document, const Ks::CloudService::CloudFile& item) {
+    document->lineageId(Ks::ToIString(item.lineageUrn));
+    document->lineageUrl(L"");
+    document->url(Ks::ToIString(item.versionUrn));
+    document->parentFolderUrn(Ks::ToIString(item.parentFolderUrn));
+    document->projectId(Ks::ToIString(item.projectId));
+    document->isCloud(true);
+    DocumentUtils::updateLinks(document);
+}
+
 bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                          Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                          Ks::Status& status) {
@@ -233,27 +255,13 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             return false;
         }
     } else {
-        if (flag(context, Args::isSaveAs())) {
-            if (auto* drawings = Ks::DocumentSaveAsMgr::get();
-                drawings->currentCmdCopyDrawings() && !document->url().empty())
-                drawings->addDocument(Ks::ToIString(localPath), document->url());
-            Ks::EarlierVersions::pinEarlierComponents(*document);
-            document->identifier(boost::uuids::random_generator()());
-            document->isCloudTipVersion(true);
-            ReadOnlyKinds(document).set(false);
-        }
+        if (flag(context, Args::isSaveAs()))
+            becomeCopy(document, Ks::ToIString(localPath));
         document->clearPath();
         document->documentName(record->name);
         document->path(Ks::ToIString(localPath));
     }
-    // The item's lineage was reserved for this design, which gives up the one it had before.
-    document->lineageId(Ks::ToIString(record->lineageUrn));
-    document->lineageUrl(L"");
-    document->url(Ks::ToIString(record->versionUrn));
-    document->parentFolderUrn(Ks::ToIString(record->parentFolderUrn));
-    document->projectId(Ks::ToIString(record->projectId));
-    document->isCloud(true);
-    DocumentUtils::updateLinks(document);
+    takePlaceOf(document, *record);
     if (!parentFolder.empty())
         DocumentUtils::createTempSidePanelItem(document->path(), Ks::ToIString(assetTypeId), parentFolder,
                                                record->name, {});

@@ -197,87 +197,98 @@ void reportFailedItem(const Ks::Document* document) {
                                            document->parentFolderUrn(), document->displayName());
 }
 
-OpCode saveInPlace(Save save) {
-    Ks::Document* const document = save.document;
-    CommandContext* const context = save.context;
-    if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
-        const auto take = [](auto& into, const auto& value) {
-            if (!value.empty())
-                into = value;
-        };
-        take(save.info->sourceVersionUrn, Ks::ToHString(document->sourceVersionUrn()));
-        take(save.info->sourceLineageUrn, Ks::ToHString(document->sourceLineageUrn()));
-        take(save.info->newRootPartNumber, document->newRootPartNumber());
-        save.info->isSaveAsNew = true;
-    }
+/// Save As tells the service which design and version the copy was made from.
+void noteOrigin(const Save& save) {
+    if (!save.info || (save.info->workflowId != "saveas" && save.info->workflowId != "osaveas"))
+        return;
+    const auto take = [](auto& into, const auto& value) {
+        if (!value.empty())
+            into = value;
+    };
+    take(save.info->sourceVersionUrn, Ks::ToHString(save.document->sourceVersionUrn()));
+    take(save.info->sourceLineageUrn, Ks::ToHString(save.document->sourceLineageUrn()));
+    take(save.info->newRootPartNumber, save.document->newRootPartNumber());
+    save.info->isSaveAsNew = true;
+}
 
-    Ks::Presence::refreshPermissions();
-    if (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status))
-        return OpCode::keepOpen;
+/// Asks the user, unless the caller has described the version. False: nothing is saved.
+bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label) {
+    if (save.description && !save.description->empty()) {
+        const bool isUsual = *save.description == DocumentUtils::defaultDescription;
+        label.description = isUsual ? usualDescription(save, state) : *save.description;
+        return true;
+    }
     Ks::Utility::UnsavableDocuments unsavable;
-    auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true, context);
-    if (configuration.action != SaveAction::save) {
-        appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
-        return OpCode::keepOpen;
-    }
+    const auto savable = Ks::Utility::getSavableDocuments(save.document, unsavable, save.asLatest);
+    noteSavableDocuments(save.context, !savable.empty(), !unsavable.empty());
+    const Ks::IString usual = usualDescription(save, state);
+    if (!askForLabel(save, usual, label))
+        return false;
+    // Others may have taken the right to save, or the place, while the user was writing.
+    Ks::Presence::refreshPermissions();
+    if (save.document->isCloud() && !checkSavable(save.document, save.status))
+        return false;
+    if (label.description.empty())
+        label.description =
+            isOffline() ? localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode") : usual;
+    return true;
+}
 
-    VersionLabel label;
-    label.description = save.description ? *save.description : Ks::IString();
-    const bool useDefault = label.description == DocumentUtils::defaultDescription;
-    const bool ask = label.description.empty();
-    Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
-    if (ask) {
-        noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
-        if (!askForLabel(save, usual, label))
-            return OpCode::keepOpen;
-        // Others may have taken the right to save, or the place, while the user was writing.
-        Ks::Presence::refreshPermissions();
-        if (document->isCloud() && !checkSavable(document, save.status))
-            return OpCode::keepOpen;
-        if (isOffline())
-            usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
-    }
-    // Last, since a colleague can delete the design while the dialogs before are open.
-    if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
-        !checkStillInProject(document, save.status))
-        return OpCode::keepOpen;
-    if (useDefault || label.description.empty())
-        label.description = usual;
-    if (save.description)
-        *save.description = label.description;
-
-    savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
-    const NotifyDocumentTabOnSave tabs;
-    std::error_code ignored;  // writing the file reports it
-    fs::create_directories(save.target.parent_path(), ignored);
-    document->description(label.description);
-    labelDocuments(savable, label, context);
-
-    const Ks::IString formerPath = document->path();
-    const bool wasOnDisk = document->isOnDisk();
-    const bool inPlace = save.target == Ks::toPath(formerPath);
-    bool saved = false;
-    if (!inPlace) {
-        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
-        saved = document->saveAs(Ks::ToIString(save.target), save.status);
-    } else if (configuration.state == ConfigurationState::convert && document->isOnDisk()) {
-        return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
-                                                    label.isDefaultName, label.milestoneName, save.closing,
-                                                    save.status)
-                   ? OpCode::done
-                   : OpCode::keepOpen;
-    } else if (save.asLatest) {
+bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
+    Ks::Document* const document = save.document;
+    if (inPlace && save.asLatest) {
         if (save.info) {
             save.info->isSaveAsLatest = true;
             save.info->sourceVersionUrn = Ks::ToHString(document->url());
             save.info->sourceLineageUrn = Ks::ToHString(document->lineageUrl());
         }
-        saved = document->saveAsLatest(save.status, save.info);
-    } else {
-        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
-        saved = document->save(save.status, save.info);
+        return document->saveAsLatest(save.status, save.info);
     }
+    Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
+    return inPlace ? document->save(save.status, save.info)
+                   : document->saveAs(Ks::ToIString(save.target), save.status);
+}
+
+/// Where a colleague has saved a newer version, the user may save this one as the latest: `save` changes
+/// then.
+OpCode saveInPlace(Save save) {
+    Ks::Document* const document = save.document;
+    noteOrigin(save);
+    Ks::Presence::refreshPermissions();
+    if (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status))
+        return OpCode::keepOpen;
+    const SaveConfiguration configuration =
+        querySaveConfiguration(document, false, false, true, save.context);
+    if (configuration.action != SaveAction::save) {
+        appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
+        return OpCode::keepOpen;
+    }
+    VersionLabel label;
+    if (!chooseLabel(save, configuration.state, label))
+        return OpCode::keepOpen;
+    // Last, since a colleague can delete the design while the dialogs before are open.
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
+        !checkStillInProject(document, save.status))
+        return OpCode::keepOpen;
+    if (save.description)
+        *save.description = label.description;
+
+    const auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
+    const NotifyDocumentTabOnSave tabs;
+    std::error_code ignored;  // writing the file reports it
+    fs::create_directories(save.target.parent_path(), ignored);
+    document->description(label.description);
+    labelDocuments(savable, label, save.context);
+
+    const bool inPlace = save.target == Ks::toPath(document->path());
+    const bool wasOnDisk = document->isOnDisk();
+    if (inPlace && wasOnDisk && configuration.state == ConfigurationState::convert)
+        return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
+                                                    label.isDefaultName, label.milestoneName, save.closing,
+                                                    save.status)
+                   ? OpCode::done
+                   : OpCode::keepOpen;
+    const bool saved = writeDocument(save, configuration.state, inPlace);
     // What a new item was copied from has not moved: others go on referring to it.
     const Ks::IString& previous = document->previousSavePath();
     if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())

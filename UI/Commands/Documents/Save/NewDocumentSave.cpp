@@ -88,6 +88,63 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
     return folder;
 }
 
+/// Where the design goes if nobody is asked, and what the dialog offers.
+static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
+    Ks::Document* const document = save.document;
+    CloudPlace place;
+    place.folder = knownFolder(interactive ? nullptr : save.parentFolder);
+    place.name = save.fileName;
+    place.partNumber = save.partNumber;
+    place.relatedLocation = relatedLocation(document);
+    place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
+    place.offerDontSave = save.offerDontSave;
+    place.document = document;
+    if (!save.saveAs)
+        return place;
+    Ks::DocumentSaveAsEvent event(document, 0);
+    Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
+    place.extension = event.saveAsFileExt();
+    place.title = localizedString("SaveAsTitleStr", "Save As");
+    place.offerDrawings = document->activeAsset()->assetTypeIdentifier() != Ks::drawingAssetType &&
+                          (Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
+                           DocumentUtils::documentHasLinkedDrawings(document));
+    const auto* const table = Ks::ConfigurationTable::of(document);
+    place.offerConfigurationRules = place.includeConfigurationRules = table && table->hasRules();
+    place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
+    return place;
+}
+
+/// Derived geometry has to stay in its project: the user chooses again, if somebody is there to choose.
+static int choosePlace(CloudPlace& place, bool interactive) {
+    const auto isRefused = [&place] {
+        return place.folder && !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
+               hasCrossProjectDeriveReference(place.document, Ks::ToIString(place.folder->projectId()));
+    };
+    while (true) {
+        const int result =
+            place.show ? SaveFileDialog::getFileNameAndProject(place) : int(SaveFileDialog::confirmed);
+        if (result != SaveFileDialog::confirmed || !isRefused())
+            return result;
+        if (!interactive)
+            return SaveFileDialog::cancelled;
+    }
+}
+
+/// Turns the open document into the copy that Save As makes.
+static void becomeCopy(Ks::Document* document, const CloudPlace& place) {
+    auto* const drawings = Ks::DocumentSaveAsMgr::get();
+    drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
+    // An empty one keeps the number that the two designs then share.
+    document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
+    if (auto* const table = Ks::ConfigurationTable::of(document))
+        table->hasRules(place.includeConfigurationRules);
+    document->lineageUrl({});
+    document->setIsConfigMember(false);
+    Ks::DocumentSaveAsEvent event(document, 1);
+    event.saveAsFileExt(place.extension);
+    Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
+}
+
 OpCode querySaveNewDocument(const NewDocumentSave& save) {
     Ks::Document* const document = save.document;
     if (!document || !document->activeAsset()) {
@@ -103,41 +160,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
 
-    CloudPlace place;
-    place.folder = knownFolder(interactive ? nullptr : save.parentFolder);
-    place.name = save.fileName;
-    place.partNumber = save.partNumber;
-    place.relatedLocation = relatedLocation(document);
-    place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
-    place.offerDontSave = save.offerDontSave;
-    place.document = document;
-    if (save.saveAs) {
-        Ks::DocumentSaveAsEvent event(document, 0);
-        Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
-        place.extension = event.saveAsFileExt();
-        place.title = localizedString("SaveAsTitleStr", "Save As");
-        place.offerDrawings = document->activeAsset()->assetTypeIdentifier() != Ks::drawingAssetType &&
-                              (Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
-                               DocumentUtils::documentHasLinkedDrawings(document));
-        const auto* const table = Ks::ConfigurationTable::of(document);
-        place.offerConfigurationRules = place.includeConfigurationRules = table && table->hasRules();
-        place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
-    }
-    int result = SaveFileDialog::confirmed;
-    do {
-        if (place.show)
-            result = SaveFileDialog::getFileNameAndProject(place);
-        // Derived geometry has to stay in its project: choose again, if somebody is there to choose.
-        const bool refused =
-            result == SaveFileDialog::confirmed && place.folder &&
-            !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
-            hasCrossProjectDeriveReference(document, Ks::ToIString(place.folder->projectId()));
-        if (!refused)
-            break;
-        if (!interactive)
-            return OpCode::keepOpen;
-    } while (true);
-
+    CloudPlace place = proposePlace(save, interactive);
+    const int result = choosePlace(place, interactive);
     save.fileName = place.name;
     save.partNumber = place.partNumber;
     if (result == SaveFileDialog::notPossible) {
@@ -161,19 +185,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
 
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
-    if (save.saveAs) {
-        auto* const drawings = Ks::DocumentSaveAsMgr::get();
-        drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
-        // An empty one keeps the number that the two designs then share.
-        document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
-        if (auto* const table = Ks::ConfigurationTable::of(document))
-            table->hasRules(place.includeConfigurationRules);
-        document->lineageUrl({});
-        document->setIsConfigMember(false);
-        Ks::DocumentSaveAsEvent event(document, 1);
-        event.saveAsFileExt(place.extension);
-        Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
-    }
+    if (save.saveAs)
+        becomeCopy(document, place);
     Ks::Status status;
     if (createCloudItemInFolder({.document = document,
                                  .name = place.name,

@@ -41,7 +41,7 @@ public:
                               bool block);
     void hideFileFilterStatus();
 
-    /// What the last dialog that offered it was told.
+    /// Whether the user ticked Replace All Instances in the last dialog that offered it.
     static bool lastReplaceAllInstances();
     /// The next export starts with the first file type again, as after a sign-in.
     static void resetLastExportTypeIndex();

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
@@ -132,10 +133,9 @@ void QTSaveFileOptions::updateLabels() {
         m_pahSaveIn->setPathWithProject(place, getProjectId(), false);
     const bool readOnly = isCloudSaveChosen() && !isOffline() && !place.empty() &&
                           !place.back()->permission(Actions::WRITE_ACTION);
-    const Ks::IString closed =
-        readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::ToIString(place.back()->projectId()),
-                                                     Ks::ToIString(place.back()->id()))
-                 : Ks::IString();
+    const Ks::IString closed = readOnly ? Commands::Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
+                                              place.back()->projectId(), place.back()->id()))
+                                        : Ks::IString();
     const QString warning =
         !readOnly ? QString()
         : !closed.empty()

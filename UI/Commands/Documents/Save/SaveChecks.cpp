@@ -6,7 +6,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -50,8 +49,8 @@ bool passesNewerVersion(const Ks::Document* document) {
     box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.text(
         localizedString("SaveOverNewerVersion",
-                        "A project member has saved a newer version of <b>%1%</b>. If you save yours as the "
-                        "latest one, it will not contain those changes; they are kept in their own version.",
+                        "A project member has saved newer changes to <b>%1%</b>. If you save yours as the "
+                        "latest, the design will not contain those. They stay in its history.",
                         shownName(document)));
     const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.addButton(MessageBox::cancel, true);
@@ -73,8 +72,8 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
-static Ks::IString closedBy(Ks::DesignState::Condition condition) {
-    switch (condition) {
+Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
+    switch (state.main()) {
         case Ks::DesignState::deletedProject:
             return localizedString("PlaceProjectDeleted", "The project was deleted");
         case Ks::DesignState::archivedProject:
@@ -86,22 +85,9 @@ static Ks::IString closedBy(Ks::DesignState::Condition condition) {
     }
 }
 
-Ks::IString whyPlaceIsClosed(const Ks::Document* document) {
-    return closedBy(Ks::DesignStates::get()->of(*document).main());
-}
-
-Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn) {
-    const auto project = Ks::LocalService::get()->project(Ks::ToHString(projectId));
-    const auto folder = Ks::LocalService::get()->folder(Ks::ToHString(folderUrn));
-    return closedBy(!project && !projectId.empty() ? Ks::DesignState::deletedProject
-                    : project && project->archived ? Ks::DesignState::archivedProject
-                    : folder && folder->trashed    ? Ks::DesignState::inTrashedFolder
-                                                   : Ks::DesignState::fine);
-}
-
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
-    const Ks::IString closed = whyPlaceIsClosed(document);
+    const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
     if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",
@@ -216,10 +202,8 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
 static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
     // A sign-out closes the design though the question is about it.
     const Ks::StrongRef<Ks::Document> kept = document;
-    const auto item = isOffline() || document->lineageUrl().empty()
-                          ? std::nullopt
-                          : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
-    if (!item || !item->trashed)
+    if (!document->isCloud() || isOffline() ||
+        !Ks::DesignStates::get()->ask(Ks::ToHString(document->lineageId())).has(Ks::DesignState::inTrash))
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);

@@ -3,8 +3,9 @@
 #include "Platform/Base/Status.h"
 
 namespace Ks {
+class DesignState;
 class Document;
-}
+}  // namespace Ks
 
 namespace Ku::Commands::Utils {
 
@@ -26,8 +27,7 @@ struct SaveRefusals {
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
 /// Why nobody can grant the right to save at a place, like "The project was deleted"; empty for others.
-Ks::IString whyPlaceIsClosed(const Ks::Document* document);
-Ks::IString whyPlaceIsClosed(const Ks::IString& projectId, const Ks::IString& folderUrn);
+Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
 /// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
 /// nothing, when it has no read-only kind.
 bool tellWhyUnsavable(const Ks::Document* document);

@@ -1,9 +1,7 @@
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 
 #include "Platform/Base/ApplicationOptions.h"
-#include "Platform/Base/Http.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/VDPWrapper.h"
@@ -18,8 +16,6 @@
 #include "UI/Commands/Help/Guide/GuideWindows.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-
-using namespace std::chrono_literals;
 
 namespace Ku::Commands {
 
@@ -66,8 +62,6 @@ VeltraGuideController* VeltraGuideController::get() {
 
 VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjectId()) {
     addMessages();
-    m_accessTimer.setInterval(20s);
-    m_accessTimer.callOnTimeout(this, &VeltraGuideController::checkVeltraGuideAvailability);
     Ks::PulsaroEventSource::get()->subscribe(this);
     ApplicationEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
@@ -124,14 +118,14 @@ void VeltraGuideController::createWebBrowser() {
 
 void VeltraGuideController::visibilityChanged(bool shown) {
     if (!shown)
-        return m_accessTimer.stop();
+        return m_access.stop();
     createWebBrowser();
     if (getWebBrowser() && m_pendingUrl.empty())
         load(guideUrl());
 }
 
 void VeltraGuideController::dropWebControl() {
-    m_accessTimer.stop();
+    m_access.stop();
     m_loadIdle = true;
     m_pageReady = false;
     m_pendingUrl.clear();
@@ -207,7 +201,7 @@ void VeltraGuideController::loadFinished(bool ok) {
     reportLoadFailure();
     // The error page stays until the next check: a page that fails at once would be loaded without end.
     m_availability = Availability::unavailable;
-    m_accessTimer.start();
+    m_access.startLater();
     load(errorPageUrl());
 }
 
@@ -226,7 +220,7 @@ void VeltraGuideController::reportLoadFailure() {
     const Ks::IString message = withArguments(L"Web browser can't load url \"%1%\"",
                                               {sanitizeUrlToAnalytics(address.toString().toStdWString())});
     WebBrowserErrorCollector::get()->setCallback([message](const Ks::IString& code) {
-        sendErrorStateReport(code.empty() ? message : message + L" [" + code + L"]");
+        GuideAccess::reportError(code.empty() ? message : message + L" [" + code + L"]");
     });
     getWebBrowser()->toHtml(WebBrowserErrorCollector::get());
 }
@@ -251,59 +245,16 @@ void VeltraGuideController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
     if (std::exchange(m_onlineState, event.to()) == event.to())
         return;
     if (m_onlineState == Ks::OnlineState::eOnline) {
-        m_accessTimer.stop();
+        m_access.stop();
         load(loadingPageUrl());
     }
     load(guideUrl());
 }
 
-// Whether the guide's service answers
-
 void VeltraGuideController::watchAvailability() {
-    if (m_availability == Availability::available || m_accessTimer.isActive() || !visible())
+    if (m_availability == Availability::available || m_access.isActive() || !visible())
         return;
-    m_accessTimer.start();
-    checkVeltraGuideAvailability();
-}
-
-void VeltraGuideController::checkVeltraGuideAvailability() {
-    if (m_onlineState != Ks::OnlineState::eOnline || m_checking || m_closing ||
-        Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
-        return;
-    m_checking = true;
-    const Ks::IString address = configuredGuideUrl() + L"version";
-    Ks::HTTPRequest request;
-    request.setURL(address);
-    request.setAuthType(Ks::HTTPRequest::AuthType::user);
-    request.setTimeout(40'000);
-    request.setThreadName("VGC::checkVeltraGuideAvailability");
-    request.setCallback([this, alive = QPointer(this), address](const Ks::HTTPResponse& response) {
-        if (!alive)
-            return;
-        m_checking = false;
-        const bool answers = isVeltraGuideAvailable(response, address);
-        m_availability = answers ? Availability::available : Availability::unavailable;
-        if (answers)
-            m_accessTimer.stop();
-        load(guideUrl());
-    });
-    Ks::HTTPClient().queueRequest(std::move(request));
-}
-
-bool VeltraGuideController::isVeltraGuideAvailable(const Ks::HTTPResponse& response,
-                                                   const Ks::IString& address) {
-    Ks::IString error;
-    if (response.getData() == "INTERNET_DISCONNECTED")
-        error = L"Unexpected problems with internet connection";
-    else if (!response.isOk())
-        error = withArguments(L"Response from %1% ends with code %2%",
-                              {address, std::to_wstring(response.getCode())}) +
-                (response.getError()
-                     ? withArguments(L" (curlErrorCode: %1%)", {std::to_wstring(response.getError())})
-                     : L"");
-    if (!error.empty() && !std::exchange(m_errorStateReported, true))
-        sendErrorStateReport(error);
-    return error.empty();
+    m_access.start();
 }
 
 // When the panel is shown
@@ -340,7 +291,7 @@ void VeltraGuideController::showGuide(bool show) {
     if (!panel)
         return;
     const bool changes = show != options().guidePanelVisible();
-    if (!std::exchange(m_guideShowReported, true) || changes)
+    if (!std::exchange(m_sinceSignIn.guideShowReported, true) || changes)
         analyticsEvent("GuideShow", {{"visible", show ? "true" : "false"}});
     const bool opens = show && !panel->visible();
     options().guidePanelVisible(show);
@@ -366,7 +317,7 @@ void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
     // The layout has hidden the panel already, which is still to be reported.
-    m_guideShowReported = false;
+    m_sinceSignIn.guideShowReported = false;
     close();
     if (options().showGuideFirstCloseNotification())
         showFirstCloseNotification();
@@ -399,21 +350,20 @@ void VeltraGuideController::checkFeatureFlagStatus() {
     if (m_closing || !palette() || currentWorkspace().empty())
         return;
     if (toggleAccordingToFeatureFlag(false))
-        m_flagToggleDone = true;
-    if (m_flagToggleDone || insights->guideDisabled() || !insights->firstLaunch())
+        m_sinceSignIn.guideOffered = true;
+    if (m_sinceSignIn.guideOffered || insights->guideDisabled() || !insights->firstLaunch())
         return;
-    // A new user gets the guide unasked, once.
     if (Ks::FlagsManager::get()->isOn(guideFeatureFlag)) {
-        m_flagToggleDone = true;
+        m_sinceSignIn.guideOffered = true;
         toggleAccordingToFeatureFlag(true);
-    } else if (m_bFlagsDownloaded && isDesignWorkspace()) {
+    } else if (m_sinceSignIn.flagsDownloaded && isDesignWorkspace()) {
         insights->guideDisabled(true);
         analyticsEvent("GuideDisabled");
     }
 }
 
 void VeltraGuideController::featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) {
-    m_bFlagsDownloaded = true;
+    m_sinceSignIn.flagsDownloaded = true;
     checkFeatureFlagStatus();
     if (InsightsManager::get()->firstLaunch())
         InsightsManager::get()->analyticsFFStateEvent(true);
@@ -431,7 +381,8 @@ void VeltraGuideController::followWorkspace() {
 
 void VeltraGuideController::userLoggedOut(Ks::Event&) {
     m_availability = Availability::undetermined;
-    m_flagToggleDone = m_bFlagsDownloaded = m_newInsightNotificationShown = m_guideShowReported = false;
+    m_sinceSignIn = {};
+    m_newInsightNotificationShown = false;
     // The next user must not get this one's tips.
     m_pendingJsEvents.clear();
 }

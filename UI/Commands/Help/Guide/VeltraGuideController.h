@@ -9,12 +9,9 @@
 #include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/Help/Guide/GuideAccess.h"
 #include "UI/Commands/Help/Guide/Insights.h"
 #include "UI/Commands/Help/Walkthrough.h"
-
-namespace Ks {
-class HTTPResponse;
-}
 
 namespace Ku::Commands {
 
@@ -111,8 +108,6 @@ private:
     bool linkClicked(const Ks::IString& address) override;
     void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
                                   const Ks::IString& message, int line, const Ks::IString& source) override;
-    void checkVeltraGuideAvailability();
-    bool isVeltraGuideAvailable(const Ks::HTTPResponse& response, const Ks::IString& address);
     void watchAvailability();
 
     bool toggleAccordingToFeatureFlag(bool adjust);
@@ -130,7 +125,6 @@ private:
     void showNewInsightsNotification(int count);
     /// Whether the user can see the guide, and whether the application has the keyboard.
     std::pair<bool, bool> isGuideVisibleForUser() const;
-    static void sendErrorStateReport(const Ks::IString& message);
 
     void onSignOut(Ks::CloudFileStoreEvent&) override;
     void applicationClosing(ApplicationEvent&) override;
@@ -151,20 +145,23 @@ private:
     std::map<Ks::HString, Ks::HString> m_surveyDataById;
     QPointer<QWidget> m_firstCloseNotification;
     Ks::OnlineState m_onlineState = Ks::OnlineStatusController::get()->onlineState();
-    /// Asks the guide's service again until it answers.
-    QTimer m_accessTimer;
+    GuideAccess m_access{[this](bool answers) {
+        m_availability = answers ? Availability::available : Availability::unavailable;
+        load(guideUrl());
+    }};
     /// What was asked for while another page was loading.
     Ks::IString m_pendingUrl;
     bool m_loadIdle = true;
     bool m_pageReady = false;
     bool m_devMode = false;
     bool m_iconified = false;
-    bool m_checking = false;
-    bool m_errorStateReported = false;
-    bool m_guideShowReported = false;
-    bool m_flagToggleDone = false;
-    bool m_bFlagsDownloaded = false;
     bool m_closing = false;
+    struct SinceSignIn {
+        bool flagsDownloaded = false;
+        /// A new user gets the guide unasked, once.
+        bool guideOffered = false;
+        bool guideShowReported = false;
+    } m_sinceSignIn;
 };
 
 }  // namespace Ku::Commands

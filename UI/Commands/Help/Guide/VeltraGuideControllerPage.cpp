@@ -169,7 +169,7 @@ void VeltraGuideController::addMessages() {
     on("getLocalizedStringsForGuideOfflinePage", offlinePageStrings);
     on("reloadGuide", [this] {
         m_availability = Availability::undetermined;
-        m_accessTimer.stop();
+        m_access.stop();
         load(guideUrl());
     });
 }
@@ -356,17 +356,6 @@ void VeltraGuideController::analyticsEvent(const HString& name,
     for (const auto& [attribute, value] : attributes)
         texts[attribute] = value;
     report(event);
-}
-
-void VeltraGuideController::sendErrorStateReport(const Ks::IString& message) {
-    if (!InsightsManager::get()->featureEnabled())
-        return;
-    Ks::Analytics::Report report(L"GuideErrorState");
-    report.addAttribute(L"state", L"critical");
-    report.addAttribute(L"reason", L"VeltraGuideController::load");
-    report.addAttribute(L"message", message);
-    report.addAttribute(L"workspace", SessionMgr::get()->activeWorkspaceName());
-    AnalyticsMgr::get()->track(report);
 }
 
 void VeltraGuideController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,

@@ -9,6 +9,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -258,8 +259,8 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         return false;
     const auto file =
         Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
-    const Ks::IString closed =
-        Utils::whyPlaceIsClosed(design.projectId(), file ? Ks::ToIString(file->parentFolderUrn) : L"");
+    const Ks::IString closed = Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
+        Ks::ToHString(design.projectId()), file ? file->parentFolderUrn : Ks::HString()));
     const bool isProjectGone = design.projectName().empty();
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));

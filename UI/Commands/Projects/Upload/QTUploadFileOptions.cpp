@@ -68,6 +68,15 @@ void markError(QWidget* widget, bool isError) {
     widget->update();
 }
 
+/// The user has said that there is no assembly among them.
+void takeAsParts(UploadFiles& files) {
+    for (UploadFile& file : files) {
+        file.isTopLevel = false;
+        if (UploadFileTypes::isPartOrAssemblyType(file.fileType))
+            file.kind = UploadFileKind::part;
+    }
+}
+
 }  // namespace
 
 QTUploadFileOptionsDragZone::QTUploadFileOptionsDragZone() {
@@ -260,15 +269,14 @@ void QTUploadFileOptions::dragDrop(const FileDialog::Filenames& pathList) {
     getQWidget()->setFocus();
 }
 
+bool QTUploadFileOptions::isPartsOnly() const {
+    return !partsOnlyCheckbox->isHidden() && partsOnlyCheckbox->isChecked();
+}
+
 UploadFiles QTUploadFileOptions::describedFiles() const {
     UploadFiles files = filesTable->files();
-    if (partsOnlyCheckbox->isHidden() || !partsOnlyCheckbox->isChecked())
-        return files;
-    for (UploadFile& file : files) {
-        file.isTopLevel = false;
-        if (UploadFileTypes::isPartOrAssemblyType(file.fileType))
-            file.kind = UploadFileKind::part;
-    }
+    if (isPartsOnly())
+        takeAsParts(files);
     return files;
 }
 
@@ -283,12 +291,14 @@ UploadFiles QTUploadFileOptions::getUploadFiles() const {
 }
 
 void QTUploadFileOptions::followChoice() {
-    updatePartsOnlyCheckbox(filesTable->files());
-    UploadFiles files = describedFiles();
-    if (std::ranges::none_of(files, &UploadFile::isTopLevel)) {
+    UploadFiles files = filesTable->files();
+    updatePartsOnlyCheckbox(files);
+    if (isPartsOnly()) {
+        takeAsParts(files);
+    } else if (std::ranges::none_of(files, &UploadFile::isTopLevel)) {
         if (const auto top = obviousTopLevel(files)) {
             filesTable->chooseTop(*top);
-            files = describedFiles();
+            std::next(files.begin(), *top)->isTopLevel = true;
         }
     }
     filesTable->showTopChoices(std::ranges::count(files, UploadFileKind::assembly, &UploadFile::kind) > 1);

@@ -70,6 +70,7 @@ private:
     QWidget* getQWidget() override;
     void animateToHeight(int height);
 
+    bool isPartsOnly() const;
     /// The files as the user has described them: with a top assembly, or as parts only.
     UploadFiles describedFiles() const;
     /// Follows what the files and the destination are now.

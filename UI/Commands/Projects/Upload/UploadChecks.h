@@ -9,14 +9,14 @@ namespace Ku {
 /// What keeps files from being uploaded.
 struct UploadProblem {
     QString text;
-    /// More files are needed; else those that are there are wrong.
+    /// The user has to add files; otherwise those in the list are wrong.
     bool isIncomplete = false;
-    /// The paths of those to blame, where not all are.
+    /// The paths of the files to mark. Empty when the problem concerns the whole list.
     std::set<Ks::IString> files = {};
 };
 
 std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const UploadFileTypes& types);
-/// Why a file can't be uploaded in any company, as rich text. Empty when it can.
+/// Why this file can't be uploaded, whatever else is in the list. Rich text; empty when it can.
 QString whyRefused(const UploadFile& file, const UploadFileTypes& types);
 
 }  // namespace Ku

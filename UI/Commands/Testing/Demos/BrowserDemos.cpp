@@ -4,15 +4,13 @@
 #include "UI/Client/Web/BrowserStorage.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/MultiTabBrowser.h"
+#include "UI/Client/Web/PageDialog.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Resources.h"
 
-#include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
-#include <QtGui/QWindow>
 #include <QtWebEngineCore/QWebEngineProfile>
 #include <QtWidgets/QBoxLayout>
-#include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 
@@ -50,23 +48,6 @@ void showOverWindow(QDialog* dialog, QPoint offset = {}) {
         dialog->move(window->pos() + window->rect().center() - dialog->rect().center() + offset);
     dialog->show();
 }
-
-/// A page keeps all keys to itself, so Escape is caught at the window.
-class PageDialog : public QDialog {
-protected:
-    using QDialog::QDialog;
-
-    void showEvent(QShowEvent* event) override {
-        QDialog::showEvent(event);
-        windowHandle()->installEventFilter(this);
-    }
-    bool eventFilter(QObject* watched, QEvent* event) override {
-        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
-            return QDialog::eventFilter(watched, event);
-        QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
-        return true;
-    }
-};
 
 // ---- windows that talk to each other
 

@@ -16,7 +16,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-#include <QtCore/QTimer>
 #include <QtWidgets/QWidget>
 #include <boost/lexical_cast.hpp>
 
@@ -155,10 +154,6 @@ bool showArea(const CommandContext& context, const char* area, bool show) {
         return false;
     if (show)
         LayoutWindow::open(found.front()->parent());
-    // Whoever opens the text commands wants to type one, as soon as the menu has closed.
-    QWidget* const panel = found.front()->widget();
-    if (show && panel && panel->objectName() == "textCommands")
-        QTimer::singleShot(0, panel, [panel] { panel->setFocus(); });
     return true;
 }
 

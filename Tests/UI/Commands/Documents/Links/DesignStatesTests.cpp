@@ -1,3 +1,4 @@
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -7,8 +8,10 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 
 using namespace Ks;
@@ -54,6 +57,17 @@ protected:
         return tree.data(row, Qt::ToolTipRole).toString().toStdString();
     }
     HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
+    /// Whether the tab itself has got this picture.
+    bool isTabMarked(const wchar_t* picture) const {
+        for (const QWidget* const widget : QApplication::allWidgets()) {
+            const auto* const strip = dynamic_cast<const Ku::TabStrip*>(widget);
+            for (const auto& tab : strip ? strip->tabs : std::vector<Ku::TabStrip::Tab>()) {
+                if (tab.handler->document() == pin)
+                    return tab.icon == Ku::ClientCommands::Resources::picture(picture);
+            }
+        }
+        return false;
+    }
     /// The line above the component's design, and the notices beside it.
     HString windowSays() const {
         activate(pin);
@@ -65,13 +79,14 @@ protected:
             all += L"\n" + notice.message;
         return ToHString(all);
     }
-    /// Its row in the lists of home tab and data panel.
-    HString listSays() const {
-        JSONNode row("{}");
-        if (const auto item = service.item(lineage);
-            item && service.role(item->folderId) != Store::Role::none)
-            CloudBrowser::Rows().file(row, *item);
-        return row.stringify();
+    /// What home tab and data panel get for its folder.
+    HString listSays() const { return ticket("get_folder_content", R"({"id":")" + folder.id + "\"}"); }
+    static HString ticket(const HString& name, const HString& arguments) {
+        std::optional<HString> answer;
+        CloudBrowser::Aggregator::get()->openTicket(
+            name, arguments, [&](const HString&, const HString& data, bool, bool, bool) { answer = data; });
+        Tests::waitUntil([&] { return answer.has_value(); });
+        return answer.value_or("nothing");
     }
     void selectComponent() const {
         activate(rack);
@@ -95,12 +110,13 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 
 struct Case {
     const char* name;
-    /// What happens to the component: by the colleague, or as a text command.
-    HString step;
-    /// What tree and tab say about it.
+    /// What happens to the component: by the colleague, or as text commands.
+    const char* steps;
+    /// What tree and tab say about it, and the picture on the tab.
     const char* reason;
-    /// What the window says while its design is shown, and what its row in lists says. Lists don't show
-    /// everything.
+    const wchar_t* mark;
+    /// What the window says while its design is shown, and what its row in lists says. Null when it is in no
+    /// list.
     const char *warning, *row;
     /// What the component's menu offers.
     const wchar_t* remedy;
@@ -114,8 +130,12 @@ protected:
         const testing::ScopedTrace trace(__FILE__, __LINE__, when);
         EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
+        EXPECT_TRUE(isTabMarked(GetParam().mark));
         Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
-        EXPECT_THAT(listSays(), HasSubstr(GetParam().row));
+        const char* const row = GetParam().row;
+        EXPECT_THAT(listSays(), row ? testing::Matcher<HString>(HasSubstr(row)) : Not(HasSubstr(pinName)));
+        EXPECT_THAT(ticket("get_item_history", R"({"id":")" + lineage + "\"}"),
+                    HasSubstr(row ? "versions" : GetParam().reason));
     }
 };
 
@@ -124,8 +144,9 @@ protected:
 TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     const Case& each = GetParam();
     online(false);
-    each.step.find('.') == HString::npos ? colleague(each.step)
-                                         : void(run(each.step + " \"" + project.name + "\""));
+    for (const QString& step : QString(each.steps).split(", "))
+        step.contains('.') ? void(run(step.toStdString() + " \"" + project.name + '"'))
+                           : colleague(step.toStdString());
     settle();
     const char* const offline = "You are working offline";
     EXPECT_THAT(treeSays(), HasSubstr(offline)) << "nobody has heard of it yet";
@@ -154,24 +175,27 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
 INSTANTIATE_TEST_SUITE_P(
     All, DesignStateOf,
     testing::Values(
-        Case{"Reserved", "reserve", "Robin Berg is editing it", "Robin Berg is editing",
+        Case{"Reserved", "reserve", "Robin Berg is editing it", L"Lock", "Robin Berg is editing",
              R"("reservedBy":"Robin Berg")", nullptr},
-        Case{"Locked", "lock", "It is locked", "is locked", R"("locked":"It is locked)", nullptr},
-        Case{"Newer", "save", "There is a newer version", "saved a newer version", R"("version":2)",
+        Case{"Locked", "lock", "It is locked", L"Lock", "is locked", R"("locked":"It is locked)", nullptr},
+        Case{"Newer", "save", "There are newer changes", L"Newer", "saved newer changes", R"("version":2)",
              L"GetLatestComponentCommand"},
-        Case{"OnlyReadable", "folderRole reader", "You can only read it", "Insufficient permission",
+        Case{"OnlyReadable", "folderRole reader", "You can only read it", L"Lock", "Insufficient permission",
              R"("permission":"READER")", L"RequestComponentAccessCommand"},
-        Case{"ClosedFolder", "folderRole none", "You have no access to its folder", "Insufficient permission",
-             "{}", L"RequestComponentAccessCommand", false},
-        Case{"ClosedProject", "role none", "You are not a member of its project", "Insufficient permission",
-             "{}", L"RequestComponentAccessCommand", false},
-        Case{"InTrash", "trash", "It is in the trash", "is in the trash", "", L"RestoreComponentCommand"},
-        Case{"FolderInTrash", "trashFolder", "Its folder is in the trash", "The folder was deleted", "{}",
+        Case{"ClosedFolder", "folderRole none", "You have no access to its folder", L"Missing",
+             "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
+        Case{"ClosedProject", "role none", "You are not a member of its project", L"Missing",
+             "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
+        Case{"InTrash", "trash", "It is in the trash. Restore it", L"Missing", "is in the trash", nullptr,
              L"RestoreComponentCommand"},
-        Case{"Archived", "Store.DeleteProject /archive", "Its project is archived", "The project is archived",
-             R"("permission":"READER")", L"RestoreComponentCommand", false},
-        Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", "The project was deleted",
-             "{}", nullptr, false}),
+        Case{"InTrashForReaders", "folderRole reader, trash", "in the trash. Ask an administrator",
+             L"Missing", "in the trash. Ask an administrator", nullptr, nullptr},
+        Case{"FolderInTrash", "trashFolder", "Its folder is in the trash. Restore it", L"Missing",
+             "The folder was deleted", nullptr, L"RestoreComponentCommand"},
+        Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
+             "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand", false},
+        Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
+             "The project was deleted", nullptr, nullptr, false}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
@@ -192,17 +216,47 @@ TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
 }
 
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
-    const HString id = ToHString(rack->lineageId());
+    const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trashFolder");
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
-    rack = open(id);
-    ASSERT_TRUE(rack);
+    const Document* const shelf = open(id);
+    ASSERT_TRUE(shelf);
+    rack = componentOf(shelf)->targetComponent()->asset()->document();
     EXPECT_FALSE(componentOf(rack)->targetComponent());
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr(pinName));
     NotificationStore::get()->activate(notice(L"missingReferences")->id);
     Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
     EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    colleague("trash");
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr("It is in the trash"));
+    NotificationStore::get()->activate(notice(L"missingReferences")->id);
+    Tests::waitUntil([] { return !notice(L"missingReferences"); });
+    EXPECT_FALSE(service.item(lineage)->trashed);
+}
+
+TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
+    const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
+    closeAll();
+    colleague("trash");
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    const Document* const hall = open(id);
+    ASSERT_TRUE(hall);
+    const Comp::Component* const inner = componentOf(hall)->targetComponent();
+    ASSERT_TRUE(inner);
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr(pinName));
+    NotificationStore::get()->activate(notice(L"missingReferences")->id);
+    Tests::waitUntil([&] { return inner->instances().at(0)->targetComponent() != nullptr; });
+    EXPECT_TRUE(inner->instances().at(0)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
@@ -219,6 +273,20 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     VersionPluginsService::createVersionAsync(lineage, "A");
     Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
     EXPECT_EQ(notice(L"createVersion")->type, NotificationInfo::error);
+}
+
+TEST_F(AssemblyWithComponent, IsNoLongerInUseOnceItsInsertionIsUndone) {
+    closeAll();
+    newDesign(L"Bench");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    const auto useOf = [this] {
+        return ticket("delete_items", R"({"unlessInUse":true,"items":[{"id":")" + lineage + "\"}]}");
+    };
+    EXPECT_THAT(useOf(), HasSubstr(R"("here":1)"));
+    run("Commands.Start UndoCommand");
+    EXPECT_THAT(useOf(), Not(HasSubstr(R"("here":1)")));
+    run("Commands.Start RedoCommand");
+    EXPECT_THAT(useOf(), HasSubstr(R"("here":1)"));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
@@ -252,6 +320,41 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     EXPECT_FALSE(notice(L"outOfDate"));
     EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
               ToIString(Store::versionId(lineage, 3)));
+}
+
+TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
+    Document* const shelf = design("Shelf " + pinName, {rack});
+    pin->close();
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    activate(shelf);
+    run("Commands.Start XRefsBUComputeCmd");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "neither the shelf nor the rack in it";
+
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate"));
+    colleague("trash");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "what is in the trash can't be updated";
+}
+
+TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
+    run("Store.DeleteProject \"" + project.name + '"');
+    settle();
+    addBody(rack, L"Foot", 1);
+    save(rack);
+    Tests::waitUntil([] { return notice(L"deletedComponents").has_value(); });
+    ASSERT_TRUE(notice(L"deletedComponents"));
+    EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
+}
+
+TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
+    colleague("role reader");
+    const auto request = CloudBrowser::BlockedReferences::accessRequestTo(lineage);
+    EXPECT_EQ(request.people, L"Robin Berg (robin.berg@varn.local)") << "the user still owns the project";
+    EXPECT_THAT(ToHString(request.mail), testing::StartsWith("mailto:robin.berg%40varn.local?subject="));
 }
 
 TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {

@@ -460,7 +460,7 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
     EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
     for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
-        EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest version now")))
+        EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest now")))
             << "told already";
 }
 

@@ -363,6 +363,21 @@ TEST_F(AssetShells, keep_the_width_that_a_panel_was_given_in_a_crowded_window) {
     EXPECT_NEAR(width(), before - 30, 1);
 }
 
+TEST_F(AssetShells, keep_panels_behind_each_other_open_in_a_small_window) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 450);
+    frame->show();
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    Ku::Area *const data = area("MainDashboardPalette"), *const browser = area("BrowserPalette");
+    ASSERT_TRUE(browser->collapsed());
+    auto* const window = shell()->arrangement()->window();
+    window->tabifyDockWidget(qobject_cast<QDockWidget*>(data->widget()),
+                             qobject_cast<QDockWidget*>(browser->widget()));
+    frame->resize(800, 450);
+    Tests::waitUntil([&] { return !browser->collapsed() && !data->collapsed(); });
+}
+
 TEST_F(AssetShells, fold_a_panel_while_a_low_window_has_no_room_for_it) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));

@@ -392,63 +392,67 @@ void QTTransferProjectsPage::end(QTProjectItem* project, int state) {
 void QTTransferProjectsPage::onProjectsTransferProcessDone() {
     progressTimer_.stop();
     enableButtons(true);
-    resultLabel_->show();
     std::vector<QTProjectItem*> left = projectSelector_->selectedProjects();
     const std::size_t selected = left.size();
     std::erase_if(left, [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
-    wizard_->trackAnalytics(left.empty() ? L"QTTransferProjectsPage - all projects transferred"
-                            : left.size() == selected
-                                ? L"QTTransferProjectsPage - no projects transferred"
-                                : QStringLiteral("QTTransferProjectsPage - %1 of %2 projects "
-                                                 "were transferred")
-                                      .arg(selected - left.size())
-                                      .arg(selected)
-                                      .toStdWString());
-    const QString hub = hubName();
     allTransferred_ = left.empty();
+    const bool noneTransferred = left.size() == selected;
+    wizard_->trackAnalytics(allTransferred_   ? L"QTTransferProjectsPage - all projects transferred"
+                            : noneTransferred ? L"QTTransferProjectsPage - no projects transferred"
+                                              : QStringLiteral("QTTransferProjectsPage - %1 of %2 projects "
+                                                               "were transferred")
+                                                    .arg(selected - left.size())
+                                                    .arg(selected)
+                                                    .toStdWString());
+
+    const QString hub = hubName(), name = left.empty() ? QString() : left.back()->info.name.toHtmlEscaped(),
+                  more = QString::number(int(left.size()) - 1);
+    // The user is told the first outcome that holds: on the page, and an error also in the strip above it.
+    const struct {
+        bool holds;
+        QString onPage, error;
+    } outcomes[] = {
+        {allTransferred_,
+         localizedQString("transferProjectsPageDone",
+                          "<b>Perfect! All projects have been successfully transferred "
+                          "to %1 Hub.</b><br>Just one step to go:)")
+             .arg(hub),
+         {}},
+        {std::ranges::count(left, int(QTProjectItem::unreachable), &QTProjectItem::transferState) > 0,
+         localizedQString("transferProjectsPageOfflineErrorRM",
+                          "<b>It looks like you lost internet connection.</b>."),
+         localizedQString("transferProjectsPageOfflineError",
+                          "We are unable to transfer projects to <b>%1</b> Hub in offline mode.")
+             .arg(hub)},
+        {noneTransferred,
+         localizedQString("transferProjectsPageAllProjErrorRM",
+                          "<b>Oops! None of the projects were transferred to %1 Hub.</b><br>")
+             .arg(hub),
+         localizedQString("transferProjectsPageAllProjError",
+                          "We are currently unable to transfer projects to <b>%1</b> Hub")
+             .arg(hub)},
+        {left.size() == 1,
+         localizedQString("transferProjectsPageProjErrorRM1",
+                          "<b>Oops! %1 project was not transferred to %2 Hub.</b>")
+             .arg(name, hub),
+         localizedQString("transferProjectsPageProjError1",
+                          "We are currently unable to transfer <b>%1</b> to <b>%2</b> Hub")
+             .arg(name, hub)},
+        {true,
+         localizedQString("transferProjectsPageProjErrorRM2",
+                          "<b>Oops! %1 project and %2 more were not transferred to %3 Hub.</b>")
+             .arg(name, more, hub),
+         localizedQString("transferProjectsPageProjError2",
+                          "We are currently unable to transfer <b>%1</b> and %2 more to <b>%3</b> Hub")
+             .arg(name, more, hub)}};
+    const auto& outcome = *std::ranges::find_if(outcomes, [](const auto& each) { return each.holds; });
+    resultLabel_->setText(allTransferred_ ? outcome.onPage : outcome.onPage + ' ' + learnMoreLink());
+    resultLabel_->show();
     if (allTransferred_)
-        return resultLabel_->setText(
-            localizedQString("transferProjectsPageDone",
-                             "<b>Perfect! All projects have been successfully transferred "
-                             "to %1 Hub.</b><br>Just one step to go:)")
-                .arg(hub));
-
-    const QString name = left.back()->info.name.toHtmlEscaped(), more = QString::number(left.size() - 1);
-    if (std::ranges::count(left, int(QTProjectItem::unreachable), &QTProjectItem::transferState) > 0)
-        showFailure(localizedQString("transferProjectsPageOfflineError",
-                                     "We are unable to transfer projects to <b>%1</b> Hub in offline mode.")
-                        .arg(hub),
-                    localizedQString("transferProjectsPageOfflineErrorRM",
-                                     "<b>It looks like you lost internet connection.</b>."));
-    else if (left.size() == selected)
-        showFailure(localizedQString("transferProjectsPageAllProjError",
-                                     "We are currently unable to transfer projects to <b>%1</b> Hub")
-                        .arg(hub),
-                    localizedQString("transferProjectsPageAllProjErrorRM",
-                                     "<b>Oops! None of the projects were transferred to %1 Hub.</b><br>")
-                        .arg(hub));
-    else if (left.size() == 1)
-        showFailure(localizedQString("transferProjectsPageProjError1",
-                                     "We are currently unable to transfer <b>%1</b> to <b>%2</b> Hub")
-                        .arg(name, hub),
-                    localizedQString("transferProjectsPageProjErrorRM1",
-                                     "<b>Oops! %1 project was not transferred to %2 Hub.</b>")
-                        .arg(name, hub));
-    else
-        showFailure(
-            localizedQString("transferProjectsPageProjError2",
-                             "We are currently unable to transfer <b>%1</b> and %2 more to <b>%3</b> Hub")
-                .arg(name, more, hub),
-            localizedQString("transferProjectsPageProjErrorRM2",
-                             "<b>Oops! %1 project and %2 more were not transferred to %3 Hub.</b>")
-                .arg(name, more, hub));
-}
-
-void QTTransferProjectsPage::showFailure(const QString& stripText, const QString& resultText) {
-    errorStrip()->setMessage(stripText);
+        return;
+    errorStrip()->setMessage(outcome.error);
     errorStrip()->setAction(tryAgain(), [this] { startTransfer(); });
     errorStrip()->showStrip();
-    resultLabel_->setText(resultText + ' ' + learnMoreLink());
     wizard_->setButtonText(Next, tryAgain(), this);
 }
 

@@ -70,7 +70,6 @@ private:
                         int percentage);
     void end(QTProjectItem* project, int state);
     void onProjectsTransferProcessDone();
-    void showFailure(const QString& stripText, const QString& resultText);
 
     QTTransferProjectsWizard* const transfer_;
     QLabel* resultLabel_ = nullptr;

@@ -1,0 +1,44 @@
+#include "UI/Client/Support/TabOrder.h"
+
+#include <QtWidgets/QLayout>
+#include <QtWidgets/QWidget>
+
+namespace Ku {
+
+namespace {
+
+void collect(QWidget* widget, QList<QWidget*>& stops);
+
+void collect(QLayoutItem* item, QList<QWidget*>& stops) {
+    if (item->widget())
+        collect(item->widget(), stops);
+    for (int i = 0; item->layout() && i < item->layout()->count(); ++i)
+        collect(item->layout()->itemAt(i), stops);
+}
+
+void collect(QWidget* widget, QList<QWidget*>& stops) {
+    // The Tab key also comes to what hands the focus to a widget inside, as the views of web pages do. Qt
+    // moves it with the others only if it has a policy of its own.
+    if (const QWidget* const inside = widget->focusProxy())
+        widget->setFocusPolicy(inside->focusPolicy());
+    if (widget->focusPolicy() & Qt::TabFocus)
+        stops << widget;
+    if (widget->layout())
+        return collect(static_cast<QLayoutItem*>(widget->layout()), stops);
+    for (QWidget* child : widget->findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+        if (!child->isWindow())
+            collect(child, stops);
+    }
+}
+
+}  // namespace
+
+void orderTabStops(const QList<QWidget*>& widgets) {
+    QList<QWidget*> stops;
+    for (QWidget* widget : widgets)
+        collect(widget, stops);
+    for (qsizetype i = 1; i < stops.size(); ++i)
+        QWidget::setTabOrder(stops[i - 1], stops[i]);
+}
+
+}  // namespace Ku
