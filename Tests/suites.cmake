@@ -6,7 +6,7 @@ endif()
 
 cmake_policy(VERSION 3.25)
 # Some of their tests find what earlier ones of the process have left, so each has a process of its own.
-set(apart Teams WorkingTogether)
+set(apart BatchRendering Teams WorkingTogether)
 
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests
