@@ -5,6 +5,7 @@ import { Collection } from "../common/collection.js";
 import { batched, make } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { showMenu } from "../common/menu.js";
+import { dismiss } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich, when } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
@@ -135,6 +136,7 @@ export function refresh({ quiet = false } = {}) {
 
 export function goTo(path, select) {
     Object.assign(place, { path, search: (search.value = ""), folder: null });
+    dismiss("lostPlace");
     announcePlace();
     list.show([]);
     drawHeader();

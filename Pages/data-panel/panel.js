@@ -14,7 +14,7 @@ import { drawStatus, followStatus } from "./status.js";
 const redraw = batched(() => list.redraw());
 const relist = batched(async () => {
     const loss = await followChanges();
-    if (loss) notify(loss, { level: "warning" });
+    if (loss) notify(loss, { level: "warning", key: "lostPlace" });
 }, 100);
 const remark = batched(() => readLocalState().then(redraw), 100);
 

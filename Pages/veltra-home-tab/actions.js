@@ -253,5 +253,8 @@ export function performFromMenu({ section, isSearchActive }, ids, items) {
 
 /** What can't be opened shows its details. */
 export function open(place, item) {
-    if (!performFromMenu(place, ["openItem", "openSearchResult"], [item])) announce("inspect", "details", [item]);
+    if (performFromMenu(place, ["openItem", "openSearchResult"], [item])) return;
+    if (!item.isArchived) return announce("inspect", "details", [item]);
+    const action = { title: "Restore", run: () => performFromMenu(place, ["restore"], [item]) };
+    notify(`“${item.name}” is archived. Restore it to see its files.`, { key: "archived", action });
 }

@@ -117,26 +117,44 @@ Status BlockedReferences::join(const HString& fileId) {
     return status;
 }
 
-/// A message to the owners of these projects.
-static IString messageToOwners(const std::vector<Store::Project>& projects) {
-    std::set<HString> owners;
-    IString names;
-    for (const Store::Project& project : projects) {
-        const auto owner = LocalService::get()->user(project.ownerId);
-        if (owner && !owner->email.empty() && owners.insert(Uri::urlencode(owner->email)).second)
-            names += (names.empty() ? L"" : L", ") + ToIString(project.name);
+/// The administrators of a project, or else those of its team. The owner may have left it.
+static std::vector<Store::User> administratorsOf(const Store::Project& project) {
+    const auto& service = *LocalService::get();
+    std::vector<Store::User> found;
+    for (const HString& place : {project.id, project.hubId}) {
+        for (const Store::Member& member : service.members(place)) {
+            const auto user = service.user(member.userId);
+            if (member.role == Store::Role::administrator && member.userId != service.currentUserId() &&
+                user && !user->email.empty())
+                found.push_back(*user);
+        }
+        if (!found.empty())
+            break;
     }
-    if (owners.empty())
-        return {};
-    HString address = "mailto:";
-    for (const HString& owner : owners)
-        address += (address.back() == ':' ? "" : ",") + owner;
-    const IString subject =
-        StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") + L" " + names;
-    return ToIString(address + "?subject=" + Uri::urlencode(ToHString(subject)));
+    return found;
 }
 
-IString BlockedReferences::accessRequest(const HString& fileId) {
+static AccessRequest requestFor(const std::vector<Store::Project>& projects) {
+    std::set<HString> addresses;
+    IString names, people;
+    HString mail = "mailto:";
+    for (const Store::Project& project : projects) {
+        names += (names.empty() ? L"" : L", ") + ToIString(project.name);
+        for (const Store::User& user : administratorsOf(project)) {
+            if (!addresses.insert(user.email).second)
+                continue;
+            people += (people.empty() ? L"" : L", ") + ToIString(user.name() + " (" + user.email + ")");
+            mail += (mail.back() == ':' ? "" : ",") + Uri::urlencode(user.email);
+        }
+    }
+    if (addresses.empty())
+        return {};
+    const IString subject =
+        StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") + L" " + names;
+    return {ToIString(mail + "?subject=" + Uri::urlencode(ToHString(subject))), people};
+}
+
+AccessRequest BlockedReferences::accessRequest(const HString& fileId) {
     const auto& service = *LocalService::get();
     std::vector<Store::Project> closed;
     for (const Store::Item& item : referencedItems(fileId)) {
@@ -144,13 +162,13 @@ IString BlockedReferences::accessRequest(const HString& fileId) {
         if (project && service.role(project->id) == Store::Role::none)
             closed.push_back(*project);
     }
-    return messageToOwners(closed);
+    return requestFor(closed);
 }
 
-IString BlockedReferences::accessRequestTo(const HString& itemId) {
+AccessRequest BlockedReferences::accessRequestTo(const HString& itemId) {
     const auto item = LocalService::get()->item(itemId);
     const auto project = item ? LocalService::get()->project(item->projectId) : std::nullopt;
-    return project ? messageToOwners({*project}) : IString();
+    return project ? requestFor({*project}) : AccessRequest();
 }
 
 }  // namespace Ks::CloudBrowser

@@ -14,6 +14,14 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
 
+/// A message to those who can let the user into some projects.
+struct AccessRequest {
+    /// A mail address with subject; empty when there is nobody to ask.
+    IString mail;
+    /// Their names and addresses.
+    IString people;
+};
+
 /// Why the signed-in user can't reach everything that a design refers to. What lies in the trash blocks
 /// nothing: the design is shown without it.
 struct BlockedReferences {
@@ -35,11 +43,10 @@ struct BlockedReferences {
 
     /// Waits for the service. The user sees that, and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
-    /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
-    /// is nobody to ask.
-    static IString accessRequest(const HString& fileId);
-    /// The same to the owner of an item's project.
-    static IString accessRequestTo(const HString& itemId);
+    /// For the inaccessible projects.
+    static AccessRequest accessRequest(const HString& fileId);
+    /// For the project of an item.
+    static AccessRequest accessRequestTo(const HString& itemId);
     /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);
 

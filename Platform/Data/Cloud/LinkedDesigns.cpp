@@ -124,7 +124,7 @@ std::map<HString, IString> overtakenSources(const Document& document) {
             // Large assemblies are looked through after each change, and hardly anything in them is old.
             if (isOwn || (component && !component->isCloudTipVersion())) {
                 const DesignState state = DesignStates::get()->of(*link);
-                if (state.has(DesignState::newerVersion))
+                if (state.has(DesignState::newerVersion) && !state.isMissing())
                     found.emplace(Store::versionId(ToHString(link->lineageId()), state.latestVersion),
                                   state.name);
             }

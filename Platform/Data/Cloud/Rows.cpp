@@ -159,7 +159,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     if (locked_.contains(item.id))
         row["locked"] = DesignState(DesignState::locked).reason();
     for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
-        if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
+        if (user.userId != LocalService::get()->currentUserId())
             row["inUseBy"].push_back(user.userName);
     }
     // Most files of a large folder have a single version, and need no question.

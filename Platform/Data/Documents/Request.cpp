@@ -49,6 +49,9 @@ static void rename(Entity* named, const IString& name) {
 
 Entity* RenameRequest::named(Entity* object) {
     const auto* const instance = query<Comp::ComponentInstance>(object);
+    // Inserted designs have names of their own, also those that are missing now.
+    if (instance && instance->isXDocumentRef())
+        return nullptr;
     Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
     if (!component)
         return object;

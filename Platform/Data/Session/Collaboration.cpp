@@ -32,6 +32,8 @@ bool CollaborationDataStore::hasLineage(std::string_view lineage) const {
 }
 
 std::vector<CollaborationState> CollaborationDataStore::getInUseByData(std::string_view lineage) const {
+    if (!ICollaborationService::isConnected())
+        return {};
     std::lock_guard lock(mutex_);
     const auto use = uses_.find(lineage);
     return use != uses_.end() ? use->second.users : std::vector<CollaborationState>();

@@ -30,6 +30,7 @@ public:
 
     /// Whether anything is known of the design.
     bool hasLineage(std::string_view lineage) const;
+    /// Nobody knows while there is no connection.
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// False when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;

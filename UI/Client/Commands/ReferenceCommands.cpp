@@ -323,7 +323,7 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Looks again for the designs that weren't there when this one was opened.
+/// Looks again for the designs that weren't there when this one was opened, or that its components lack.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -176,6 +177,16 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
         restoreLater(design.get(), inTrash);
     };
     Ks::NotificationStore::get()->createNotification(notice);
+}
+
+void requestAccess(const Ks::CloudBrowser::AccessRequest& request) {
+    if (request.people.empty())
+        MessageBox::information(text("NobodyToAsk", "Ask an administrator of your team for access."));
+    else if (!Ks::OS::platformShellOpen(request.mail))
+        MessageBox::information(
+            (boost::wformat(text("AskForAccess", "No e-mail program was found. To get access, ask %1%.")) %
+             Ks::Strings::sanitizeName(request.people))
+                .str());
 }
 
 }  // namespace Ku::MissingXRefDIUtil

@@ -6,7 +6,10 @@
 
 namespace Ks {
 class Document;
+namespace CloudBrowser {
+struct AccessRequest;
 }
+}  // namespace Ks
 
 /// Tells the user about the designs that an open one needs and doesn't have.
 namespace Ku::MissingXRefDIUtil {
@@ -17,6 +20,8 @@ void showMissingXRefDialogs(const Ks::Document* document);
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Brings these designs back from the trash, and into the open one that misses them.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
+/// Writes to those who can grant access, or names them where no mail can be written.
+void requestAccess(const Ks::CloudBrowser::AccessRequest& request);
 /// The same for a click on a notice, which the search may take away. Shows what went wrong.
 void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 

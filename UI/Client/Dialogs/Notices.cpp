@@ -143,10 +143,15 @@ private:
     }
 
     void remove(const Ks::IString& id) {
-        for (const auto& notice : notices_) {
-            if (notice && notice->id == id)
-                notice->deleteLater();
-        }
+        std::erase_if(notices_, [&](const auto& notice) {
+            if (!notice || notice->id != id)
+                return !notice;
+            // It is deleted only when a dialog that opens now has been answered.
+            notice->hide();
+            notice->deleteLater();
+            return true;
+        });
+        arrange();
     }
 
     /// The canvas moves without a change of its size when panels on both sides change.

@@ -54,8 +54,12 @@ Ks::IString IAssetShell::documentName(const Ks::Document* document) const {
 }
 
 Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool readOnly) {
-    const Ks::IString reason = Ks::DesignStates::get()->of(*document).reason();
-    return document->displayName() + (readOnly ? L" (read-only)" : L"") +
+    const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
+    const Ks::IString reason = state.reason();
+    // A colleague's newer version can be saved over; an earlier version that was opened as such is read-only.
+    const bool isOnlyOvertaken =
+        state.main() == Ks::DesignState::newerVersion && !document->isReadOnlyOnDisk();
+    return document->displayName() + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +
            (reason.empty() ? reason : L"\n" + reason);
 }
 

@@ -51,9 +51,10 @@ QTBlockingDialog::QTBlockingDialog(QWidget* parent, const Ks::IString& title, co
             [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
 
     QHBoxLayout* const buttons = DialogParts::addButtonRow(column);
-    QPushButton* main = DialogParts::addButton(buttons, "cancelBtn",
-                                               variant == ok ? localizedQString("Update_OK_Button", "OK")
-                                                             : localizedQString("Update_Close_Button", "Close"));
+    QPushButton* main =
+        DialogParts::addButton(buttons, "cancelBtn",
+                               variant == ok ? localizedQString("Update_OK_Button", "OK")
+                                             : localizedQString("Update_Close_Button", "Close"));
     connect(main, &QPushButton::clicked, this, &QDialog::reject);
     if (variant > ok && variant < int(std::size(waysOut))) {
         const WayOut& way = waysOut[variant];

@@ -154,6 +154,7 @@ private:
         pendingUnreserve.insert(Ks::ToHString(event.getLineageUri()));
     }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        refreshAvatars();
         if (event.to() != Ks::OnlineState::eOnline || !Ks::Utility::isImplicitReservationEnabled() ||
             Ks::Test::TestMgr::testContext() || offlineReservationCount == 0)
             return;

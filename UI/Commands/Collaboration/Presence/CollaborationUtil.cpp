@@ -143,8 +143,7 @@ Ks::JSONNode CollaborationUtil::pageData(const Ks::HString& lineage) {
     Ks::JSONNode data("{}");
     Ks::CollaborationState holder;
     const bool reserved = Ks::CollaborationDataStore::get()->getReservedUser(lineage, holder);
-    if (Ks::OnlineStatusController::get()->isOnline())
-        addUsers(data, lineage, holder.userId);
+    addUsers(data, lineage, holder.userId);
     if (reserved)
         data["reserveUser"] = describeHolder(lineage, holder);
     return data;

@@ -19,7 +19,7 @@ public:
 private:
     void documentPostActivate(Ks::DocumentEvent& event) override {
         const Ks::HString lineage = Ks::ToHString(event.document()->lineageUrl());
-        if (Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1)
+        if (Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1 && !isReserved(lineage))
             notify();
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { documentPostActivate(event); }
@@ -35,7 +35,13 @@ private:
     static bool becameShared(const Ks::InUseByEvent& event, const Ks::Document* document) {
         const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
         return change != event.changes.end() && change->second.now.size() >= 2 &&
-               change->second.before.size() == 1;
+               change->second.before.size() == 1 && !isReserved(change->first);
+    }
+
+    /// Then it is too late to tell who will reserve it.
+    static bool isReserved(const Ks::HString& lineage) {
+        Ks::CollaborationState holder;
+        return Ks::CollaborationDataStore::get()->getReservedUser(lineage, holder);
     }
 
     static void notify() {

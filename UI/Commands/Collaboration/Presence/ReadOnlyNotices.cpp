@@ -41,7 +41,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
             "ReservedByColleague",
             "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
             Utils::reservationHolder(document), shownName(document));
-    if (overtaken)
+    if (overtaken && !state.isMissing())
         return localizedString("NewerVersionSaved", "A project member has saved newer changes to <b>%1%</b>.",
                                shownName(document));
     return {};

@@ -1,4 +1,3 @@
-#include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Components.h"
@@ -43,10 +42,8 @@ void restore(const CommandContext& context, Ks::Status& status) {
     status += MissingXRefDIUtil::restore(context.asset()->document(), {selectedLineage()});
 }
 
-void requestAccess(const CommandContext&, Ks::Status& status) {
-    const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequestTo(selectedLineage());
-    if (address.empty() || !Ks::OS::platformShellOpen(address))
-        status.addError(localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
+void requestAccess(const CommandContext&, Ks::Status&) {
+    MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequestTo(selectedLineage()));
 }
 
 /// Runs a command on the whole design: its components come and go together.

@@ -28,14 +28,17 @@ private:
         if (told_.erase(idOf(event.document())))
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
-    /// An update can be undone.
-    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        if (told_.contains(idOf(event.asset()->document())))
-            check(event.asset()->document());
+    /// An update of a component brings all open assemblies up to date that show it, and can be undone.
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override {
+        if (!told_.empty())
+            checkOpen([this](const Ks::Document& open) { return told_.contains(idOf(&open)); });
     }
     void designStatesChanged(Ks::DesignStateEvent&) override {
+        checkOpen([](const Ks::Document&) { return true; });
+    }
+    void checkOpen(const std::function<bool(const Ks::Document&)>& concerns) {
         for (const auto& session : SessionMgr::documentSessions()) {
-            if (Ks::Document* const open = session->document())
+            if (Ks::Document* const open = session->document(); open && concerns(*open))
                 check(open);
         }
     }

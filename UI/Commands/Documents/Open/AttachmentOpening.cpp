@@ -21,6 +21,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
@@ -452,6 +453,9 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         describeVersion(document);
         for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
             describeVersion(reference);
+        // Its tab is there already, and marks an earlier version.
+        Ks::DRSEvent event(document, Ks::ROType::none);
+        Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
         if (!opening.isEarlierVersion())
             renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);

@@ -1,6 +1,5 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
@@ -9,6 +8,7 @@
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -78,12 +78,9 @@ Ks::IString resolveComponentsText() {
         "the folders.");
 }
 
-/// Writes to the owners of the projects that the user can't enter.
+/// For the projects that the user can't enter.
 void requestAccess(const Ks::HString& fileId) {
-    const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequest(fileId);
-    if (address.empty() || !Ks::OS::platformShellOpen(address))
-        MessageBox::information(
-            localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
+    MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequest(fileId));
 }
 
 /// Then does again what the missing projects have hindered.

@@ -216,12 +216,13 @@ TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
 }
 
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
-    const HString id = ToHString(rack->lineageId());
+    const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trashFolder");
     ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
-    rack = open(id);
-    ASSERT_TRUE(rack);
+    const Document* const shelf = open(id);
+    ASSERT_TRUE(shelf);
+    rack = componentOf(shelf)->targetComponent()->asset()->document();
     EXPECT_FALSE(componentOf(rack)->targetComponent());
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), HasSubstr(pinName));
     NotificationStore::get()->activate(notice(L"missingReferences")->id);
@@ -319,6 +320,41 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     EXPECT_FALSE(notice(L"outOfDate"));
     EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
               ToIString(Store::versionId(lineage, 3)));
+}
+
+TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
+    Document* const shelf = design("Shelf " + pinName, {rack});
+    pin->close();
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    activate(shelf);
+    run("Commands.Start XRefsBUComputeCmd");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "neither the shelf nor the rack in it";
+
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate"));
+    colleague("trash");
+    Tests::waitUntil([] { return !notice(L"outOfDate"); });
+    EXPECT_FALSE(notice(L"outOfDate")) << "what is in the trash can't be updated";
+}
+
+TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
+    run("Store.DeleteProject \"" + project.name + '"');
+    settle();
+    addBody(rack, L"Foot", 1);
+    save(rack);
+    Tests::waitUntil([] { return notice(L"deletedComponents").has_value(); });
+    ASSERT_TRUE(notice(L"deletedComponents"));
+    EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
+}
+
+TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
+    colleague("role reader");
+    const auto request = CloudBrowser::BlockedReferences::accessRequestTo(lineage);
+    EXPECT_EQ(request.people, L"Robin Berg (robin.berg@varn.local)") << "the user still owns the project";
+    EXPECT_THAT(ToHString(request.mail), testing::StartsWith("mailto:robin.berg%40varn.local?subject="));
 }
 
 TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {

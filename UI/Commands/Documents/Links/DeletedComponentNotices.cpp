@@ -1,0 +1,53 @@
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// An assembly is saved without its components. Of those that were deleted for good, only this computer still
+/// has copies, and nobody else can open the assembly.
+class DeletedComponentNotices : public Ks::DocumentEventSite {
+public:
+    DeletedComponentNotices() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    static Ks::IString idOf(const Ks::Document* document) {
+        return L"deletedComponents" + std::to_wstring(document->sessionWideID());
+    }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
+    }
+    void documentSaved(Ks::DocumentEvent& event) override {
+        Ks::Document* const saved = event.document();
+        if (!saved->isCloud() || saved->openedForReference())
+            return;
+        Ks::IString names;
+        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(saved)) {
+            const auto condition = Ks::DesignStates::get()->of(*component).main();
+            if (condition == Ks::DesignState::deleted || condition == Ks::DesignState::deletedProject)
+                names += (names.empty() ? L"<b>" : L"</b>, <b>") +
+                         Ks::Strings::sanitizeName(component->displayName());
+        }
+        if (names.empty())
+            return documentClosing(event);
+        Ks::NotificationInfo notice;
+        notice.id = idOf(saved);
+        notice.type = Ks::NotificationInfo::warning;
+        notice.presentation = Ks::NotificationInfo::stickyToast;
+        notice.message =
+            localizedString("DeletedComponentsSaved",
+                            "<b>%1%</b> shows designs that were deleted, and that only this computer still "
+                            "has: %2%</b>.<br>To "
+                            "keep them, choose <b>Save As and Replace</b> in their menus in the browser.",
+                            Ks::Strings::sanitizeName(saved->displayName()), names);
+        Ks::NotificationStore::get()->createNotification(notice);
+    }
+};
+DeletedComponentNotices notices;
+
+}  // namespace
+}  // namespace Ku::Commands
