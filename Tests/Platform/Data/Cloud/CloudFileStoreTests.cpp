@@ -385,6 +385,13 @@ TEST_F(CloudFiles, ANameServesOnceInAFolder) {
     EXPECT_TRUE(status.matchingError("NAME_TAKEN"));
 }
 
+TEST_F(CloudFiles, AFolderOfAnArchivedProjectTakesNoDesignAndSaysWhy) {
+    ASSERT_TRUE(service.archiveProject(service.folder(folder)->projectId, true).isOk());
+    Ks::Status status;
+    EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("Its project is archived."));
+}
+
 TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     const auto part = create(L"Part");
     save(part, "part 1");
