@@ -79,7 +79,7 @@ CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
     return file;
 }
 
-/// The record of what is in a folder. One that was announced holds once its content is there.
+/// Reads the record in a folder. An announced record takes its place when the file has the new content.
 CloudFile readRecord(const fs::path& folder) {
     CloudFile file = fromJSON(readJSONFile(folder / recordName), folder);
     std::error_code error;
