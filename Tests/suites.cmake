@@ -6,7 +6,7 @@ endif()
 
 cmake_policy(VERSION 3.25)
 # Each test of these suites runs in its own process, since earlier tests would influence it.
-set(apart Copies Dashboard Diagnostics FirstLaunch Home/HomeForms OfflineTime Session Teams Updates WorkingTogether)
+set(apart BatchRendering Teams WorkingTogether)
 
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests

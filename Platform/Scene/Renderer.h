@@ -13,10 +13,11 @@ public:
     Renderer();
     ~Renderer();
 
-    /// A quick picture, for a view that moves. The size is in pixels of the screen.
-    QImage draw(ViewNode& view, QSize size);
-    /// Works for a moment on a smoother picture, and now and then stores one in `picture`. Returns false when
-    /// the picture can't get better.
+    /// The picture at once, for a view that moves. The size is in pixels of the screen, of which `scale` make
+    /// one of the window.
+    QImage draw(ViewNode& view, QSize size, double scale = 1);
+    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
+    /// picture stays, when it is as good as it gets.
     bool refine(QImage& picture);
 
     /// A finished picture, for files.
@@ -30,8 +31,8 @@ public:
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
-    /// Paints everything but the model, such as a reticle, over a picture of the model.
-    static QImage withOverlays(ViewNode& view, QSize size, const QImage& model);
+    /// Paints what a view has besides its model, such as a reticle, over a picture of that.
+    static QImage withOverlays(ViewNode& view, QSize size, const QImage& model, double scale = 1);
 
 private:
     struct State;

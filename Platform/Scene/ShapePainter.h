@@ -62,6 +62,8 @@ private:
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;
+    /// How many pixels are as wide as a line of width 1.
+    float scale_;
     bool fills_ = true;
     /// The rows that this object paints lines into: each thread has its own.
     int top_ = 0, end_ = area_.height();

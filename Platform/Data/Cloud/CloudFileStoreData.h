@@ -34,7 +34,9 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
 
 /// Creates the record of an item from the service's data. `version` 0 means the newest version.
 CloudFile describe(const Store::Item& item, int version = 0);
-/// Updates a record with the present name and place of its item.
+/// An error when nothing can be saved in a folder.
+Status checkFolder(const HString& id);
+/// Gives a record the name and place that its item has now.
 void followItem(CloudFile& file, const Store::Item& item);
 
 }  // namespace Ks::CloudService

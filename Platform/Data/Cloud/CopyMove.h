@@ -7,8 +7,8 @@
 /// Copying and moving start with `Browser::doCopyMove`.
 namespace Ks {
 
-/// Disables copying with drawings and components after the service was unavailable several times. It is
-/// enabled again after a restart.
+/// Stops offering copies with drawings and components after several have found the service away. A restart
+/// offers them again, and so does a copy that succeeds.
 class CopyJobsOutageDetector {
 public:
     static CopyJobsOutageDetector* get();

@@ -209,11 +209,12 @@ const QImage* GraphicsCanvas::photo() {
 }
 
 void GraphicsCanvas::draw() {
-    const QSize size = this->size() * devicePixelRatioF();
+    const double scale = devicePixelRatioF();
+    const QSize size = this->size() * scale;
     if (const QImage* const traced = photo()) {
         drawing_->refining.stop();
         drawing_->revision = view_->viewNode()->pictureRevision();
-        drawing_->picture = Ks::Scene::Renderer::withOverlays(*view_->viewNode(), size, *traced);
+        drawing_->picture = Ks::Scene::Renderer::withOverlays(*view_->viewNode(), size, *traced, scale);
         return;
     }
     const auto revision = view_->viewNode()->pictureRevision();
@@ -223,7 +224,7 @@ void GraphicsCanvas::draw() {
     drawing_->size = size;
     QElapsedTimer clock;
     clock.start();
-    drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
+    drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size, scale);
     drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
     // While the view moves, there will be a new picture before this one could be refined.
     constexpr int untilAtRest = 30;

@@ -47,6 +47,18 @@ protected:
     Aggregator& aggregator = *Aggregator::get();
 };
 
+TEST_F(AggregatorTest, TellsAClosedFolderFromOneThatHasGone) {
+    const HString folder = ownFolder();
+    add("Bracket", folder);
+    ASSERT_EQ(Tests::run(L"Store.Colleague role Bracket none"), "");
+    const auto reason = [&](const HString& id) {
+        return ask("get_folder_content", R"({"id": ")" + id + "\"}").data["error_reason"].asHString();
+    };
+    EXPECT_THAT(reason(folder), testing::StartsWith("You have no access to this folder."));
+    EXPECT_THAT(reason("urn:varn.local:folder:co.gone"),
+                testing::StartsWith("This folder no longer exists."));
+}
+
 TEST_F(AggregatorTest, ListsWhatPagesShow) {
     const HString project =
         ask("create_project", R"({"name":"Näive \"quoted\" </script>", "force_secret":"true"})")

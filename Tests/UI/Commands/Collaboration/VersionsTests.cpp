@@ -1041,6 +1041,11 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
         << "the selected version must stay selected and visible when a new one is added";
     bar->setValue(0);
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
+
+    run("Store.Answers failing 0 versions");
+    chooser->refresh();
+    EXPECT_TRUE(chooser->valueFromText(L"3")) << "a list that can't be brought up to date stays";
+    run("Store.Answers good");
 }
 
 TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {

@@ -155,9 +155,9 @@ bool CloudSessionManager::startSession() {
     eventHandler->sessionStarting = true;
     Ks::IString errors;
     const bool started = __startSession(errors);
+    eventHandler->sessionStarting = false;
     if (isLeaving())
         return false;
-    eventHandler->sessionStarting = false;
     if (BaseAuth::isGlobalInstanceAuthenticated())
         return started;
     // The user was signed out again during the start. That event was ignored, so his data are removed here.

@@ -19,8 +19,7 @@ public:
     static const Ks::UniqueString* displayNameArgument();
     /// With any text, a new design is created with the file's content.
     static const Ks::UniqueString* asTemplateArgument();
-    static const Ks::UniqueString* asManyformOpenArgument();
-    /// With this argument, the design gets a tab, but the current tab stays active.
+    /// The design gets a tab, and the user stays where he is.
     static const Ks::UniqueString* openButNotActivateDocument();
 
 protected:
