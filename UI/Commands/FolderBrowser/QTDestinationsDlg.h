@@ -119,6 +119,7 @@ private:
     void openFromThisComputer();
 
     bool isDestination() const { return m_filterExtensions.empty(); }
+    static bool hasSamples(ActionType action);
     bool isListed(const File& file) const;
     /// Leaves only those files enabled that can be chosen together with the selected one.
     void dimSelectedFiles(const Files& files);
