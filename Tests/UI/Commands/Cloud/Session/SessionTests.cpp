@@ -231,13 +231,12 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     Tests::run(L"Commands.Start ReportProblemCmd");
     // As for My Profile on a computer without a web browser.
     Ks::LocalSite::show(QUrl("about:blank"), Ks::LocalSite::withoutBrowser);
-    finishTasks();
     const auto isShown = [](const char* name) {
         return std::ranges::any_of(QApplication::topLevelWidgets(), [name](const QWidget* window) {
             return window->isVisible() && window->objectName() == name;
         });
     };
-    EXPECT_TRUE(isShown("ReportProblemDialog") && isShown("webWindow"));
+    Tests::waitUntil([&] { return isShown("ReportProblemDialog") && isShown("webWindow"); });
     wizard.show();
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
     EXPECT_FALSE(wizard.isVisible() || isShown("ReportProblemDialog") || isShown("webWindow"))
