@@ -323,15 +323,27 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Folders folders;
     std::vector<HString> ids;
     int referenced = 0;
-    for (const JSONRef& item : itemsIn(args)) {
-        const HString id = idIn(item);
-        if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
-            folders.push_back(folder);
-        if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-            referenced += !file->usedBy().empty();
-            files.push_back(file);
+    std::optional<FileOperation> deletion;
+    const IString checking =
+        StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs");
+    const bool goesOn = LongWork::run(checking, [&](const Progress& progress) {
+        for (const JSONRef& item : itemsIn(args)) {
+            if (progress.isCancelled())
+                return;
+            const HString id = idIn(item);
+            if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
+                folders.push_back(folder);
+            if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
+                referenced += !file->usedBy().empty();
+                files.push_back(file);
+            }
+            ids.push_back(id);
         }
-        ids.push_back(id);
+        deletion.emplace(FileOperation::remove, ids);
+    });
+    if (!goesOn) {
+        answer["canceled"] = true;
+        return {};
     }
     // Such as a design that still waits for its first upload.
     if (files.size() + folders.size() < ids.size())
@@ -363,9 +375,8 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                        : Status();
         }
     }
-    const FileOperation deletion(FileOperation::remove, ids);
     const auto cancel = [&] {
-        deletion.cancel();
+        deletion->cancel();
         answer["canceled"] = true;
         return Status();
     };
@@ -378,7 +389,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                                  : questions.confirmDelete(describe(files, folders), false));
     if (!agreed)
         return cancel();
-    deletion.begin();
+    deletion->begin();
     Status status;
     // All or nothing, as the message about a refusal can't tell which ones are gone.
     const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
@@ -395,7 +406,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     });
     if (LongWork::wasCancelled(status))
         return cancel();
-    deletion.end(status);
+    deletion->end(status);
     return status;
 }
 
