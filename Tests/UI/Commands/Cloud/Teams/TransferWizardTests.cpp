@@ -105,6 +105,8 @@ TEST_F(TransferWizard, SavesWhatWasChangedInsideAnAssembly) {
     change(documents->documentsByLineage(ToIString(bracket)).at(0));
     ASSERT_FALSE(frame->isDirty());
     start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    EXPECT_EQ(wizard->focusWidget(),
+              &button(button("proceed_btn").isEnabled() ? "proceed_btn" : "allProjects"));
     next("Transfer");
     waitUntil([&] { return service.versions(bracket).size() == 2; });
 }
