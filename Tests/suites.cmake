@@ -5,8 +5,8 @@ if(NOT CTEST_CONFIGURATION_TYPE STREQUAL "suites")
 endif()
 
 cmake_policy(VERSION 3.25)
-# Too many of their tests find what earlier ones of the process have left, so each has a process of its own.
-set(apart Copies Dashboard Diagnostics FirstLaunch Home/HomeForms OfflineTime Session Teams Updates WorkingTogether)
+# Some of their tests find what earlier ones of the process have left, so each has a process of its own.
+set(apart BatchRendering Teams WorkingTogether)
 
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests

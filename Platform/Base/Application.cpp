@@ -67,6 +67,8 @@ void Application::restart(std::vector<std::string> arguments) {
 }
 
 void Application::start() {
+    exiting_ = false;
+    restartArguments_.reset();
     {
         std::lock_guard lock(pumpMutex_);
         if (!pump_)

@@ -29,9 +29,9 @@ Opener& ownOpener() {
 }
 
 /// The desktop's tool for opening addresses reports success also when no program is there for them.
-bool mayHaveBrowser() {
+bool mayHaveProgramFor(const QString& scheme) {
     QProcess handler;
-    handler.start("xdg-mime", {"query", "default", "x-scheme-handler/https"});
+    handler.start("xdg-mime", {"query", "default", "x-scheme-handler/" + scheme});
     return !handler.waitForFinished(5000) || !handler.readAllStandardOutput().trimmed().isEmpty() ||
            qEnvironmentVariableIsSet("BROWSER");
 }
@@ -46,7 +46,8 @@ bool open(const QUrl& url) {
         return function(url.toString(QUrl::FullyEncoded).toStdString());
     const bool isPage = url.scheme().startsWith("http");
     return LocalSite::show(url, url.host()) ||
-           ((!isPage || mayHaveBrowser()) && QDesktopServices::openUrl(url)) ||
+           ((url.isLocalFile() || mayHaveProgramFor(isPage ? "https" : url.scheme())) &&
+            QDesktopServices::openUrl(url)) ||
            (isPage && LocalSite::show(url, LocalSite::withoutBrowser));
 }
 

@@ -18,6 +18,7 @@ constexpr int millisecondsPerCall = 10;
 struct Renderer::State {
     std::vector<Layer> layers;
     QSize size;
+    double scale = 1;
     Color empty;
 
     void begin(ViewNode& view, QSize wanted, const ViewColors& colors) {
@@ -36,6 +37,7 @@ struct Renderer::State {
         QImage picture(size, QImage::Format_ARGB32_Premultiplied);
         if (picture.isNull())
             return picture;
+        picture.setDevicePixelRatio(scale);
         if (layers.empty() || !layers.front().covers(picture))
             picture.fill(QColor::fromRgbF(empty.red, empty.green, empty.blue, empty.alpha));
         for (const auto& layer : layers)
@@ -47,7 +49,8 @@ struct Renderer::State {
 Renderer::Renderer() : state_(std::make_unique<State>()) {}
 Renderer::~Renderer() = default;
 
-QImage Renderer::draw(ViewNode& view, QSize size) {
+QImage Renderer::draw(ViewNode& view, QSize size, double scale) {
+    state_->scale = scale;
     state_->begin(view, size, view.colors());
     return state_->picture();
 }
@@ -86,11 +89,12 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
     return state.picture();
 }
 
-QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model) {
+QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model, double scale) {
     const auto& fragments = view.viewFragments();
     if (fragments.size() < 2)
         return model;
     QImage picture = model.scaled(size).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    picture.setDevicePixelRatio(scale);
     for (std::size_t i = 1; i < fragments.size(); ++i) {
         Layer layer;
         layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, false);

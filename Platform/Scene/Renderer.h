@@ -13,8 +13,9 @@ public:
     Renderer();
     ~Renderer();
 
-    /// The picture at once, for a view that moves. The size is in pixels of the screen.
-    QImage draw(ViewNode& view, QSize size);
+    /// The picture at once, for a view that moves. The size is in pixels of the screen, of which `scale` make
+    /// one of the window.
+    QImage draw(ViewNode& view, QSize size, double scale = 1);
     /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
     /// picture stays, when it is as good as it gets.
     bool refine(QImage& picture);
@@ -31,7 +32,7 @@ public:
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
     /// Paints what a view has besides its model, such as a reticle, over a picture of that.
-    static QImage withOverlays(ViewNode& view, QSize size, const QImage& model);
+    static QImage withOverlays(ViewNode& view, QSize size, const QImage& model, double scale = 1);
 
 private:
     struct State;

@@ -10,7 +10,6 @@ namespace {
 
 /// Nothing nearer to the eye than this is painted in a perspective view.
 constexpr double nearest = 1e-6;
-constexpr double dash = 6, gap = 4;
 
 using Piece = std::array<Vec, 2>;
 
@@ -56,13 +55,14 @@ ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection&
       depths_(depths),
       colors_(colors),
       bits_(reinterpret_cast<std::uint32_t*>(picture.bits())),
-      stride_(std::size_t(picture.bytesPerLine()) / 4) {}
+      stride_(std::size_t(picture.bytesPerLine()) / 4),
+      scale_(float(picture.devicePixelRatio())) {}
 
 void ShapePainter::paint(const TracedScene& scene, int visualStyle, bool fills) {
     using namespace Lumo::Scene;
     fills_ = fills;
     if (visualStyle == wireframe)
-        solidEdges(scene, {colors_.edge, 1.15f, 0.9f, false, Part::all, true});
+        solidEdges(scene, {colors_.edge, 1.15f * scale_, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
         solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::covered, true});
     for (const auto& shape : scene.shapes())
@@ -93,7 +93,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
         points.push_back(toCamera(point));
 
     const auto& style = node.style();
-    Pen pen{style.color, style.width, style.color.alpha, style.dashed, Part::visible};
+    Pen pen{style.color, style.width * scale_, style.color.alpha, style.dashed, Part::visible};
     // On a dark canvas dark lines, such as all of a drawing, could hardly be seen.
     if (colors_.bottom.green < 0.5f && std::max(pen.color.red, pen.color.green) < 0.4f) {
         for (float* const channel : {&pen.color.red, &pen.color.green, &pen.color.blue})
@@ -102,7 +102,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
     const Color& mark = node.emphasis() == Emphasis::selected ? colors_.selection : colors_.highlight;
     if (node.emphasis() != Emphasis::none && mark.alpha > 0) {
         pen.color = mark;
-        pen.width += 1;
+        pen.width += scale_;
     }
     if (fills_ && node.fill() > 0)
         fill(points, pen.color, node.fill());
@@ -185,7 +185,7 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
     const QPointF from = toScreen(a), to = toScreen(b);
     const QPointF way = to - from;
     const double length = std::hypot(way.x(), way.y()), reach = pen.width / 2 + 1;
-    const double dashEnd = std::fmod(dashAt + length, dash + gap);
+    const double dash = 6 * scale_, period = 10 * scale_, dashEnd = std::fmod(dashAt + length, period);
 
     // Only what lies in the picture: the ends may be far away.
     double first = 0, last = 1;
@@ -227,7 +227,7 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
             const QPointF off = offset - way * part;
             const double covered =
                 std::clamp(pen.width / 2 + 0.5 - std::sqrt(QPointF::dotProduct(off, off)), 0.0, 1.0);
-            if (covered <= 0 || (pen.dashed && std::fmod(dashAt + part * length, dash + gap) > dash))
+            if (covered <= 0 || (pen.dashed && std::fmod(dashAt + part * length, period) > dash))
                 continue;
             const double depth =
                 projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z) : a.z + (b.z - a.z) * part;
@@ -256,8 +256,8 @@ std::vector<ShapePainter::Wire> ShapePainter::wiresOf(const TracedScene::Solid& 
                   toCamera(solid.toWorld * DrGePoint3d{b.x, b.y, b.z}), 0, float(area_.height()), isSelected};
         if (!projection_.isPerspective() || std::min(wire.from.z, wire.to.z) > nearest) {
             const QPointF from = toScreen(wire.from), to = toScreen(wire.to);
-            wire.top = float(std::min(from.y(), to.y())) - 2;
-            wire.bottom = float(std::max(from.y(), to.y())) + 2;
+            wire.top = float(std::min(from.y(), to.y())) - 2 * scale_;
+            wire.bottom = float(std::max(from.y(), to.y())) + 2 * scale_;
         }
         wires.push_back(wire);
     }

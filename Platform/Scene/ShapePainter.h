@@ -60,6 +60,8 @@ private:
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;
+    /// How many pixels are as wide as a line of width 1.
+    float scale_;
     bool fills_ = true;
     /// The rows that lines are painted into: each thread has some of its own.
     int top_ = 0, end_ = area_.height();

@@ -33,7 +33,7 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
              // Save As asks where, and what the copy is called.
              "Test.Dialog editName Holder", "Test.Dialog SaveButton click",
              "Commands.Start CyclonSaveAsCommand", "Document.SaveAs Clamp", "Document.Close", "Store.Tree"});
-    const QString bracket = lineage(tree, "Bracket");
+    const QString bracket = lineage(tree, "Long arm");
     ASSERT_FALSE(bracket.isEmpty()) << tree.toStdString();
     EXPECT_FALSE(lineage(tree, "Holder").isEmpty());
     EXPECT_FALSE(lineage(tree, "Clamp").isEmpty());
@@ -90,8 +90,9 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
          "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
          "Commands.Start CyclonSaveAsCommand"});
     const QString bolt = lineage(run({"Store.Tree"}), "Bolt");
-    run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "Document.Rename Longer",
-         "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader", "Test.Answer \"Save As\"",
-         "Test.Dialog editName Longer", "Test.Dialog SaveButton click", "KuCommands.WorkOffline 0"});
+    run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "-Document.Rename Longer",
+         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader",
+         "Test.Answer \"Save As\"", "Test.Dialog editName Longer", "Test.Dialog SaveButton click",
+         "KuCommands.WorkOffline 0"});
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
 }

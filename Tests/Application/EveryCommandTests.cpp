@@ -19,7 +19,7 @@ using testing::Not;
 namespace {
 
 /// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
-/// program.
+/// program. A page that nobody has opened is waited for only a second.
 const char* const alone[] = {
     "Commands.Start AutoLoginCommand",
     "Commands.Start ClearUserCacheCommand",
@@ -62,10 +62,10 @@ const char* const alone[] = {
     "Sleeper.Sleep",
     "Test.Run",
     "Transcripting.Wait",
-    "Transcripting.WaitDataPanel",
+    "Transcripting.WaitDataPanel 1",
     "Transcripting.WaitLogin",
     "Transcripting.WaitWithEvents",
-    "VeltraGuide.WaitVeltraGuide",
+    "VeltraGuide.WaitVeltraGuide 1",
 };
 
 /// Every nth line belongs to one test, so that the tests run side by side.
@@ -111,7 +111,7 @@ protected:
         }
         EXPECT_GT(lines.size(), 600);
         for (const char* const each : alone)
-            EXPECT_EQ(lines.removeAll(each), 1) << each;
+            EXPECT_EQ(lines.removeAll(QString(each).remove(" 1")), 1) << each;
         return lines;
     }
 

@@ -37,12 +37,12 @@ TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy
 
     const auto second = Tests::execute(
         {"Document.Open " + QString::fromStdString(cached), "Store.Colleague rename Gehäuse Other",
-         "Document.Rename Changed", "Dashboard.SaveCmd Second"},
+         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second"},
         data);
     EXPECT_EQ(second.status, 0) << second.errors;
 
     const auto third = Tests::execute(
-        {"Store.Tree", "Document.Open " + QString::fromStdString(cached), "Document.Rename Again",
+        {"Store.Tree", "Document.Open " + QString::fromStdString(cached), "AssetMgt.MarkDirty",
          "Store.Answers slow 1000 upload", "Dashboard.SaveCmd Third", "Store.Colleague role Other reader"},
         data);
     EXPECT_THAT(third.output, HasSubstr("\"description\": \"Second\""));

@@ -95,8 +95,9 @@ TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     EXPECT_THAT(
         outcome.output,
         testing::StartsWith("Online\nLogout started\nLogout completed\nLogout skipped, it should be ok\n"
-                            "Account is not login!\nSignIn completed\nAccount login is reday!\n"
-                            "CustomizedLogged\nMock user does not support logout\nNot Logged\n"));
+                            "Transcripting.WaitLogin 0: Account is not login!\nSignIn completed\n"
+                            "Account login is reday!\nCustomizedLogged\n"
+                            "MockLogin.Logout: Mock user does not support logout\nNot Logged\n"));
     EXPECT_THAT(outcome.output,
                 testing::AllOf(HasSubstr("Data panel is ready!"), HasSubstr("\"Inner/One\"")));
 }

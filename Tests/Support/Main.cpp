@@ -8,7 +8,12 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
+#include "Platform/Data/Session/ServicesHealthStatus.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 
 #include <QtCore/QDir>
 #include <QtCore/QTemporaryDir>
@@ -36,11 +41,13 @@ private:
             const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit,
                                                      L"A test has ended");
             Ks::Application::get()->runPending();
+            Ks::LocalService::get()->answers("good");
             Ks::BaseAuth::globalInstance()->logOut();
+            mendService();
             Ks::Application::get()->runPending();
             (void)Ks::OptionMgr::get()->save();
         }
-        Ks::Application::get()->dropPending();
+        beginNewRun();
         using Operation = Ks::OperationContext;
         for (const int type : {Operation::eApplicationClosing, Operation::eApplicationExit})
             while (Operation::isOperationActive(type))
@@ -52,6 +59,24 @@ private:
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::undecided);
         if (Ks::LocalService::get()->isOpen())
             EXPECT_TRUE(Ks::LocalService::get()->open().isOk());
+    }
+    /// Ends the trouble that the test has made.
+    static void mendService() {
+        Ks::OS::NetworkMonitor::get()->status(Ks::OS::NetworkMonitor::connected);
+        Ks::ServicesHealthStatus::condition({});
+        Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
+    }
+    /// Dialogs of the next test would close at once if a main loop that was left never ended.
+    static void beginNewRun() {
+        Ku::CommandTranscript::release();
+        Ks::LiveUpdateBase::get()->requestRestart(false);
+        auto* const application = Ks::Application::get();
+        if (application->isExiting()) {
+            application->exit();
+            QApplication::exec();
+        }
+        application->stop();
+        application->start();
     }
     void useNewFolder() {
         root = folder_ / std::to_string(++folders_);

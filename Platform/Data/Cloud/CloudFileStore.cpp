@@ -7,6 +7,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -67,6 +68,21 @@ CloudFile describe(const Store::Item& item, int version) {
     }
     followItem(file, item);
     return file;
+}
+
+Status checkFolder(const HString& id) {
+    const auto folder = LocalService::get()->folder(id);
+    if (!folder || folder->trashed)
+        return StatusCode::makeError(
+            text("FolderGone", "The folder does not exist any more. Choose another one."), "NOT_FOUND");
+    if (LocalService::get()->role(id) >= Store::Role::editor)
+        return {};
+    const DesignState place = DesignStates::ofPlace(folder->projectId, id);
+    return StatusCode::makeError(
+        text("FolderReadOnly", "You can't save in this folder.") + L" " +
+            (place.main() == DesignState::archivedProject ? place.reason()
+                                                          : text("ChooseAnother", "Choose another one.")),
+        "NO_PERMISSION");
 }
 
 void followItem(CloudFile& file, const Store::Item& item) {
@@ -321,17 +337,11 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
         if (const auto project = service->project(file.projectId))
             file.parentFolderUrn = project->rootFolderId;
     }
+    if (const Status closed = checkFolder(file.parentFolderUrn); closed.isError()) {
+        status += closed;
+        return {};
+    }
     const auto folder = service->folder(file.parentFolderUrn);
-    if (!folder || folder->trashed) {
-        status.addError(text("FolderGone", "The folder does not exist any more. Choose another one."),
-                        "NOT_FOUND");
-        return {};
-    }
-    if (service->role(folder->id) < Store::Role::editor) {
-        status.addError(text("FolderReadOnly", "You can't save in this folder. Choose another one."),
-                        "NO_PERMISSION");
-        return {};
-    }
     // A design that is converted to a configured one hands its name on.
     if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(

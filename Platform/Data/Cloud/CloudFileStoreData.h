@@ -37,6 +37,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
 
 /// The record of an item as the service knows it; `version` 0 stands for the newest one.
 CloudFile describe(const Store::Item& item, int version = 0);
+/// An error when nothing can be saved in a folder.
+Status checkFolder(const HString& id);
 /// Gives a record the name and place that its item has now.
 void followItem(CloudFile& file, const Store::Item& item);
 

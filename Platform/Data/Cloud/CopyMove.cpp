@@ -31,8 +31,7 @@ CopyJobsOutageDetector* CopyJobsOutageDetector::get() {
 }
 
 void CopyJobsOutageDetector::record(bool answered) {
-    if (!isCopyWorkerDown())
-        failures_ = answered ? 0 : failures_ + 1;
+    failures_ = answered ? 0 : failures_ + 1;
 }
 
 namespace CloudBrowser {

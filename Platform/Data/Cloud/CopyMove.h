@@ -8,7 +8,7 @@
 namespace Ks {
 
 /// Stops offering copies with drawings and components after several have found the service away. A restart
-/// offers them again.
+/// offers them again, and so does a copy that succeeds.
 class CopyJobsOutageDetector {
 public:
     static CopyJobsOutageDetector* get();

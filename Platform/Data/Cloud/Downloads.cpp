@@ -266,6 +266,8 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         status = keepUnsent(*working, replacedByNewer());
     if (status.isOk() && !hasSession())
         status = interrupted();
+    if (status.isOk() && isReplaced)
+        status = cache.announce(file);
     // Nothing may come between this look and the change.
     const bool leavesSaved = status.isOk() && isOvertaken();
     if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Records.h"
 
 namespace fs = std::filesystem;
@@ -20,7 +21,7 @@ namespace {
 
 constexpr auto monitor = &CloudBrowser::LocalCacheMonitorEventSource::get;
 
-constexpr const char* recordName = "item.json";
+constexpr const char *recordName = "item.json", *announcedName = ".next.json";
 
 /// Each text of the record with its name in the file.
 struct TextField {
@@ -78,6 +79,24 @@ CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
     return file;
 }
 
+/// The record of what is in a folder. One that was announced holds once its content is there.
+CloudFile readRecord(const fs::path& folder) {
+    CloudFile file = fromJSON(readJSONFile(folder / recordName), folder);
+    std::error_code error;
+    const fs::path announced = folder / announcedName;
+    if (!fs::exists(announced, error))
+        return file;
+    CloudFile next = fromJSON(readJSONFile(announced), folder);
+    HString content;
+    if (next.content != file.content && Store::hashFile(next.localPath, content).isOk() &&
+        content == next.content) {
+        fs::rename(announced, folder / recordName, error);
+        return next;
+    }
+    fs::remove(announced, error);
+    return file;
+}
+
 /// A file name that every file system takes, and that never leads elsewhere.
 HString safeFileName(const IString& name, std::string_view extension) {
     HString safe;
@@ -106,10 +125,10 @@ void FileCache::open(const Path& folder) {
         const std::lock_guard writing(writing_);
         Entries found;
         std::error_code error;
-        for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
-            CloudFile file = fromJSON(readJSONFile(entry.path() / recordName), entry);
+        for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
+            CloudFile file = readRecord(*entry);
             if (!file.lineageUrn.empty())
-                found.insert({entry.path().filename(), std::move(file)});
+                found.insert({entry->path().filename(), std::move(file)});
         }
         const std::lock_guard lock(mutex_);
         folder_ = folder;
@@ -178,7 +197,14 @@ std::optional<int> FileCache::newestVersion(const HString& lineageUrn) const {
 }
 
 Status FileCache::save(const CloudFile& file) {
-    return write(file, std::unique_lock(writing_));
+    const Status status = write(file, std::unique_lock(writing_));
+    if (std::error_code ignored; status.isOk())
+        fs::remove(file.localPath.parent_path() / announcedName, ignored);
+    return status;
+}
+
+Status FileCache::announce(const CloudFile& file) {
+    return FileUtil::writeFile(file.localPath.parent_path() / announcedName, toJSON(file).stringify(true));
 }
 
 Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writing) {

@@ -33,6 +33,9 @@ public:
     std::optional<int> newestVersion(const HString& lineageUrn) const;
     /// Remembers the record of a file.
     Status save(const CloudFile& file);
+    /// Comes before a file is replaced and its new record saved. When the program ends between the two, the
+    /// next `open` finds out which version is there.
+    Status announce(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
     /// Removes the file with its whole folder.

@@ -30,17 +30,6 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-Status checkFolder(const HString& id) {
-    const auto folder = service().folder(id);
-    if (!folder || folder->trashed)
-        return StatusCode::makeError(
-            text("FolderGone", "The folder does not exist any more. Choose another one."), "NOT_FOUND");
-    if (service().role(id) < Store::Role::editor)
-        return StatusCode::makeError(
-            text("FolderReadOnly", "You can't save in this folder. Choose another one."), "NO_PERMISSION");
-    return {};
-}
-
 QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Store::Item* existing) {
     const HString type = request["type"].asHString();
     const QStringList sources = type == ImportType::assembly ? toQString(source.string()).split(';')

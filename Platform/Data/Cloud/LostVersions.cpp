@@ -76,7 +76,10 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
     file.keepOffline = lost.keepOffline;
     file.openArguments = lost.openArguments;
     const fs::path content = service().content(file.versionUrn);
-    if (Status status = shareFile(content, file.localPath); status.isError())
+    Status status = cache.announce(file);
+    if (status.isOk())
+        status = shareFile(content, file.localPath);
+    if (status.isError())
         return status;
     SharedFiles::get()->separate(content);
     std::error_code ignored;

@@ -108,12 +108,17 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     if (const auto project = service().project(id))
         id = project->rootFolderId;
     const auto folder = service().folder(id);
-    if (!folder || service().role(id) == Store::Role::none)
+    if (!folder)
         return StatusCode::makeError(
             StringTable::getLocalizedString("LocalService", "FolderNotFound",
-                                            "This folder no longer exists. Choose another "
-                                            "one."),
+                                            "This folder no longer exists. Choose another one."),
             "NOT_FOUND");
+    if (service().role(id) == Store::Role::none)
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("LocalService", "FolderClosed",
+                                            "You have no access to this folder. Ask an administrator of its "
+                                            "project for it."),
+            "NO_PERMISSION");
     Rows rows;
     rows.folder(answer["folder"], *folder);
     list(answer["folders"], service().folders(id),

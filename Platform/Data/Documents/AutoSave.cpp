@@ -77,10 +77,10 @@ Status write(const Record& record) {
 void removeUnfinishedCopies(const fs::path& folder) {
     const HString own = "." + std::to_string(::getpid()) + "-";
     std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-        const HString name = entry.path().filename().string();
+    for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
+        const HString name = entry->path().filename().string();
         if (name.starts_with('.') && name.ends_with(".new") && !name.starts_with(own))
-            fs::remove(entry.path(), ignored);
+            fs::remove(entry->path(), ignored);
     }
 }
 
@@ -122,8 +122,8 @@ std::vector<Record> allRecords() {
     std::vector<Record> records;
     std::error_code ignored;
     for (const fs::path& folder : recoveryFolders()) {
-        for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-            const fs::path& path = entry.path();
+        for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
+            const fs::path& path = entry->path();
             if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
                 records.push_back(read(path));
         }

@@ -152,11 +152,11 @@ static bool openReferences(Document& document, const IString& path, Status& stat
     Status references;
     document.linkMgr()->resolve(references);
     // Designs that are small by themselves may multiply each other.
-    if (references.isOk() && document.linkMgr()->numLinks() > 0) {
-        LongWork::run(
+    if (references.isOk() && document.linkMgr()->numLinks() > 0 &&
+        !LongWork::run(
             StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") + document.displayName(),
-            [&](Progress&) { references += DesignLimits::check(*document.activeAsset(), path); });
-    }
+            [&](Progress&) { references += DesignLimits::check(*document.activeAsset(), path); }))
+        references += LongWork::cancelled();
     status += references;
     return !references.isError();
 }

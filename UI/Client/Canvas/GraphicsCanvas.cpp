@@ -208,11 +208,12 @@ const QImage* GraphicsCanvas::photo() {
 }
 
 void GraphicsCanvas::draw() {
-    const QSize size = this->size() * devicePixelRatioF();
+    const double scale = devicePixelRatioF();
+    const QSize size = this->size() * scale;
     if (const QImage* const traced = photo()) {
         drawing_->refining.stop();
         drawing_->revision = view_->viewNode()->pictureRevision();
-        drawing_->picture = Ks::Scene::Renderer::withOverlays(*view_->viewNode(), size, *traced);
+        drawing_->picture = Ks::Scene::Renderer::withOverlays(*view_->viewNode(), size, *traced, scale);
         return;
     }
     const auto revision = view_->viewNode()->pictureRevision();
@@ -222,7 +223,7 @@ void GraphicsCanvas::draw() {
     drawing_->size = size;
     QElapsedTimer clock;
     clock.start();
-    drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
+    drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size, scale);
     drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
     // While the view moves, the next picture comes before this one would be any better.
     constexpr int untilAtRest = 30;

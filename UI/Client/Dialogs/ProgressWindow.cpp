@@ -53,10 +53,8 @@ private:
     void timerEvent(QTimerEvent*) override {
         follow();
         // Between the steps of a script, one of its commands may ask the user something.
-        const auto asks = [this](const QWidget* each) {
-            return each != this && each->isVisible() && qobject_cast<const QDialog*>(each);
-        };
-        setVisible(Ks::LongWork::isRunning() || std::ranges::none_of(QApplication::topLevelWidgets(), asks));
+        const QWidget* const asking = QApplication::activeModalWidget();
+        setVisible(Ks::LongWork::isRunning() || !asking || asking == this);
     }
     void follow() {
         const double done = progress_.done();

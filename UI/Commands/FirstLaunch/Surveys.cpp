@@ -169,8 +169,9 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// It is offered again after so many days.
     int pause;
-    /// Where an administrator updates the program, its users are not asked about updates.
-    bool isForManagedInstallations;
+    /// It asks about an update, in a window of the program. Where an administrator updates the program, its
+    /// users are not asked.
+    bool followsUpdate;
 };
 
 bool canShowSurveyNotification() {
@@ -238,7 +239,7 @@ private:
 
     bool isSurveyEnabled() const {
         return Ks::FlagsManager::get()->isOn(kind_.flag) && isShareYourThoughtsEnabled() &&
-               (kind_.isForManagedInstallations || !isManagedInstallation());
+               !(kind_.followsUpdate && isManagedInstallation());
     }
 
     /// Returns whether there is a survey to offer.
@@ -248,15 +249,18 @@ private:
         if (address.empty())
             return false;
         const Ks::HString id = kind_.name + "SurveyNotification";
-        return Ks::NotificationStore::get()->createNotification(
-            {.presentation = Ks::NotificationInfo::unstickyToast,
-             .id = Ks::ToIString(id),
-             .heading = localizedString(id + "Heading", kind_.heading),
-             .category = L"SHARE_YOUR_THOUGHTS",
-             .linkText = localizedString(id + "LinkText", "Click here"),
-             .linkUrl = address,
-             .linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); },
-             .time = std::chrono::system_clock::now()});
+        Ks::NotificationInfo notice{.presentation = Ks::NotificationInfo::unstickyToast,
+                                    .id = Ks::ToIString(id),
+                                    .heading = localizedString(id + "Heading", kind_.heading),
+                                    .category = L"SHARE_YOUR_THOUGHTS",
+                                    .linkText = localizedString(id + "LinkText", "Click here"),
+                                    .linkUrl = kind_.followsUpdate ? L"updatesurveynotification?" +
+                                                                         shareFeedbackTitle() + L"?" + address
+                                                                   : address,
+                                    .time = std::chrono::system_clock::now()};
+        if (kind_.followsUpdate || address.starts_with(L"file:"))
+            notice.linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); };
+        return Ks::NotificationStore::get()->createNotification(std::move(notice));
     }
 
     Ks::TextCommandResult showAfter(const Ks::TextCommandParameters& parameters) {
@@ -279,7 +283,8 @@ private:
         timer_.stop();
         if (!showSurvey())
             return {1, L"There is no survey to show."};
-        writeRecord();
+        if (!kind_.followsUpdate)
+            writeRecord();
         return {};
     }
 
@@ -314,9 +319,10 @@ private:
             const QDate day = QLocale::c().toDate(text, form);
             if (!day.isValid())
                 continue;
-            const bool seen = std::abs(day.daysTo(QDate::currentDate())) < kind_.pause;
-            if (seen)
-                log(kind_.name + " Survey notification blocked by already seen survey once");
+            const qint64 days = day.daysTo(QDate::currentDate());
+            const bool seen = (kind_.followsUpdate ? days : std::abs(days)) < kind_.pause;
+            if (seen && !kind_.followsUpdate)
+                log("Profile Survey notification blocked by already seen survey once");
             return seen;
         }
         log(kind_.name + " Survey exception for survey date: " + text.toStdString());
@@ -333,13 +339,13 @@ private:
 struct UpdateStartupSurvey : StartupSurvey {
     UpdateStartupSurvey()
         : StartupSurvey({"Update", "update", "Share feedback about this update.", "update-user-survey",
-                         L"anytimeSurveyUrl", 181, false}) {}
+                         L"anytimeSurveyUrl", 181, true}) {}
 };
 
 struct ProfileStartupSurvey : StartupSurvey {
     ProfileStartupSurvey()
         : StartupSurvey({"Profile", "profile", "Shape the future of Veltra: Take our annual survey",
-                         "profile-user-survey", L"profileSurveyUrl", 365, true}) {}
+                         "profile-user-survey", L"profileSurveyUrl", 365, false}) {}
 };
 
 KU_ADDIN_MEMBER(UpdateStartupSurvey);

@@ -300,7 +300,7 @@ void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth
     m_localPath.push_back(directory);
     QStringList names;
     for (const Ks::IString& opened : m_localPath)
-        names += Ks::toQString(Ks::ToIString(Ks::toPath(opened).stem()));
+        names += Ks::toQString(Ks::ToIString(Ks::toPath(opened).filename()));
     m_breadcrumbBar->setPathLabels(names);
 
     removeFolderRows();
@@ -308,10 +308,11 @@ void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth
     m_folderStack->setCurrentIndex(0);
     const QIcon folderPicture = folderIcon(), filePicture = QFileIconProvider().icon(QFileIconProvider::File);
     int row = 0;
-    for (const auto& entry : fs::directory_iterator(Ks::toPath(directory), error)) {
-        const bool isFolder = entry.is_directory(error);
+    for (fs::directory_iterator entry(Ks::toPath(directory), error), end; entry != end;
+         entry.increment(error)) {
+        const bool isFolder = entry->is_directory(error);
         auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture,
-                                        Ks::toQString(Ks::ToIString(entry.path().filename())), 0);
+                                        Ks::toQString(Ks::ToIString(entry->path().filename())), 0);
         item->setData(folderItemIsFolderRole(), isFolder);
         item->setFlags(item->flags() & ~Qt::ItemIsEditable);
         m_folderTable->insertRow(row);

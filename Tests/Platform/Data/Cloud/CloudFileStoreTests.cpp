@@ -8,11 +8,13 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -400,6 +402,13 @@ TEST_F(CloudFiles, ANameServesOnceInAFolder) {
     EXPECT_TRUE(status.matchingError("NAME_TAKEN"));
 }
 
+TEST_F(CloudFiles, AFolderOfAnArchivedProjectTakesNoDesignAndSaysWhy) {
+    ASSERT_TRUE(service.archiveProject(service.folder(folder)->projectId, true).isOk());
+    Ks::Status status;
+    EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("Its project is archived."));
+}
+
 TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     const auto part = create(L"Part");
     save(part, "part 1");
@@ -442,6 +451,38 @@ TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
     auto status = CloudFileStore::cloudError;
     EXPECT_EQ(store->downloadLatest(store->fileByPath(path)->lineageUrn, status), path);
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
+}
+
+TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
+    using Ks::CloudService::CloudFile;
+    using Ks::CloudService::FileCache;
+    const auto folder = Tests::newFolder();
+    const auto path = folder / "bracket" / "Bracket.v3d";
+    const auto version = [&](int number, const HString& content) {
+        const auto sample = Tests::newFolder() / "sample";
+        EXPECT_TRUE(Ks::FileUtil::writeFile(sample, content).isOk());
+        CloudFile file;
+        file.lineageUrn = "urn:varn.local:lineage:bracket";
+        file.versionNumber = number;
+        file.localPath = path;
+        EXPECT_TRUE(Ks::Store::hashFile(sample, file.content).isOk());
+        return file;
+    };
+    const auto versionAfterRestart = [&] {
+        FileCache cache;
+        cache.open(folder);
+        return cache.byPath(path)->versionNumber;
+    };
+    std::filesystem::create_directory(path.parent_path());
+    FileCache cache;
+    cache.open(folder);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "one").isOk());
+    ASSERT_TRUE(cache.save(version(1, "one")).isOk());
+    ASSERT_TRUE(cache.announce(version(2, "two")).isOk());
+    EXPECT_EQ(versionAfterRestart(), 1);
+    ASSERT_TRUE(cache.announce(version(2, "two")).isOk());
+    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "two").isOk());
+    EXPECT_EQ(versionAfterRestart(), 2);
 }
 
 TEST_F(CloudFiles, AReferenceThatCantBeHadInItsVersionShowsTheOneThatIsHere) {

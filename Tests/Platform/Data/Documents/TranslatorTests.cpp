@@ -24,7 +24,13 @@ std::vector<Geometry::Body*> bodiesOf(const Document* document) {
     return query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter())->rootComponent()->bodies();
 }
 
-class Translators : public testing::TestWithParam<const char*> {};
+class Translators : public testing::TestWithParam<const char*> {
+protected:
+    ~Translators() override {
+        while (DocumentMgr::get()->documents() > 0)
+            DocumentMgr::get()->document(0)->close();
+    }
+};
 
 TEST_P(Translators, WriteWhatTheyReadBack) {
     Status status;

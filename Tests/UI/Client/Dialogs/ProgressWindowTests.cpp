@@ -36,8 +36,11 @@ TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
     });
     const QWidget* const window = QApplication::activeModalWidget();
     ASSERT_TRUE(window);
+    QDialog manual;
+    manual.show();
     {
         QDialog question;
+        question.setModal(true);
         question.show();
         Tests::waitUntil([&] { return !window->isVisible(); });
         EXPECT_FALSE(window->isVisible());

@@ -195,6 +195,7 @@ TEST_F(Updates, AHubThatNeedsANewerProgramIsNotEntered) {
     finishTasks();
     EXPECT_THAT(asked(), HasSubstr("Multiple changes have been made"));
     EXPECT_TRUE(isExiting());
+    Tests::run(L"Service.HubVersion 1.0");
 }
 
 TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
@@ -210,6 +211,7 @@ TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
     Ks::OptionMgr::get()->save();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
                 testing::Not(HasSubstr("open-sesame")));
+    service.playProxy(false);
 }
 
 TEST_F(Updates, WorkingOfflineEndsADownload) {

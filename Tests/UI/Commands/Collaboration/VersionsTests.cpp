@@ -1041,6 +1041,11 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_TRUE(list->cellOf(23) && list->cellOf(23)->isSelected()) << "the choice stays, and in sight";
     bar->setValue(0);
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "Change 25");
+
+    run("Store.Answers failing 0 versions");
+    chooser->refresh();
+    EXPECT_TRUE(chooser->valueFromText(L"3")) << "a list that can't be brought up to date stays";
+    run("Store.Answers good");
 }
 
 TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {

@@ -69,7 +69,7 @@ TEST_F(Dashboard, AnswersAboutHubUserAndScripts) {
     run(L"Store.Answers nonsense 0 hubs");
     EXPECT_EQ(say("currentUserHubInfo"), "{}");
 
-    say("playTextScript", "Service.Materials 1;Service.Flag played yes;");
+    say("playTextScript", "Service.Flag first yes;Service.Flag played yes;");
     EXPECT_EQ(FlagsManager::get()->text("played"), "yes");
     say("sendEmail", R"({"To": "a@b.c?cc=x", "Subject": "Maß &\r\nBcc: y"})");
     EXPECT_THAT(opened, ElementsAre("mailto:a@b.c%3Fcc%3Dx?subject=Ma%C3%9F%20%26Bcc%3A%20y"));

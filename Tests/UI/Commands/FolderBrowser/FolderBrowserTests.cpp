@@ -261,7 +261,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.openRow("gone");
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
-    EXPECT_EQ(picker.crumbs(), root.stem().string() + " > sub");
+    EXPECT_EQ(picker.crumbs(), root.filename().string() + " > sub.d");
     // Projects that the service names later change nothing of that.
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.rows(), Names{"deeper"});

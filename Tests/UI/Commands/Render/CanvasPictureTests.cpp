@@ -138,6 +138,8 @@ protected:
 TEST_F(InCanvasRender, StopsAtTheChosenQualityAndStartsAgainOnlyForAnotherPicture) {
     EXPECT_EQ(finish(), fromTheStart);
     EXPECT_EQ(canvas->photo()->width(), int(canvas->width() * 0.2f));
+    QtInCanvasRenderController::active()->togglePlayPause();
+    EXPECT_EQ(finish(), fromTheStart) << "the user may ask for it again";
     auto& transparent =
         UIInternalOptionGroup::get()->option<bool>("QTSaveAsImageOptionsDlg_transBackgroundCheck", false);
     transparent(true);

@@ -54,6 +54,8 @@ bool ExitApplicationCmd::s_CmdRunning = false;
 ExitApplicationCmdDef::ExitApplicationCmdDef() : CommandDefinition(info()) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
+    // The flag must not outlast the add-in's commands: tests load them again after an exit.
+    ExitApplicationCmd::s_CmdRunning = false;
 }
 
 Info* ExitApplicationCmdDef::info() {

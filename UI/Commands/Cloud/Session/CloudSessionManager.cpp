@@ -154,9 +154,9 @@ bool CloudSessionManager::startSession() {
     eventHandler->sessionStarting = true;
     Ks::IString errors;
     const bool started = __startSession(errors);
+    eventHandler->sessionStarting = false;
     if (isLeaving())
         return false;
-    eventHandler->sessionStarting = false;
     if (BaseAuth::isGlobalInstanceAuthenticated())
         return started;
     // What was begun for a user who was signed out again ends here, since that news was not heard.

@@ -88,8 +88,10 @@ protected:
         const auto cursor = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
         if (Ks::CloudBrowser::Browser::get()->getTenants().empty()) {
             appLog(LogType::error, "SwitchUserHubTask: Found no tenants!");
-            CommandMgr::get()->executeCommand(L"WorkOfflineCommand",
-                                              CommandContext::activeContext(CommandContext::programCode));
+            // The command would otherwise toggle.
+            CommandContext offline = CommandContext::activeContext(CommandContext::programCode);
+            offline.addArgument("goOffline", 1);
+            CommandMgr::get()->executeCommand(L"WorkOfflineCommand", offline);
             return true;
         }
         const Hub hub = findHub(hub_);

@@ -96,7 +96,7 @@ void CyclonChooseVersionInput::downloadItems(int offset, int count) {
             [input = Ks::PassiveRef<CyclonChooseVersionInput>(this), offset, page](const Ks::Status& status) {
                 if (!input || input->currentTask_ != page)
                     return;
-                if (offset == 0)
+                if (offset == 0 && status.isOk())
                     input->clear();
                 input->processItems(status, *page);
             });

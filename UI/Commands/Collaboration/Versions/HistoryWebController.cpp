@@ -42,7 +42,7 @@ Ks::HString HistoryWebController::shownLineage() const {
 
 QTCDEWebViewer* HistoryWebController::createWebViewer() {
     auto* const viewer =
-        QTCDEWebViewer::createViewer(this, Commands::localizedString("ChangeCDETitleHistory", "History"));
+        QTCDEWebViewer::createViewer(this, Commands::localizedString("ChangeCDETitleHistory", "HISTORY"));
     viewer->setCDEDialogSize(500, 650);
     viewer->setMinCDEDialogSize(450, 550);
     viewer->showScrollBar(true);

@@ -78,7 +78,6 @@ Info* OpenDocumentCmdDef::info() {
     }
 ARGUMENT_NAME(displayNameArgument, "DisplayName")
 ARGUMENT_NAME(asTemplateArgument, "asTemplate")
-ARGUMENT_NAME(asManyformOpenArgument, "asManyformOpen")
 ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 #undef ARGUMENT_NAME
 
@@ -220,15 +219,12 @@ Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
                                              OpenDocumentCmdDef::asTemplateArgument()};
     for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
         context.addArgument(names[i], parameters[i]);
-    if (parameters.hasFlag("Manyform"))
-        context.addArgument(OpenDocumentCmdDef::asManyformOpenArgument(), 1);
     return Ks::TextCommandResult(
         CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context));
 }
 
 const Ks::TextCommandFunction openText{"KuCommands", "OpenDocCmd", "<filePath> Open the specified document.",
-                                       "KuCommands.OpenDocCmd [file path] [name] [as template] [/Manyform]",
-                                       openByText};
+                                       "KuCommands.OpenDocCmd [file path] [name] [as template]", openByText};
 const Ks::PythonTextCommandInfo openCall(openText, {.arguments = "s", .keywords = {"file"}});
 
 }  // namespace

@@ -19,7 +19,6 @@ public:
     static const Ks::UniqueString* displayNameArgument();
     /// Any text: a new design is made with the file's content.
     static const Ks::UniqueString* asTemplateArgument();
-    static const Ks::UniqueString* asManyformOpenArgument();
     /// The design gets a tab, and the user stays where he is.
     static const Ks::UniqueString* openButNotActivateDocument();
 

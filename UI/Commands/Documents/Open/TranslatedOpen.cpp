@@ -1,5 +1,4 @@
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -11,24 +10,6 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
-
-namespace {
-
-/// Parts of a file in several formats are imported anew while this lives.
-class ReimportSetting {
-public:
-    explicit ReimportSetting(bool wanted) : previous_(option()()) {
-        if (wanted)
-            option()(true);
-    }
-    ~ReimportSetting() { option()(previous_); }
-
-private:
-    static Ks::Option<bool>& option() { return Ks::GeneralOptionGroup::get()->performReimportOperation; }
-    const bool previous_;
-};
-
-}  // namespace
 
 namespace OpenDocumentUtil {
 
@@ -51,12 +32,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (!Ku::SessionMgr::primarySessionMgrActive())
         Ku::SessionMgr::activate(0);
 
-    Ks::Document* document = nullptr;
-    {
-        const auto* const severalFormats = Ku::Commands::OpenDocumentCmdDef::asManyformOpenArgument();
-        const ReimportSetting reimport(context && !context->argumentAsString(severalFormats).empty());
-        document = translator->open(*options, translation, status);
-    }
+    Ks::Document* const document = translator->open(*options, translation, status);
     const bool forScript = definition && context && context->runAPIMode();
     if (forScript) {
         definition->cacheCommandStatus(status);

@@ -185,10 +185,11 @@ bool isUsable(const Ks::IString& path) {
     return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
-/// The same for all copies of a design, also when its project has lost it. A file outside the projects can
-/// have the lineage of the design that it was exported from.
+/// The same for all copies of a design, also when its project has lost it, or when its file comes back into
+/// the cache with the first of them. A file outside the projects can have the lineage of the design that it
+/// was exported from.
 Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
-    if (isUsable(copy.oriSourceFile))
+    if (isUsable(copy.oriSourceFile) && !isInCache(copy.oriSourceFile))
         return copy.oriSourceFile;
     return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);
 }

@@ -253,6 +253,9 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     box.addButton(MessageBox::cancel);
     box.checkBox(localizedString("AutomaticSaveOnClose", "Automatic save on close"), automatic());
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
+    // A box that was closed is no answer: only the buttons change a setting or give the changes up.
+    if (answer != saveButton && answer != dontSaveButton)
+        return OpCode::keepOpen;
     automatic(box.isChecked());
 
     if (answer == saveButton) {
@@ -264,9 +267,6 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
             CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
         return saveAndRecord(document, session);
     }
-    // A box that was closed is no answer: only the button gives the changes up.
-    if (answer != dontSaveButton)
-        return OpCode::keepOpen;
     finishActiveCommand(false);
     if (document->isRecoveredFile()) {
         Ks::AutoSaveEvent event(Ks::AutoSaveController::get()->getAutoSavedFile(document), document,

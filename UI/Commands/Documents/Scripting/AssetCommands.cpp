@@ -181,7 +181,9 @@ Result removeReference(const Parameters& parameters) {
     if (asset->refdAssets() == 0)
         return {1, L"The active asset does not reference any other Assets"};
     Ks::LinkMgr* const links = asset->document()->linkMgr();
-    if (links->allLinkInfos().contains(parameters[0]) && !links->removeLink(parameters[0]))
+    if (!links->allLinkInfos().contains(parameters[0]))
+        return {1, L"The active asset has no link named \"" + parameters[0] + L"\""};
+    if (!links->removeLink(parameters[0]))
         return {1, L"Could not remove the referenced Asset"};
     return {0, L"Removed the reference"};
 }

@@ -1,8 +1,11 @@
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/CommandRun.h"
 
@@ -84,12 +87,29 @@ Result refresh(const Parameters&) {
     return run.document() ? Result() : run.documentResult(L"Failed in re-opening the document.");
 }
 
+/// A design that was just saved for the first time is in its project only after the upload.
+Ks::Status renameInProject(const Ks::HString& lineage, const Ks::HString& name) {
+    if (Ks::Status offline = Ks::CloudBrowser::requireOnline(); offline.isError())
+        return offline;
+    auto* const service = Ks::LocalService::get();
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    Ks::waitUnlessClosing([&] { return service->item(lineage) || !store->isLineageQueued(lineage); });
+    return service->renameItem(lineage, name);
+}
+
 Result rename(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"No name specific as parameter"};
     Ks::Document* const document = activeDocument();
     if (!document)
         return {1, L"There is no active document"};
+    const Ks::StrongRef<Ks::Document> alive(document);
+    if (document->isCloud()) {
+        const Ks::Status renamed =
+            renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(parameters[0]));
+        if (renamed.isError())
+            return Result(renamed);
+    }
     document->documentName(parameters[0]);
     return {};
 }

@@ -48,8 +48,8 @@ bool isAnythingOpen() {
 /// Copies of repaired designs would bring the damage back.
 bool clearReferences(const fs::path& folder) {
     std::error_code ignored;
-    for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
-        Ks::OS::platformRemoveReadOnly(entry.path());
+    for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
+        Ks::OS::platformRemoveReadOnly(entry->path());
     bool cleared = true;
     for (const auto& entry : fs::directory_iterator(folder, ignored)) {
         std::error_code error;
@@ -66,17 +66,18 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
     const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
     std::multiset<Ks::IString> files;
     std::error_code error;
-    for (const auto& entry : fs::recursive_directory_iterator(cache, error)) {
-        if (!entry.is_regular_file(error) || !boost::icontains(entry.path().extension().string(), "v3d"))
+    for (fs::recursive_directory_iterator entry(cache, error), end; entry != end; entry.increment(error)) {
+        const fs::path& path = entry->path();
+        if (!entry->is_regular_file(error) || !boost::icontains(path.extension().string(), "v3d"))
             continue;
         Ks::Status status;
-        const auto package = Ks::ZipPackage::open(entry.path(), status);
+        const auto package = Ks::ZipPackage::open(path, status);
         if (!package)
             return {1, L"Invalid package error"};
         const auto damaged = damagedPatterns(*package->getRoot());
         if (damaged.empty())
             continue;
-        files.insert(Ks::ToIString(entry.path().filename()));
+        files.insert(Ks::ToIString(path.filename()));
         Ks::IString names;
         for (Ks::ZipFolder* folder : damaged) {
             names += Ks::ToIString(folder->getName()) + L", ";
@@ -87,7 +88,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
             return {1, L"Exception: Failed to repair data"};
         Ks::appLog(Ks::LogType::information,
                    (repair ? L"Repaired Flat pattern corrupt data for " : L"Flat pattern corrupt data for ") +
-                       Ks::ToIString(entry.path()));
+                       Ks::ToIString(path));
         Ks::appLog(Ks::LogType::information, L"FP folders: " + names);
     }
     if (files.empty())

@@ -157,12 +157,12 @@ void QtInCanvasRenderController::togglePlayPause() {
         return trackRenderEvent("InCanvasRenderController_Pause");
     }
     const bool hasEnd = settings_.performanceMode == Settings::advanced && !settings_.infiniteMode;
-    if (hasEnd && progress_ > settings_.qualityLimit) {
+    // A picture that has reached the chosen quality begins anew.
+    if (hasEnd && progress_ >= settings_.qualityLimit) {
         indicator_->setProgress(progress_ = 0);
         settings_.restartRequested = true;
     }
-    if (!hasEnd || progress_ < settings_.qualityLimit)
-        resumeRendering();
+    resumeRendering();
     trackRenderEvent("InCanvasRenderController_Resume");
 }
 

@@ -1,5 +1,6 @@
 #include "UI/Commands/Render/Pages/RenderSettingsPage.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
@@ -267,10 +268,10 @@ Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
     const auto design = getActiveCloudFile();
     auto scene = std::make_unique<Ks::TemporaryFile>("spd");
     if (saveSPDFile(scene->path()).code != 0) {
-        trackRenderEvent(
-            "LocalRenderSPDConversionError",
-            {{"message", "designVersion: " + std::to_string(design.versionNumber) +
-                             ", versionURN: " + design.versionUrn + ", lineageURN: " + design.lineageUrn}});
+        trackRenderEvent("LocalRenderSPDConversionError",
+                         {{"message", "designVersion: " + std::to_string(design.versionNumber) +
+                                          ", versionURN: " + Ks::Analytics::hash_of(design.versionUrn) +
+                                          ", lineageURN: " + Ks::Analytics::hash_of(design.lineageUrn)}});
         return "SPDConversionError";
     }
 

@@ -520,6 +520,7 @@ TEST_F(Session, AConnectionThatComesBackLeavesTheOpenSignInPageAlone) {
     });
     EXPECT_TRUE(session->startSession());
     EXPECT_EQ(pages, 1);
+    Ks::Test::TestMgr::get()->setInTestingLogout(false);
 }
 
 }  // namespace

@@ -267,6 +267,10 @@ TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
     }
     EXPECT_TRUE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
     EXPECT_EQ(service.tree(), before);
+
+    run("Store.Answers good");
+    EXPECT_TRUE(transfer(false, request(first, R"(, "includes": ["XREFS"])"), target).isOk());
+    EXPECT_FALSE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
 }
 
 TEST_F(Copies, AndMovesThatAreCancelledDoNotWaitForTheServiceOrCountAgainstIt) {

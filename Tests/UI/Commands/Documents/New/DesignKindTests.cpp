@@ -2,10 +2,12 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Tests/Support/Designs.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 
@@ -81,6 +83,9 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1") << "the preselected one can't be made";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
+    // Without a design and the home tab, nobody can cancel.
+    const Tests::Design design;
+    Ku::SessionMgr::open(design.document.get());
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
 }
 

@@ -441,6 +441,7 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
         waitFor([] { return false; }, 1100);  // their times are full seconds
     }
     for (const wchar_t* number : {L"L-3", L"L-2"}) {
+        ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
         run("AutoSave.Recovery");
         ASSERT_EQ(documents->documents(), 1);
         EXPECT_EQ(PartNumbers::of(*shown()), number);

@@ -12,6 +12,9 @@
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QPushButton>
+
 using namespace Ku::Commands::Utils;
 using OpCode = DocumentUtils::OpCode;
 
@@ -76,6 +79,28 @@ TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
     EXPECT_EQ(close({}), OpCode::done);
     EXPECT_TRUE(isSaved());
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+}
+
+TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterAnAnswerThatWasNotCancelled) {
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    Ku::ScriptedAnswers::get()->automated(false);
+    for (const QString& answer : {"Cancel", "Don't Save"}) {
+        QTimer user;
+        user.callOnTimeout([&] {
+            const QWidget* const box = QApplication::activeModalWidget();
+            if (auto* const choice = box ? box->findChild<QCheckBox*>("choice") : nullptr) {
+                choice->setChecked(true);
+                for (auto* const button : box->findChildren<QPushButton*>()) {
+                    if (button->text().remove('&') == answer)
+                        button->click();
+                }
+            }
+        });
+        user.start(5);
+        DocumentUtils::handleUnsavedDoc(document);
+        EXPECT_EQ(automatic(), answer != "Cancel");
+    }
+    automatic(false);
 }
 
 TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
