@@ -139,6 +139,7 @@ void CloudFileStore::Data::onAuthenticated(AuthenticationEvent&) {
 
 void CloudFileStore::Data::onLoggedOut(AuthenticationEvent&) {
     CloudFileStore::get()->logOut();
+    toldReason.clear();
 }
 
 CloudFileStore::CloudFileStore() : data_(new Data) {
@@ -165,10 +166,11 @@ bool CloudFileStore::isOffline() const {
 
 bool CloudFileStore::authenticate() {
     const Status opened = data_->open();
+    const IString reason = opened.isError() ? opened.toString() : IString();
     // During the start nobody shows messages yet.
-    if (opened.isError())
+    if (std::exchange(data_->toldReason, reason) != reason && !reason.empty())
         Application::get()->tasks()->add(
-            [reason = opened.toString()] {
+            [reason] {
                 fireErrorMessage(
                     text("CloudFilesClosed", "Designs can't be opened from projects or saved to them. ") +
                     Strings::sanitizeName(reason));

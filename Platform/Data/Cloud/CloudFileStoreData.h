@@ -27,6 +27,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;
+    /// Why the cache is closed, as the user has been told since the sign-in.
+    IString toldReason;
     UploadQueue queue{cache};
     /// Held while a newer version takes the place of a cached one, until its record says so.
     std::mutex replacing;
