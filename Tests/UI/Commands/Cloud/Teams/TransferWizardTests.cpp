@@ -56,6 +56,9 @@ protected:
 TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     Document* const design = open(bracket);
     design->markChange();
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    EXPECT_FALSE(button("proceed_btn").isEnabled()) << "there is no team yet";
+    EXPECT_EQ(wizard->focusWidget(), &button("allProjects"));
     start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
     run(L"Store.Answers 503 0 createHub");
     next("Create");
@@ -105,8 +108,6 @@ TEST_F(TransferWizard, SavesWhatWasChangedInsideAnAssembly) {
     change(documents->documentsByLineage(ToIString(bracket)).at(0));
     ASSERT_FALSE(frame->isDirty());
     start(std::make_unique<QTTransferProjectsWizard>(nullptr));
-    EXPECT_EQ(wizard->focusWidget(),
-              &button(button("proceed_btn").isEnabled() ? "proceed_btn" : "allProjects"));
     next("Transfer");
     waitUntil([&] { return service.versions(bracket).size() == 2; });
 }
