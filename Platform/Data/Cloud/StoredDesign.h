@@ -15,7 +15,7 @@ public:
     /// those with "UNKNOWN_FORMAT" about a file that can't be translated.
     Status load(const HString& urn);
 
-    const Document& document() const { return *documents_.at(version_); }
+    const Document& document() const { return *document_; }
     const IString& name() const { return name_; }
     bool isForeign() const { return isForeign_; }
     /// A new link to this very version.
@@ -28,8 +28,9 @@ private:
     HString lineage_, version_;
     IString name_;
     bool isForeign_ = false;
-    /// By version: the user may have chosen several of one design.
-    std::map<HString, StrongRef<Document>> documents_;
+    StrongRef<Document> document_;
+    /// By version and moment: below an earlier version, a component can show other components than elsewhere.
+    std::map<std::pair<HString, Store::Time>, StrongRef<Document>> documents_;
 };
 
 }  // namespace Ks

@@ -15,9 +15,6 @@ class DocumentUtility {
 public:
     /// False when the design can't be saved now; the user has been told why.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
-    static void displaySaveDocumentReservationError(const Ks::Document* document);
-    static void displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved, const Ks::Document* readOnly);
-    static void displaySaveDocumentChildReadOnlyError(const Ks::Document* child);
 
     /// The appearances in use that MaterialX files can't hold, by name. False when there are none.
     static bool hasUnsupportedAppearanceForMaterialX(Ks::Document* document, std::vector<Ks::IString>& names,

@@ -98,7 +98,6 @@ public:
 
     // May it be saved? The checks tell the user why not.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
-    static void displaySaveDocumentReservationError(const Ks::Document* document);
 
     // Versions.
     struct HistoricVersionInfo {
