@@ -311,6 +311,7 @@ TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
         JSONNode(service.version(item("Wedge", inbox.id).tipVersionId())->properties)["translationOptions"]
             .stringify(),
         R"({"sourceOptions":{"unit":"mm"},"targetOptions":{"wantWireframeSketch":"no"}})");
+    run("Store.UploadAddIn off");
 }
 
 TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {
