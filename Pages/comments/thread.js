@@ -155,7 +155,11 @@ export function thread(comment) {
         make(
             "div",
             { className: "bar" },
-            linkButton(text("Reply"), () => reply().querySelector("textarea").focus()),
+            linkButton(text("Reply"), () => {
+                reply().querySelector("textarea").focus();
+                // The panel may show only a few lines, and the buttons are below the text.
+                replying.scrollIntoView({ block: "nearest" });
+            }),
             canView && linkButton(text("Click to view"), () => view(comment, hint), "view"),
             kind && icon(kind.icon, text(kind.attached)),
         ),

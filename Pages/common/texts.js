@@ -88,7 +88,7 @@ export function bytes(count) {
 export const words = {
     cancel: "Cancel",
     close: "Close",
-    deleted: "Deleted %1%.",
+    deleted: "Deleted %1%. To restore it later, open the project on the web.",
     failed: "Something went wrong.",
     loading: "Loading...",
     moreActions: "More actions",

@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 
+#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Event.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
@@ -100,11 +101,15 @@ void Application::wake() {
         pump_->wake();
 }
 
-void Application::runPending(std::chrono::milliseconds patience) {
+/// Tasks come after the events that were fired before them. False when the time was over before all had run.
+static bool runQueues(Application& application, std::chrono::milliseconds patience) {
     const auto until = Tasks::Clock::now() + patience;
-    DelayedEventMgr::get()->fireEvents();
-    if (quick_.executeAll(until))
-        main_.executeAll(until);
+    return fireEventsUntil(until) && application.tasks(0)->executeAll(until) &&
+           application.tasks()->executeAll(until);
+}
+
+void Application::runPending(std::chrono::milliseconds patience) {
+    runQueues(*this, patience);
 }
 
 void Application::turn() {
@@ -115,8 +120,8 @@ void Application::turn() {
     // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
-    runPending(std::chrono::milliseconds(10));
-    if (quick_.nextDue() != 0 && main_.nextDue() != 0)
+    const bool isComplete = runQueues(*this, std::chrono::milliseconds(10));
+    if (isComplete && quick_.nextDue() != 0 && main_.nextDue() != 0)
         idle_.executeOne();
     if (!pump_)
         return;

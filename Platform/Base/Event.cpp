@@ -1,6 +1,7 @@
 #include "Platform/Base/Event.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Thread.h"
 
 namespace Ks {
@@ -14,6 +15,14 @@ std::recursive_mutex& subscriptions() {
 /// How many subscriptions have ended. While the number stays, a delivery needn't check whether each site
 /// still exists, which takes long when thousands listen.
 std::uint64_t ended = 0;
+
+/// A delivery that ends when its time is over.
+struct LimitedDelivery {
+    Tasks::Clock::time_point until;
+    bool isComplete = true;
+};
+/// Set only for the call of fireEvents that it limits, not for those that handlers make.
+LimitedDelivery* limited = nullptr;
 }  // namespace
 
 EventSite::~EventSite() {
@@ -90,13 +99,24 @@ void DelayedEventMgr::add(std::shared_ptr<Event> event, std::function<void()> de
     Application::get()->wake();
 }
 
+bool fireEventsUntil(Tasks::Clock::time_point until) {
+    LimitedDelivery delivery{until};
+    limited = &delivery;
+    DelayedEventMgr::get()->fireEvents();
+    return delivery.isComplete;
+}
+
 void DelayedEventMgr::fireEvents() {
+    LimitedDelivery* const limit = std::exchange(limited, nullptr);
     std::size_t due;
     {
         std::lock_guard lock(mutex_);
         due = waiting_.size();
     }
     // One at a time: a handler may open a dialog, whose event loop goes on with the others in their order.
+    // The wake-up has that loop, or the next turn, deliver what is left.
+    if (due > 1)
+        Application::get()->wake();
     for (; due > 0; --due) {
         Waiting next;
         {
@@ -107,6 +127,10 @@ void DelayedEventMgr::fireEvents() {
             waiting_.erase(waiting_.begin());
         }
         next.delivery();
+        if (limit && due > 1 && Tasks::Clock::now() >= limit->until) {
+            limit->isComplete = false;
+            return;
+        }
     }
 }
 

@@ -24,6 +24,8 @@ bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInpu
         }
         if (idle)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        // Conditions may depend on any of the events that wait, so these are delivered without a time limit.
+        DelayedEventMgr::get()->fireEvents();
         Application::get()->runPending(std::chrono::milliseconds(10));
         QCoreApplication::processEvents(
             takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents, 10);

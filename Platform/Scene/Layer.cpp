@@ -170,7 +170,7 @@ void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
     // In a wireframe, the meshes draw all lines.
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
-        drawEdges(frame);
+        drawEdges(frame, shift);
     const int effect = params_->selectionEffect();
     if ((effect == normalSelection || effect == simplifiedSelection) &&
         std::ranges::any_of(scene_->solids(), &TracedScene::Solid::emphasized))
@@ -314,7 +314,39 @@ void Layer::addReflections(Frame& frame, QPoint corner, QPointF shift) const {
     }
 }
 
-void Layer::drawEdges(Frame& frame) const {
+/// Where parts overlap in one plane, chance decides which of them a ray meets.
+bool Layer::areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift) const {
+    const auto surfaceAt = [&](QPoint p) {
+        return frame.surfaces[indexOf(p.x(), p.y())] & ~(~0u << emphasisShift);
+    };
+    const auto solidAt = [&](QPoint p) {
+        return std::prev(
+            std::ranges::upper_bound(scene_->solids(), surfaceAt(p), {}, &TracedScene::Solid::firstSurface));
+    };
+    const auto reaches = [&](QPoint from, QPoint to) {
+        const auto& solid = *solidAt(from);
+        const auto toLocal = [&axes = solid.normalToWorld](const Vec& v) {
+            return axes[0] * v.x + axes[1] * v.y + axes[2] * v.z;
+        };
+        const float depth = frame.depths[indexOf(to.x(), to.y())], reach = 0.05f * rays_->pixelSize(depth);
+        Vec origin, direction;
+        rays_->at(float(to.x() + 0.5 + shift.x()), float(to.y() + 0.5 + shift.y()), origin, direction);
+        origin = toLocal(origin + direction * (depth - rays_->begin() - reach) - Vec(solid.toWorld.origin()));
+        direction = toLocal(direction);
+        RTCRayHit ray{};
+        ray.ray = {origin.x,    origin.y, origin.z,  0,   direction.x, direction.y,
+                   direction.z, 0,        2 * reach, ~0u, 0,           0};
+        ray.hit.geomID = ray.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
+        RTCIntersectContext context;
+        rtcInitIntersectContext(&context);
+        rtcIntersect1(solid.mesh->scene(), &context, &ray);
+        return ray.hit.geomID != RTC_INVALID_GEOMETRY_ID &&
+               solid.firstSurface + solid.mesh->faceOf(ray.hit.primID) == surfaceAt(from);
+    };
+    return solidAt(a) != solidAt(b) && (reaches(a, b) || reaches(b, a));
+}
+
+void Layer::drawEdges(Frame& frame, QPointF shift) const {
     const auto line = pixel(Vec(colors_.edge));
     const auto* const surfaces = frame.surfaces.data();
     const auto* const depths = frame.depths.data();
@@ -332,7 +364,13 @@ void Layer::drawEdges(Frame& frame) const {
                 return std::abs(after - before) > 30 * rays_->pixelSize(depths[at]) &&
                        std::abs(after) > 4 * std::abs(before) && surface == surfaces[a];
             };
-            if (surface != surfaces[right] || surface != surfaces[under] ||
+            const auto ends = [&](std::size_t next, QPoint place) {
+                return surface != surfaces[next] &&
+                       (surface == 0 || surfaces[next] == 0 ||
+                        std::abs(depths[next] - depths[at]) > 30 * rays_->pixelSize(depths[at]) ||
+                        !areOverlapping(frame, {x, y}, place, shift));
+            };
+            if (ends(right, {x + 1, y}) || ends(under, {x, y + 1}) ||
                 (surface != 0 && (breaks(left, right) || breaks(over, under))))
                 frame.pixels[at] = mix(frame.pixels[at], line, 205);
         }

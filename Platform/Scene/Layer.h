@@ -60,7 +60,9 @@ private:
     void paintBackground(std::uint32_t* pixels, int x, int y, int count) const;
     Hit hitOf(const RayPacket& rays, int lane) const;
     Vec emphasized(const Vec& color, Emphasis emphasis) const;
-    void drawEdges(Frame& frame) const;
+    void drawEdges(Frame& frame, QPointF shift) const;
+    /// Whether one of the faces at two neighbouring pixels also lies at the other pixel, in the same surface.
+    bool areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift) const;
     void drawOutlines(Frame& frame) const;
     void addSample();
     std::size_t indexOf(int x, int y) const { return std::size_t(y) * std::size_t(width_) + std::size_t(x); }

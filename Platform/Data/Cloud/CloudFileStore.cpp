@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -138,6 +139,7 @@ void CloudFileStore::Data::onAuthenticated(AuthenticationEvent&) {
 
 void CloudFileStore::Data::onLoggedOut(AuthenticationEvent&) {
     CloudFileStore::get()->logOut();
+    toldReason.clear();
 }
 
 CloudFileStore::CloudFileStore() : data_(new Data) {
@@ -159,22 +161,39 @@ bool CloudFileStore::isOffline() const {
 }
 
 bool CloudFileStore::authenticate() {
+    const Status opened = data_->open();
+    const IString reason = opened.isError() ? opened.toString() : IString();
+    // During the start nobody shows messages yet.
+    if (std::exchange(data_->toldReason, reason) != reason && !reason.empty())
+        Application::get()->tasks()->add(
+            [reason] {
+                fireErrorMessage(
+                    text("CloudFilesClosed", "Designs can't be opened from projects or saved to them. ") +
+                    Strings::sanitizeName(reason));
+            },
+            "Closed cloud files");
+    return opened.isOk();
+}
+
+Status CloudFileStore::Data::open() {
     IString userId;
     if (!BaseAuth::globalInstance()->getUserId(userId))
-        return false;
+        return StatusCode::makeError(
+            text("CyclonNotAuthenticated", "No valid login session, try logging in again."), "SIGN_IN");
     const HString user = ToHString(userId);
     const Path files = PathInfo::cloudCacheDirectory() / user;
     // Uploads are stored outside the cache, so that they survive when somebody deletes the cache.
     const Path uploads = PathInfo::uploadsDirectory() / user;
-    std::error_code error;
-    fs::create_directories(files, error);
-    fs::create_directories(uploads, error);
-    if (error)
-        return false;
-    data_->cache.open(files);
-    keepLostVersions(data_->cache, uploads);
-    data_->queue.open(uploads, user);
-    return true;
+    for (const Path& folder : {files, uploads}) {
+        std::error_code error;
+        fs::create_directories(folder, error);
+        if (error)
+            return FileUtil::failure(folder, error.value());
+    }
+    cache.open(files);
+    keepLostVersions(cache, uploads);
+    queue.open(uploads, user);
+    return {};
 }
 
 bool CloudFileStore::logOut() {
@@ -301,9 +320,8 @@ bool CloudFileStore::isNameTaken(std::string_view folderUrn, const IString& name
 CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, const IString& name,
                                                 std::string_view folderUrn, std::string_view projectId,
                                                 const JSONNode& arguments, RequestInfo, Status& status) {
-    if (!isSignedIn()) {
-        status.addError(text("CyclonNotAuthenticated", "No valid login session, try logging in again."),
-                        "SIGN_IN");
+    if (const Status opened = data_->ensureOpen(); opened.isError()) {
+        status += opened;
         return {};
     }
     auto* service = LocalService::get();

@@ -15,6 +15,10 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void onLoggedOut(AuthenticationEvent&) override;
     void serviceChanged(LocalServiceEvent& event) override;
 
+    /// Takes up the cache and queue of the signed-in user, or answers why that can't be.
+    Status open();
+    /// The same, unless they are open: whatever was in the way at the sign-in may be gone.
+    Status ensureOpen() { return cache.folder().empty() ? open() : Status(); }
     void follow(const CloudFile& cached, const Store::Item& item);
     bool isAsRecorded(const CloudFile& cached);
     Status wait(std::function<Status()> work);
@@ -23,6 +27,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;
+    /// Why the cache is closed, as the user has been told since the sign-in.
+    IString toldReason;
     UploadQueue queue{cache};
     /// Locked while a newer version replaces a cached file, until the record is updated too.
     std::mutex replacing;

@@ -73,9 +73,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         existing =
             service().itemByName(arguments["parentFolder"].asHString(), ToHString(name), extensionOf(source));
     const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
-    if (!isSignedIn() &&
-        refuses(StatusCode::makeError(
-            text("CyclonNotAuthenticated", "No valid login session, try logging in again."), "SIGN_IN")))
+    if (refuses(data_->ensureOpen()))
         return false;
     if (!itemId.empty() && !existing &&
         refuses(

@@ -58,12 +58,11 @@ Status StoredDesign::load(const HString& urn) {
     version_ = found->second;
     name_ = ToIString(found->first.name);
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
-    if (isForeign_)
-        documents_[version_] = translate(found->first, version_, status);
-    else if (const Document* const design =
-                 loadComponent(version_, EarlierVersions::momentOf(version_), status))
-        // Components that are small themselves can be too large together, if they are used many times.
-        status += DesignLimits::check(*design->activeAsset(), name_);
+    document_ = isForeign_ ? translate(found->first, version_, status)
+                           : loadComponent(version_, EarlierVersions::momentOf(version_), status);
+    // Designs that are small by themselves may multiply each other.
+    if (document_ && !isForeign_)
+        status += DesignLimits::check(*document_->activeAsset(), name_);
     return status;
 }
 
@@ -71,7 +70,7 @@ Document* StoredDesign::loadComponent(const HString& urn, Store::Time moment, St
     const auto found = find(urn, status);
     if (!found)
         return nullptr;
-    const auto [known, isNew] = documents_.try_emplace(found->second);
+    const auto [known, isNew] = documents_.try_emplace({found->second, moment});
     if (!isNew)
         return known->second.get();
     known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);

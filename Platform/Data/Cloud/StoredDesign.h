@@ -15,7 +15,7 @@ public:
     /// component is missing, and "UNKNOWN_FORMAT" if the file can't be converted.
     Status load(const HString& urn);
 
-    const Document& document() const { return *documents_.at(version_); }
+    const Document& document() const { return *document_; }
     const IString& name() const { return name_; }
     bool isForeign() const { return isForeign_; }
     /// Creates a link to exactly this version.
@@ -29,8 +29,9 @@ private:
     HString lineage_, version_;
     IString name_;
     bool isForeign_ = false;
-    /// The key is the version, since the user may have chosen several versions of one design.
-    std::map<HString, StrongRef<Document>> documents_;
+    StrongRef<Document> document_;
+    /// By version and moment: below an earlier version, a component can show other components than elsewhere.
+    std::map<std::pair<HString, Store::Time>, StrongRef<Document>> documents_;
 };
 
 }  // namespace Ks

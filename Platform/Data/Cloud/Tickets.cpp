@@ -327,15 +327,27 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Folders folders;
     std::vector<HString> ids;
     int referenced = 0;
-    for (const JSONRef& item : itemsIn(args)) {
-        const HString id = idIn(item);
-        if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
-            folders.push_back(folder);
-        if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-            referenced += !file->usedBy().empty();
-            files.push_back(file);
+    std::optional<FileOperation> deletion;
+    const IString checking =
+        StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs");
+    const bool goesOn = LongWork::run(checking, [&](const Progress& progress) {
+        for (const JSONRef& item : itemsIn(args)) {
+            if (progress.isCancelled())
+                return;
+            const HString id = idIn(item);
+            if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
+                folders.push_back(folder);
+            if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
+                referenced += !file->usedBy().empty();
+                files.push_back(file);
+            }
+            ids.push_back(id);
         }
-        ids.push_back(id);
+        deletion.emplace(FileOperation::remove, ids);
+    });
+    if (!goesOn) {
+        answer["canceled"] = true;
+        return {};
     }
     // One of the ids is unknown, for example because a design waits for its first upload.
     if (files.size() + folders.size() < ids.size())
@@ -367,9 +379,8 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                        : Status();
         }
     }
-    const FileOperation deletion(FileOperation::remove, ids);
     const auto cancel = [&] {
-        deletion.cancel();
+        deletion->cancel();
         answer["canceled"] = true;
         return Status();
     };
@@ -382,7 +393,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                                                  : questions.confirmDelete(describe(files, folders), false));
     if (!agreed)
         return cancel();
-    deletion.begin();
+    deletion->begin();
     Status status;
     // Either all items are deleted or none, since an error message doesn't tell which ones were deleted.
     const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
@@ -399,7 +410,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     });
     if (LongWork::wasCancelled(status))
         return cancel();
-    deletion.end(status);
+    deletion->end(status);
     return status;
 }
 

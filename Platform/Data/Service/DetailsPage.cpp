@@ -147,8 +147,8 @@ HString page(const HString& name, const Folder& folder, const HString& body) {
            element("title", escaped(name)) +
            element("style",
                    "body{font:14px/1.5 sans-serif;max-width:56em;margin:2em auto;padding:0 1em}"
-                   "table{width:100%;border-collapse:collapse}img{max-width:256px}form{display:inline;margin-"
-                   "left:1em}"
+                   "table{width:100%;border-collapse:collapse}img{max-width:256px}button{font:inherit}"
+                   "form{display:inline;margin-left:1em}"
                    "th,td{padding:6px 8px;text-align:left;border-bottom:1px solid GrayText}") +
            element("nav", pathTo(folder)) + element("h1", escaped(name)) + body;
 }

@@ -1,3 +1,4 @@
+#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Event.h"
 
 #include "Tests/Support/TestSupport.h"
@@ -92,6 +93,25 @@ TEST(Events, FromOtherThreadsKeepTheirOrderWhileAHandlerWaits) {
     add(1);
     waiting->fireEvents();
     EXPECT_EQ(heard, (std::vector{1, 2}));
+}
+
+TEST(Events, FromOtherThreadsWaitForTheNextTurnWhenTheTimeIsOver) {
+    std::vector<int> heard;
+    const auto add = [&](int number, bool deliversAll = false) {
+        Ks::DelayedEventMgr::get()->add(std::make_shared<Ring>(), [&heard, number, deliversAll] {
+            heard.push_back(number);
+            if (deliversAll)
+                Ks::DelayedEventMgr::get()->fireEvents();
+        });
+    };
+    for (const int number : {1, 2, 3, 4})
+        add(number, number == 2);
+    const auto over = Ks::Tasks::Clock::now();
+    EXPECT_FALSE(Ks::fireEventsUntil(over));
+    EXPECT_EQ(heard, (std::vector{1}));
+    Ks::fireEventsUntil(over);
+    EXPECT_EQ(heard, (std::vector{1, 2, 3, 4}));
+    EXPECT_TRUE(Ks::fireEventsUntil(over));
 }
 
 }  // namespace

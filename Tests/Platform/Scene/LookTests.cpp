@@ -142,6 +142,19 @@ TEST_F(Look, ACopyInTheSamePlaceChangesNothingUntilItIsSelected) {
     EXPECT_EQ(pick(*view, {size.width(), size.height()}, {100, 100})->scenePath.leaf(), copy);
 }
 
+TEST_F(Look, OverlappingPartsShareTheirCommonFaceWithoutSpecks) {
+    add(Shapes::box({-8, -8, -3}, {4, 4, 2}));
+    MeshNode* const other = add(Shapes::box({-5, -5, -1}, {8, 8, 2}));
+    for (const auto& eye : {DrGePoint3d(30, 20, 50), DrGePoint3d(-7, 13, 40), DrGePoint3d(0, 0, 50)}) {
+        lookFrom(eye);
+        EXPECT_LE(grainOf(renderer.draw(*view, size), {85, 85, 30, 30}), 2);
+    }
+    // Beside each other they keep the line between them.
+    root->removeChild(other);
+    add(Shapes::box({4, -8, -3}, {8, 4, 2}));
+    EXPECT_GT(grainOf(renderer.draw(*view, size), {130, 100, 20, 1}), 30);
+}
+
 TEST_F(Look, FineMeshesShowNoSpecksBetweenTheirTriangles) {
     constexpr std::uint32_t side = 300;
     auto mesh = std::make_shared<Mesh>();

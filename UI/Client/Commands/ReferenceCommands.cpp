@@ -240,15 +240,20 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     const bool wasEmpty = root->instances().empty() && root->bodies().empty();
     Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
                               L"VeltraImportCommand");
-    const auto* const inserted =
+    auto* const inserted =
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
     auto* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     // The camera of an empty design doesn't suit the size of the component.
     if (view && wasEmpty)
         view->navora().goHome();
-    else if (view && asset == context.asset())
+    else if (view && asset == context.asset()) {
         showInserted(*view, *inserted, *root);
+        // It may lie within the other components, and is moved next.
+        Ks::SelectionSet* const selection = context.assetSession()->selectionManager()->selectionSet();
+        selection->clear();
+        selection->add(Ks::LogicalSelection::make(Ks::ObjectPath(inserted)));
+    }
 }
 
 ComponentInstance* selectedComponent() {

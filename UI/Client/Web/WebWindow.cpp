@@ -1,4 +1,5 @@
 #include "Platform/Base/LocalSite.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Support/ClientText.h"
@@ -15,8 +16,8 @@ namespace Ku {
 
 namespace {
 
-/// Shows web pages where the computer has no browser for them.
-class WebWindow : public PageDialog, private IWebBrowserObserver {
+/// Shows web pages where the computer has no browser for them. The next user doesn't get this one's pages.
+class WebWindow : public PageDialog, private IWebBrowserObserver, private Ks::PulsaroEventSite {
 public:
     static void showPage(const QUrl& address) {
         static QPointer<WebWindow> window;
@@ -53,7 +54,10 @@ private:
         column->addWidget(back_);
         column->addWidget(browser_.getQWidget(), 1);
         browser_.subscribe(this);
+        Ks::PulsaroEventSource::get()->subscribe(this);
     }
+
+    void onLoggedOut(Ks::AuthenticationEvent&) override { close(); }
 
     void titleChanged(const Ks::IString& title) override { setWindowTitle(Ks::toQString(title)); }
     void loadFinished(bool) override { back_->setEnabled(browser_.canGoBack()); }

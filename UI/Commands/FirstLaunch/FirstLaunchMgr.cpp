@@ -136,9 +136,10 @@ void FirstLaunchMgr::setIntentSelectorShown() {
 }
 
 void FirstLaunchMgr::resetAndSaveDialogState() {
-    setPersonalizationCompleted(false);
-    intentSelected_ = false;
+    followUser();
+    intentSelected_ = intentSelectorShown_ = personalizationCompleted_ = false;
     decision_.reset();
+    saveState();
 }
 
 // ---- the decision about the form

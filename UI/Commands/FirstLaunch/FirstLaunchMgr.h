@@ -82,7 +82,7 @@ private:
         followFlags(event, "Downloaded");
     }
     void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent& event) override { followFlags(event, "Changed"); }
-    void documentClosed(Ks::DocumentEvent&) override;
+    void documentClosing(Ks::DocumentEvent&) override;
 
     /// The folder name of the user whose state is loaded.
     Ks::HString user_;

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
@@ -167,8 +168,9 @@ void FirstLaunchMgr::relaunchHome(bool resetHome, bool relaunchZeroDoc) {
 
 // ---- the notice
 
-void FirstLaunchMgr::documentClosed(Ks::DocumentEvent& event) {
-    if (launching_ || isSigningOut() || event.document()->openedForReference() ||
+void FirstLaunchMgr::documentClosing(Ks::DocumentEvent& event) {
+    // References have no session, nor has a design whose opening was cancelled.
+    if (launching_ || isSigningOut() || !SessionMgr::documentSession(event.document()) ||
         !FirstLaunchUtils::isAttended() || !Options::get()->notifyFirstTimeZeroDoc())
         return;
     // Checked later, since the user may be opening another design or leaving the program.

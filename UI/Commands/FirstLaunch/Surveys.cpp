@@ -271,15 +271,19 @@ private:
         const long long seconds = std::wcstoll(text.c_str(), &end, 10);
         if (end == text.c_str() || seconds < INT_MIN || seconds > INT_MAX / 1000)
             return {1, L"Provide a reasonable number of seconds as an integer number."};
-        if (seconds < 0 || !canShowSurveyNotification())
+        if (seconds < 0)
             return {};
+        if (!canShowSurveyNotification())
+            return {1, L"A survey is only shown online and beside an open design."};
         showRequested_ = seconds > 0;
         if (showRequested_) {
             timer_.start(std::chrono::seconds(seconds));
             return {};
         }
         timer_.stop();
-        if (showSurvey() && !kind_.followsUpdate)
+        if (!showSurvey())
+            return {1, L"There is no survey to show."};
+        if (!kind_.followsUpdate)
             writeRecord();
         return {};
     }

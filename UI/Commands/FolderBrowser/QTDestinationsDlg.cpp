@@ -73,12 +73,17 @@ std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, 
 
 QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderBrowserInfo info,
                                      DocumentCategory category)
-    : QTFolderBrowser(parent, type == eOpen, type == eOpenLocal, std::move(info)),
+    : QTFolderBrowser(parent, hasSamples(type), type == eOpenLocal, std::move(info)),
       m_action(type),
       m_category(category) {
     setObjectName("dlgSaveFileOptions");
     setAligment(centered);
     m_bShowFiles = false;
+}
+
+/// Offline the dialog for inserting lists what is on this computer, and the samples can't be fetched.
+bool QTDestinationsDlg::hasSamples(ActionType action) {
+    return action == eOpen || (action == eInsertDocument && Ks::OnlineStatusController::get()->isOnline());
 }
 
 QTDestinationsDlg::~QTDestinationsDlg() {
@@ -127,7 +132,7 @@ void QTDestinationsDlg::build() {
         refresh->setAutoDefault(false);
         connect(refresh, &QPushButton::clicked, this, [this] { updateFolder(); });
     }
-    const bool hasGroups = m_action == eOpen || m_action == eOpenLocal;
+    const bool hasGroups = hasSamples(m_action) || m_action == eOpenLocal;
     setupPathSelector(browser,
                       !hasGroups ? localizedQString("dlgSaveFileOptions_Projects", "Project")
                       : refresh  ? QString("Projects")

@@ -121,6 +121,7 @@ private:
     void openFromThisComputer();
 
     bool isDestination() const { return m_filterExtensions.empty(); }
+    static bool hasSamples(ActionType action);
     bool isListed(const File& file) const;
     /// Disables the files that can't be chosen together with the selected one.
     void dimSelectedFiles(const Files& files);

@@ -120,7 +120,7 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
 }
 
 bool QTDestinationsDlg::initializeProjectList(bool firstRun, bool fromCache) {
-    if (m_action == eOpen)
+    if (hasSamples(m_action))
         m_samples = Browser::get()->getSamplesAndLibrariesAsync();
     return QTFolderBrowser::initializeProjectList(firstRun, fromCache);
 }

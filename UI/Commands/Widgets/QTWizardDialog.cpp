@@ -141,7 +141,13 @@ void QTWizardDialog::setCurrentPage(int index) {
     slide_.stop();
     slide_.setKeyValues({{0, scrollArea_->horizontalScrollBar()->value()}, {1, index * pageSize.width()}});
     slide_.start();
-    buttons_[Next]->setFocus();
+    // A page whose Next waits for a choice begins with the first one.
+    auto choices = currentPage()->findChildren<QAbstractButton*>();
+    choices.prepend(buttons_[Next]);
+    const auto first = std::ranges::find_if(
+        choices, [](const auto* button) { return button->isEnabled() && !button->isHidden(); });
+    if (first != choices.end())
+        (*first)->setFocus();
     turned_.start();
 }
 

@@ -144,6 +144,23 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
 }
 
+TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
+    store->logOut();
+    const std::filesystem::path uploads = Ks::PathInfo::uploadsDirectory(),
+                                aside = uploads.string() + ".aside";
+    std::filesystem::rename(uploads, aside);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(uploads, "in the way").isOk());
+    EXPECT_FALSE(store->authenticate());
+    Tests::waitUntil([&] { return error.find(uploads.string()) != HString::npos; });
+    Ks::Status status;
+    EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
+    EXPECT_TRUE(status.matchingError("FILE")) << Ks::ToHString(status.toString());
+    std::filesystem::remove(uploads);
+    std::filesystem::rename(aside, uploads);
+    save(create(L"Bracket"), "first");
+    waitForUploads();
+}
+
 TEST_F(CloudFiles, SavesBehindARefusedOneArriveWithIt) {
     const auto path = create(L"Bracket");
     const HString lineage = store->fileByPath(path)->lineageUrn, project = service.folder(folder)->projectId;

@@ -381,6 +381,21 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     EXPECT_EQ(insertedBodies(restored), 8);
 }
 
+TEST_F(Versions, AStoredDesignShowsOneComponentAsItWasAndAsItIs) {
+    Document* const hinge = design("Hinge", {bracket});
+    Document* const frame = design("Frame", {hinge});
+    addVersion(bracket);
+    addVersion(frame);
+    Document* const rig = design("Rig", {frame, hinge});
+    choose(1);
+    save(rig);
+    StoredDesign stored;
+    ASSERT_TRUE(stored.load(ToHString(rig->lineageId())).isOk());
+    const Document* const frameThen = inserted(&stored.document())->linkInfo()->toDocument();
+    EXPECT_EQ(insertedBodies(inserted(frameThen)->linkInfo()->toDocument()), 5);
+    EXPECT_EQ(insertedBodies(root(&stored.document())->instances().at(1)->linkInfo()->toDocument()), 6);
+}
+
 TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

@@ -187,6 +187,8 @@ TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
     inModal(
         "CDEViewer", [] { run(L"Debug.IntentSelectorDialog /on"); }, [] { viewer()->close(); });
     EXPECT_TRUE(readJSONFile(stateFile())["IntentSelectorDialog"]["shown"].asBool());
+    manager->resetAndSaveDialogState();
+    EXPECT_FALSE(readJSONFile(stateFile())["IntentSelectorDialog"]["shown"].asBool());
     const struct {
         const char *state, *created;
         bool madeHub, due, closed;
@@ -309,11 +311,18 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     EXPECT_THAT(PartNumbers::versionProperties(*shown()), HasSubstr("sheetMetal"));
     EXPECT_EQ(documents->documents(), 1);
 
+    const IString copy = ToIString(Tests::newFolder() / "Copy.v3d");
+    Status status;
+    shown()->saveCopyAs(copy, status);
     run(L"Commands.Start CloseAllDocumentsCommand");
     waitUntil([] { return notice(L"FirstTimeZeroDocNotif").has_value(); });
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
     EXPECT_EQ(documents->documents(), 0);
     EXPECT_EQ(run(L"Debug.ZeroDocNotification /status"), "False");
+    options->notifyFirstTimeZeroDoc(true);
+    documents->open(copy, status)->close();
+    settle();
+    EXPECT_TRUE(options->notifyFirstTimeZeroDoc()) << "an opening that ended early closes no design";
 
     FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
     EXPECT_EQ(options->defaultVeltraStartup(), 0) << "Start here must make the home tab the start page";
@@ -379,7 +388,7 @@ TEST_F(FirstLaunch, QuickSetupChangesTheUnitsOfTheDesign) {
 
 TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
     const IString id = L"ProfileSurveyNotification";
-    run(L"Survey.ProfileStartupSurvey");
+    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Survey.ProfileStartupSurvey").code, 1);
     EXPECT_FALSE(notice(id)) << "the notice must not cover the home tab";
     newDesign(L"Plate");
     for (const wchar_t* wrong : {L"abc", L"2 3", L"2147484"})

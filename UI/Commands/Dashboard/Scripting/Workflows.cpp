@@ -179,6 +179,7 @@ Result checkAutoSaveFile(const Parameters& parameters) {
     backUpEvery(0);
 
     std::vector<Design> designs;
+    const auto close = qScopeGuard([&] { std::ranges::for_each(designs, closeTestDocument); });
     for (int i = 0; i < 10; ++i) {
         designs.push_back(newTestDocument());
         if (!designs.back())
@@ -188,7 +189,6 @@ Result checkAutoSaveFile(const Parameters& parameters) {
         if (const Result result = checkBackups(designs); result.code != 0)
             return result;
     }
-    std::ranges::for_each(designs, closeTestDocument);
     return success;
 }
 

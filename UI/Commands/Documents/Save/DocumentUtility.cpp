@@ -14,19 +14,6 @@ bool DocumentUtility::checkSaveDocumentAndNotify(const Ks::Document* document) {
     return refusals.check(document);
 }
 
-void DocumentUtility::displaySaveDocumentReservationError(const Ks::Document* document) {
-    refusals.tellReserved(document);
-}
-
-void DocumentUtility::displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved,
-                                                          const Ks::Document* readOnly) {
-    refusals.tellReadOnlyForMe(saved, readOnly);
-}
-
-void DocumentUtility::displaySaveDocumentChildReadOnlyError(const Ks::Document* child) {
-    refusals.tellReadOnlyChild(child);
-}
-
 bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* document,
                                                            std::vector<Ks::IString>& names,
                                                            bool withInsertedDocuments) {

@@ -15,9 +15,6 @@ class DocumentUtility {
 public:
     /// Returns false, after telling the user why, when the design can't be saved now.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
-    static void displaySaveDocumentReservationError(const Ks::Document* document);
-    static void displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved, const Ks::Document* readOnly);
-    static void displaySaveDocumentChildReadOnlyError(const Ks::Document* child);
 
     /// Finds the names of the appearances in use that MaterialX files can't contain. Returns false when there
     /// are none.

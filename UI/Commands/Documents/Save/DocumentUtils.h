@@ -93,7 +93,6 @@ public:
 
     // Checks before a save. They tell the user why the design can't be saved.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
-    static void displaySaveDocumentReservationError(const Ks::Document* document);
 
     // Versions.
     struct HistoricVersionInfo {

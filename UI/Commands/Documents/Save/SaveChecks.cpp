@@ -189,10 +189,6 @@ bool DocumentUtils::checkSaveDocumentAndNotify(const Ks::Document* document) {
     return refusals.check(document);
 }
 
-void DocumentUtils::displaySaveDocumentReservationError(const Ks::Document* document) {
-    refusals.tellReserved(document);
-}
-
 static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
     DocumentUtils::FolderPointer folder;
     Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);

@@ -52,27 +52,14 @@ QIcon iconOf(const Ks::ImageResource* image) {
     return Icons::fromFile(Ks::toQString(image->localPath().string()));
 }
 
-/// Creates the cell that tells whether the design will be translated. That isn't possible for all formats.
-QTableWidgetItem* outcomeOf(const UploadFile& file) {
-    auto* const item = new QTableWidgetItem;
-    if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {
-        item->setIcon(iconOf(file.isConfiguredDesign ? Resources::ConfiguredFileImage()
-                                                     : Resources::VeltraFileImage()));
-        item->setToolTip(
-            localizedQString("UploadFolderIconTooltip", "This file will be translated into a Veltra Design"));
-    } else {
-        item->setIcon(Theme::get()->picture("information", 16));
-        item->setToolTip(
-            localizedQString("UploadNotTranslatedTooltip",
-                             "Files of this kind can't be translated. It will be stored as it is."));
-    }
-    return item;
-}
-
 }  // namespace
 
 UploadFilesTable::UploadFilesTable(const UploadFileTypes& types)
-    : QTableWidget(0, int(columns)), types_(types) {
+    : QTableWidget(0, int(columns)),
+      types_(types),
+      designIcon_(iconOf(Resources::VeltraFileImage())),
+      configuredDesignIcon_(iconOf(Resources::ConfiguredFileImage())),
+      storedAsItIsIcon_(Theme::get()->picture("information", 16)) {
     setObjectName("filesTable");
     setSelectionMode(QAbstractItemView::NoSelection);
     setEditTriggers(QAbstractItemView::NoEditTriggers);
@@ -151,13 +138,52 @@ void UploadFilesTable::addRow(const UploadFile& file) {
     const bool isDesign = !types_.reImport && types_.isListed(file);
     setItem(row, iconColumn, isDesign ? outcomeOf(file) : new QTableWidgetItem);
     setItem(row, sizeColumn, new QTableWidgetItemBytes(file.size));
+}
 
+/// What becomes of a design: only some formats can be translated.
+QTableWidgetItem* UploadFilesTable::outcomeOf(const UploadFile& file) const {
+    auto* const item = new QTableWidgetItem;
+    if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {
+        item->setIcon(file.isConfiguredDesign ? configuredDesignIcon_ : designIcon_);
+        item->setToolTip(
+            localizedQString("UploadFolderIconTooltip", "This file will be translated into a Veltra Design"));
+    } else {
+        item->setIcon(storedAsItIsIcon_);
+        item->setToolTip(
+            localizedQString("UploadNotTranslatedTooltip",
+                             "Files of this kind can't be translated. It will be stored as it is."));
+    }
+    return item;
+}
+
+void UploadFilesTable::updateGeometries() {
+    QTableWidget::updateGeometries();
+    addVisibleButtons();
+}
+
+void UploadFilesTable::scrollContentsBy(int dx, int dy) {
+    QTableWidget::scrollContentsBy(dx, dy);
+    addVisibleButtons();
+}
+
+/// Buttons for a thousand rows at once would keep the window waiting.
+void UploadFilesTable::addVisibleButtons() {
+    const int end = rowAt(viewport()->height() - 1);
+    for (int row = std::max(0, rowAt(0)); row <= (end < 0 ? rowCount() - 1 : end); ++row) {
+        // A new row has no items at first.
+        if (item(row, sizeColumn) && !cellWidget(row, removeColumn))
+            addRemoveButton(row);
+    }
+}
+
+void UploadFilesTable::addRemoveButton(int row) {
     auto* const remove = new QPushButton(Icons::named("close"), {});
     remove->setObjectName("removeButton");
     remove->setFlat(true);
     remove->setAutoDefault(false);
-    remove->setAccessibleName(localizedQString("UploadFileOptionsRemove", "Remove") + " " + name->text());
-    connect(remove, &QPushButton::clicked, this, [this, path] {
+    remove->setAccessibleName(localizedQString("UploadFileOptionsRemove", "Remove") + " " +
+                              item(row, nameColumn)->text());
+    connect(remove, &QPushButton::clicked, this, [this, path = pathIn(row)] {
         for (int each = 0; each < rowCount(); ++each) {
             if (pathIn(each) == path)
                 removeRow(each);

@@ -3,6 +3,7 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Commands/Projects/Upload/UploadFileTypes.h"
 
+#include <QtGui/QIcon>
 #include <QtWidgets/QTableWidget>
 
 class QRadioButton;
@@ -34,12 +35,18 @@ private:
     void addFile(const Ks::IString& path);
     void addFolder(const Ks::IString& path);
     void addRow(const UploadFile& file);
+    QTableWidgetItem* outcomeOf(const UploadFile& file) const;
+    void updateGeometries() override;
+    void scrollContentsBy(int dx, int dy) override;
+    void addVisibleButtons();
+    void addRemoveButton(int row);
     QString pathIn(int row) const;
     void sortRows();
     QRadioButton* topChoice(int row) const;
 
     const UploadFileTypes types_;
-    /// The files by their paths, which the rows contain too.
+    const QIcon designIcon_, configuredDesignIcon_, storedAsItIsIcon_;
+    /// By their paths, which the rows carry.
     std::map<QString, UploadFile> files_;
 };
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LocalSite.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
@@ -231,16 +232,18 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     QDialog wizard;
     wizard.setModal(true);
     Tests::run(L"Commands.Start ReportProblemCmd");
-    const auto isReporting = [] {
-        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
-            return window->isVisible() && window->objectName() == "ReportProblemDialog";
+    // As for My Profile on a computer without a web browser.
+    Ks::LocalSite::show(QUrl("about:blank"), Ks::LocalSite::withoutBrowser);
+    const auto isShown = [](const char* name) {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [name](const QWidget* window) {
+            return window->isVisible() && window->objectName() == name;
         });
     };
-    EXPECT_TRUE(isReporting());
+    Tests::waitUntil([&] { return isShown("ReportProblemDialog") && isShown("webWindow"); });
     wizard.show();
     EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
-    EXPECT_FALSE(wizard.isVisible() || isReporting())
-        << "the next user must not see the previous user's window";
+    EXPECT_FALSE(wizard.isVisible() || isShown("ReportProblemDialog") || isShown("webWindow"))
+        << "the next user must not see the previous user's windows";
     EXPECT_EQ(documents->documents(), 0);
     finishTasks();
     ASSERT_TRUE(session->startSessionUntilHubReady());

@@ -56,6 +56,9 @@ protected:
 TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     Document* const design = open(bracket);
     design->markChange();
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    EXPECT_FALSE(button("proceed_btn").isEnabled()) << "there is no team yet";
+    EXPECT_EQ(wizard->focusWidget(), &button("allProjects"));
     start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
     run(L"Store.Answers 503 0 createHub");
     next("Create");

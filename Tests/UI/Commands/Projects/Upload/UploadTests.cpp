@@ -177,6 +177,14 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
         return dialog->getUploadFiles().size();
     };
     EXPECT_EQ(drop(), 1000u);
+    // A row gets its button when it comes into view.
+    auto* const table = find<QTableWidget>("filesTable");
+    table->scrollToBottom();
+    auto* const remove = qobject_cast<QPushButton*>(table->cellWidget(999, table->columnCount() - 1));
+    ASSERT_TRUE(remove);
+    EXPECT_EQ(remove->accessibleName(), "Remove " + table->item(999, 1)->text());
+    remove->click();
+    EXPECT_EQ(dialog->getUploadFiles().size(), 999u);
     file("one more.txt");
     const Tests::LoggedLines log;
     EXPECT_EQ(drop(), 0u);
@@ -307,6 +315,7 @@ TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
         JSONNode(service.version(item("Wedge", inbox.id).tipVersionId())->properties)["translationOptions"]
             .stringify(),
         R"({"sourceOptions":{"unit":"mm"},"targetOptions":{"wantWireframeSketch":"no"}})");
+    run("Store.UploadAddIn off");
 }
 
 TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {
