@@ -24,8 +24,8 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status) {
     if (addInLoaded(name))
         return true;
 
-    // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's
-    // work.
+    // Resolves all symbols at once: if the module needs one that doesn't exist, loading fails here, and not
+    // later while somebody works.
     void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
@@ -64,7 +64,8 @@ void AddInMgr::unloadAddIns() {
         for (auto module = modules_.rbegin(); module != modules_.rend(); ++module)
             module->addIn->onUnload(final);
     }
-    // What still waits is partly code of the modules: tasks, queued calls, and objects that end later.
+    // The waiting tasks, queued calls and deferred deletions may run code of the modules. So they are removed
+    // or completed before the modules are unloaded.
     Application::get()->dropPending();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QCoreApplication::removePostedEvents(nullptr);

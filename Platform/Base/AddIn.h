@@ -7,12 +7,12 @@
 
 namespace Ks {
 
-/// What a module hands to the application that loads it.
+/// The object through which the application uses a module.
 class IAddIn : public Object {
     KS_INTERFACE("Ks::IAddIn", IAddIn)
 public:
     virtual std::string toString() const { return getInterfaceId()->name(); }
-    /// Called once, after all modules were loaded, for everything that needs the rest of the application.
+    /// Called once, after all modules were loaded. The module can use the whole application from now on.
     virtual void onPostLoad() = 0;
     /// Called twice before the module is unloaded: first with `final` false, while the other modules still
     /// work.
@@ -31,10 +31,10 @@ public:
 
     /// The name of a module is its file name without "lib" and extension.
     bool loadAddIn(const std::filesystem::path& library, Status& status);
-    /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are
-    /// loaded.
+    /// Loads all modules of a folder in the order of their names. If one can't be loaded, its error is added
+    /// to the status and the others are loaded.
     Status loadAddIns(const std::filesystem::path& folder);
-    /// Tells all modules that they go, and unloads them, the last one first.
+    /// Calls `onUnload` of all modules and then unloads them, in the opposite order of loading.
     void unloadAddIns();
 
     bool addInLoaded(std::string_view name) const { return addIn(name) != nullptr; }

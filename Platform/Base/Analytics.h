@@ -8,7 +8,8 @@
 
 namespace Ks::Analytics {
 
-/// What happened, for statistics about how the program is used. Reports go to a local file and nowhere else.
+/// A report for statistics about how the program is used. Reports are written to a local file and sent
+/// nowhere.
 class Report {
 public:
     Report() = default;
@@ -63,10 +64,10 @@ private:
     std::map<HString, IString> attributes_;
 };
 
-/// "Area.Name", without characters that tools stumble over.
+/// Returns "Area.Name" without the characters that programs for statistics can't read.
 HString makeComponentName(std::string_view area, std::string_view name);
-/// A short text that stands for an id in reports. It is the same for the same id, which can't be read from
-/// it.
+/// Returns a short text that replaces an id in reports. The same id always gives the same text, but the id
+/// can't be found out from it.
 HString hash_of(std::string_view text);
 inline IString hash_of(std::wstring_view text) {
     return ToIString(hash_of(ToHString(text)));
@@ -75,7 +76,7 @@ inline IString hash_of(std::wstring_view text) {
 void trackEvent(const Report& report);
 void trackEvent(const ReportV2& report);
 
-/// Times as text, and the span between two of them.
+/// The current time as text, and the milliseconds between two such texts.
 class WFTimer {
 public:
     static HString getCurTime();
@@ -89,7 +90,7 @@ public:
 
     void start(const IString& file);
     bool isRunning(const IString& file) const { return running_.contains(file); }
-    /// Notes a step with the time since the start.
+    /// Adds the name of a step to the report, with the time since the start.
     void step(const IString& file, const HString& name);
     void setProperty(const IString& file, const HString& name, const IString& value);
     void setError(const IString& file, const HString& error) { setProperty(file, "error", ToIString(error)); }
@@ -109,7 +110,7 @@ private:
 };
 
 enum class WorkflowKind { open = 0, save = 1, import = 2, upload = 3, update = 4 };
-/// The one tracker for each kind. On the user-interface thread only.
+/// Returns the only tracker for this kind. On the user-interface thread only.
 WorkflowTracker& getWorkflowTracker(WorkflowKind kind);
 
 }  // namespace Ks::Analytics

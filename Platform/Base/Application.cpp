@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// Lives on the user-interface thread and turns wake-ups from any thread into turns of the queues. A timer
-/// does the turns, so that painting and input come in between tasks that queue further tasks.
+/// Runs the queues on the user-interface thread after any thread has called `wake`. A timer starts each run,
+/// so that the window can paint and take input even when tasks keep adding tasks.
 class Application::Pump : public QObject {
 public:
     explicit Pump(Application& application) : application_(application) {
@@ -56,7 +56,8 @@ Tasks* Application::tasks(int index) {
 void Application::exit() {
     if (!exiting_.exchange(true))
         OperationContext::startOperation(OperationContext::eApplicationClosing, L"The main loop ends");
-    // Not quit(): that asks the windows, which would ask whether the program may exit.
+    // QCoreApplication::quit() would close the windows first, and they would ask the user whether the program
+    // may exit.
     QMetaObject::invokeMethod(
         qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
 }
@@ -101,7 +102,8 @@ void Application::wake() {
         pump_->wake();
 }
 
-/// Tasks come after the events that were fired before them. False when the time was over before all had run.
+/// Runs the tasks after the events, since the events were fired first. Returns false when the time ran out
+/// before everything was done.
 static bool runQueues(Application& application, std::chrono::milliseconds patience) {
     const auto until = Tasks::Clock::now() + patience;
     return fireEventsUntil(until) && application.tasks(0)->executeAll(until) &&
@@ -113,10 +115,11 @@ void Application::runPending(std::chrono::milliseconds patience) {
 }
 
 void Application::turn() {
-    // Nothing changes a design while it is read or written. The end of that work wakes the queues again.
+    // While a design is being read or written, no task may change it. When that work ends, it wakes the
+    // queues again.
     if (LongWork::isRunning())
         return;
-    // Work may open a dialog and wait for it. What stands behind it then goes on from the dialog's event
+    // A task may open a dialog and wait for it. The timer then runs the other tasks from the dialog's event
     // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);

@@ -20,33 +20,34 @@ public:
     /// The product's names and addresses.
     Services::ApplicationEditionService* service() const;
 
-    /// The queue for deferred requests: documents, dialogs, the session.
+    /// The queue for most tasks, such as those for documents, dialogs and the session.
     Tasks* tasks() { return &main_; }
-    /// The queue by index; 0 is the one for quick follow-ups such as events for pages.
+    /// Index 0 is the queue for short tasks, such as events for pages. It runs before the main queue, which
+    /// has all other indexes.
     Tasks* tasks(int index);
-    /// Work for moments in which nothing else waits.
+    /// The queue for tasks that run when nothing else is waiting.
     Tasks* idleTasks() { return &idle_; }
     void addIdleTask(Task* task) { idle_.add(task); }
 
-    /// Leaves the main loop as soon as the calls that run now have returned.
+    /// Ends the main loop as soon as the running functions have returned.
     void exit();
-    /// Whether `exit` was called, also before the main loop ran.
+    /// Whether `exit` was called. It may be called even before the main loop runs.
     bool isExiting() const { return exiting_; }
     /// Exits, and starts the program again with these arguments.
     void restart(std::vector<std::string> arguments);
-    /// The arguments for the new start; nothing when the program only exits.
+    /// The arguments for the restart; empty when the program only exits.
     const std::optional<std::vector<std::string>>& restartArguments() const { return restartArguments_; }
 
-    /// Has the event loop run the queues from now on. Called once the QCoreApplication exists.
+    /// From now on the event loop runs the queues. Called once the QCoreApplication exists.
     void start();
-    /// Stops that, and drops the tasks that still wait.
+    /// The event loop no longer runs the queues. Waiting tasks are removed.
     void stop();
-    /// Tells the event loop that there is something to do. From any thread.
+    /// Tells the event loop that there are new tasks or events. From any thread.
     void wake();
-    /// Delivers delayed events and runs the tasks that wait now. After `patience` the rest waits for the next
-    /// call, so that the window can paint and take input in between.
+    /// Delivers delayed events and runs the waiting tasks. When `patience` is over, the others wait for the
+    /// next call, so that the window can paint and take input.
     void runPending(std::chrono::milliseconds patience = std::chrono::hours(1));
-    /// Drops all waiting events and tasks without running them.
+    /// Removes all waiting events and tasks without running them.
     void dropPending();
 
 private:

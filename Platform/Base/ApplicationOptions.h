@@ -10,12 +10,12 @@ namespace Ks {
 /// installation.
 class ApplicationOptions {
 public:
-    /// Supplies a value for a key; at most one is in force.
+    /// A function that supplies values in place of the settings file. There is at most one.
     using TryGetInterceptor = bool (*)(const IString& key, IString& value);
 
     static ApplicationOptions* get();
 
-    /// Fills `value` and answers true when the option exists.
+    /// Returns false when the option doesn't exist. Then `value` doesn't change.
     static bool tryGet(const IString& key, IString& value);
     static IString tryGet(const IString& key) {
         IString value;
@@ -30,7 +30,8 @@ public:
 
     static bool isProductionConfig() { return tryGet(L"configuration") == L"production"; }
     static bool isTeamHub() { return tryGet(L"teamHub") == L"true"; }
-    /// Whether nobody can answer questions. Makes features skip them, so only text commands switch it on.
+    /// Whether the program runs without a user who could answer questions. Features then skip their
+    /// questions, so only text commands set this.
     static bool isNoInteractiveUser() { return noInteractiveUser_; }
     static void isNoInteractiveUser(bool value) { noInteractiveUser_ = value; }
 

@@ -4,12 +4,12 @@
 
 namespace Ks {
 
-/// Text that is not valid decodes to nothing.
+/// Returns an empty result for a text that isn't valid.
 class Base64 {
 public:
     static HString toBase64(std::string_view bytes);
     static HString fromBase64(std::string_view text);
-    /// The alphabet that needs no escaping in addresses, without padding.
+    /// Uses the alphabet for URLs, without padding, so that nothing has to be escaped.
     static HString encodeURLSafeBase64(std::string_view bytes);
     static HString decodeURLSafeBase64(std::string_view text);
 };

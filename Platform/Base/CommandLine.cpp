@@ -18,7 +18,7 @@ Registry& registry() {
     return instance;
 }
 
-/// Options that Qt reads itself. Those with a value also come as `-name=value`.
+/// Options that Qt reads itself. Those with a value can also be written as `-name=value`.
 constexpr std::string_view qtSwitches[] = {"reverse", "widgetcount", "nograb", "dograb", "testability"};
 constexpr std::string_view qtValues[] = {"platform",      "platformpluginpath",
                                          "platformtheme", "plugin",
@@ -34,7 +34,7 @@ bool isAmong(std::string_view word, std::span<const std::string_view> words) {
     return std::ranges::find(words, word) != words.end();
 }
 
-/// Nothing for an option that nobody knows.
+/// Whether an option has a value. Empty for an unknown option.
 std::optional<bool> takesValue(std::string_view name) {
     if (isAmong(name, qtValues))
         return true;

@@ -7,7 +7,8 @@
 
 namespace Ks {
 
-/// An option that the program knows. Static objects register it while their library loads, for the help.
+/// An option of the command line. Static objects register it when their library is loaded, so that the help
+/// lists it.
 class CommandLineOption {
 public:
     CommandLineOption(HString name, HString help, bool takesValue = false);
@@ -24,15 +25,16 @@ private:
     const bool takesValue_;
 };
 
-/// What the program was started with: options `-name [value]`, links and files, then an action with its own
-/// words.
+/// The arguments of the program: options such as `-name [value]`, links and files to open, then an action
+/// with its own arguments.
 class CommandLineMgr {
 public:
     static CommandLineMgr* get();
 
     void read(int count, const char* const* arguments);
     bool optionInCommandLine(std::string_view name) const { return option(name).has_value(); }
-    /// The option's value; empty for one without a value, nothing when it was not given.
+    /// The option's value: an empty text for an option without a value, and no value if the option wasn't
+    /// given.
     std::optional<HString> option(std::string_view name) const;
     /// Whether the program was started for this action: "execute", "fullTest" …
     bool actionInCommandLine(std::string_view name) const;
@@ -40,7 +42,8 @@ public:
     /// The links and files to open.
     const std::vector<HString>& targets() const { return targets_; }
     std::vector<const CommandLineOption*> knownOptions() const;
-    /// What is wrong with the options, judged by those that are registered now. Empty when nothing is.
+    /// What is wrong with the options, according to the options that are registered now. Empty when all are
+    /// right.
     const HString& mistake() const { return mistake_; }
 
 private:

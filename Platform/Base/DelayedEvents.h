@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Delivers the events that wait for the user-interface thread until the time is over, at least one of them.
-/// False when some are left for the next call. `DelayedEventMgr::fireEvents` delivers them all.
+/// Delivers events that wait for the user-interface thread, at least one of them. Stops at the time `until`,
+/// and returns false if some remain for the next call. `DelayedEventMgr::fireEvents` has no time limit.
 bool fireEventsUntil(Tasks::Clock::time_point until);
 
 }  // namespace Ks

@@ -7,21 +7,21 @@
 namespace Ks {
 
 namespace {
-// One lock for the lists of all sources and sites: they are short, and held for a few instructions.
+// One lock for the lists of all sources and sites is enough, since it is only held for a very short time.
 std::recursive_mutex& subscriptions() {
     static auto& mutex = *new std::recursive_mutex;
     return mutex;
 }
-/// How many subscriptions have ended. While the number stays, a delivery needn't check whether each site
-/// still exists, which takes long when thousands listen.
+/// The number of subscriptions that have ended. While it doesn't change, a delivery needn't check whether
+/// each site still exists, which takes long with thousands of sites.
 std::uint64_t ended = 0;
 
-/// A delivery that ends when its time is over.
+/// The time limit of a delivery, and whether all events were delivered in that time.
 struct LimitedDelivery {
     Tasks::Clock::time_point until;
     bool isComplete = true;
 };
-/// Set only for the call of fireEvents that it limits, not for those that handlers make.
+/// Applies only to the next call of fireEvents, not to calls by event handlers.
 LimitedDelivery* limited = nullptr;
 }  // namespace
 
@@ -113,8 +113,9 @@ void DelayedEventMgr::fireEvents() {
         std::lock_guard lock(mutex_);
         due = waiting_.size();
     }
-    // One at a time: a handler may open a dialog, whose event loop goes on with the others in their order.
-    // The wake-up has that loop, or the next turn, deliver what is left.
+    // Events are taken from the list one at a time. If a handler opens a dialog, the dialog's event loop then
+    // delivers the others in the right order. `wake` ensures that somebody delivers them, even if this
+    // function stops early.
     if (due > 1)
         Application::get()->wake();
     for (; due > 0; --due) {

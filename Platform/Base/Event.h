@@ -8,7 +8,7 @@
 
 namespace Ks {
 
-/// Something that happened. Handlers may write results into it while it is delivered.
+/// Something that has happened or is about to happen. Handlers may store results in the event.
 class Event {
 public:
     enum ETiming { plain = 0, before = 1, after = 2 };
@@ -38,8 +38,8 @@ public:
     virtual ~EventSite();
 
 protected:
-    /// Other threads call only sites that ask for it here. Such a site has to outlive their work, since it
-    /// could be destroyed while they call it.
+    /// Without this call, the site's handlers are never called on other threads. With it, the site must exist
+    /// longer than the work of these threads, since it could be destroyed while they call it.
     void listenOnAnyThread() { onAnyThread_ = true; }
 
 private:
@@ -48,7 +48,8 @@ private:
     std::atomic<bool> onAnyThread_ = false;
 };
 
-/// The untyped core of an event source: who is subscribed, and delivery in the order of subscribing.
+/// The part of an event source that doesn't depend on the class of its sites. Events are delivered in the
+/// order of subscription.
 class EventSourceBase {
 public:
     EventSourceBase(const EventSourceBase&) = delete;
@@ -63,7 +64,7 @@ protected:
     bool has(const EventSite* site) const;
     std::vector<EventSite*> subscribed() const;
     void deliver(const std::function<void(EventSite*)>& call);
-    /// Whether the calling thread may deliver now; if not, the event has to wait for the user-interface
+    /// Whether the calling thread may deliver the event now. If not, the event waits for the user-interface
     /// thread.
     static bool deliversHere(const Event& event);
     void deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery);
@@ -107,9 +108,9 @@ public:
     static DelayedEventMgr* get();
 
     void add(std::shared_ptr<Event> event, std::function<void()> delivery);
-    /// Delivers what waits now. On the user-interface thread only.
+    /// Delivers the events that are waiting now. On the user-interface thread only.
     void fireEvents();
-    /// Drops waiting events, newest first.
+    /// Removes the waiting events for which `test` returns true. The newest event is tested first.
     void removeEventsInReverseOrder(const std::function<bool(const Event&)>& test);
 
 private:

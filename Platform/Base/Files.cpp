@@ -30,7 +30,7 @@ std::optional<HString> readTextFile(const fs::path& file) {
     const auto size = fs::file_size(file, error);
     HString text(error ? 0 : size, '\0');
     text.resize(std::size_t(stream.read(text.data(), std::streamsize(text.size())).gcount()));
-    // Files in /proc and the like have content, but tell a size of 0.
+    // Some files, such as those in /proc, report the size 0 although they have content.
     for (std::array<char, 4096> more; stream;)
         text.append(more.data(), std::size_t(stream.read(more.data(), more.size()).gcount()));
     return stream.bad() ? std::nullopt : std::optional(std::move(text));
@@ -148,14 +148,14 @@ void makePrivate(const fs::path& path) {
 
 namespace {
 
-/// The file itself, or the one that a link leads to: a link stays, and its target is replaced.
+/// If the path is a link, returns the file that it leads to. So that file is replaced, and the link remains.
 fs::path behindLinks(const fs::path& file) {
     std::error_code error;
     const fs::path target = fs::is_symlink(file, error) ? fs::canonical(file, error) : file;
     return error ? file : target;
 }
 
-/// Gives a new file the permissions of the file that it replaces. A file that was made private stays private.
+/// Gives a new file the permissions of the file that it replaces, so that a private file stays private.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {
@@ -229,7 +229,7 @@ fs::path TemporaryFile::generate(std::string_view name, std::string_view extensi
            QUuid::createUuid().toString(QUuid::Id128).left(8).toStdString();
     if (!extension.empty())
         safe += (extension.front() == '.' ? "" : ".") + HString(extension);
-    // Temporary files hold designs and pictures of them: other users can't enter this folder.
+    // Temporary files may contain designs, so other users have no access to this folder.
     static const QTemporaryDir folder(QDir::tempPath() + "/veltra-XXXXXX");
     return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) /
            safe;
@@ -246,11 +246,13 @@ fs::path standardFolder(QStandardPaths::StandardLocation location) {
     return fs::path(QStandardPaths::writableLocation(location).toStdString()) / "veltra";
 }
 
-/// The folder `name` below the data folder, else below a standard one.
+/// Returns the folder `name` in the data folder or, if none is set, in a standard folder of the desktop.
+/// Creates it if needed.
 fs::path below(QStandardPaths::StandardLocation location, const char* name) {
     const fs::path root = dataFolder().empty() ? standardFolder(location) : dataFolder();
     const fs::path folder = root / name;
-    // A folder that the user has named may hold other things too, which other people may need to read.
+    // A data folder that the user has chosen becomes private only if it is new or empty. Otherwise it may
+    // contain other files, which other users may need to read.
     std::error_code ignored;
     if (dataFolder().empty() || !fs::exists(root, ignored) ||
         (!fs::exists(folder, ignored) && fs::is_empty(root, ignored)))
@@ -261,8 +263,8 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
 }  // namespace
 
 void PathInfo::dataDirectory(const fs::path& folder) {
-    // Without a current folder the path stays relative, and the function that opens the data reports the
-    // error.
+    // If there is no current folder, the path stays relative. The function that opens the data then reports
+    // the error.
     std::error_code error;
     const fs::path full = fs::absolute(folder, error);
     dataFolder() = folder.empty() || error ? folder : full;
@@ -271,7 +273,7 @@ void PathInfo::dataDirectory(const fs::path& folder) {
 fs::path PathInfo::coreAddInDirectory() {
     if (const char* folder = std::getenv("VELTRA_ADDINS"))
         return folder;
-    // The programs lie in bin/, what they load in addins/ beside it.
+    // The programs are in bin/, and the modules in addins/ beside it.
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "addins";
 }
 
@@ -299,7 +301,7 @@ fs::path PathInfo::logDirectory() {
 fs::path PathInfo::crashRecoveryDirectory() {
     return below(QStandardPaths::GenericDataLocation, "recovery");
 }
-/// Where scripts that test the program look for files that don't lie beside them.
+/// The folder in which test scripts look for files that are not beside the script.
 fs::path PathInfo::testSampleDirectory() {
     return below(QStandardPaths::GenericDataLocation, "samples");
 }

@@ -10,47 +10,50 @@ namespace Ks {
 
 namespace FileUtil {
 
-/// The whole file, or nothing when it can't be read.
+/// Returns the content of the file, or no value when it can't be read.
 std::optional<HString> readTextFile(const std::filesystem::path& file);
 
-/// Writes beside the target, flushes and renames into place: readers see the old file or the new one, and
-/// after a crash one of the two is there.
+/// Writes a new file beside the target, flushes it and renames it. Other programs see the old content or the
+/// new one, never a part, and after a crash one of the two exists.
 Status writeFile(const std::filesystem::path& file, std::string_view content);
-/// The same for content that a function produces in a file whose name it is given.
+/// Does the same with a file that `produce` writes. Its parameter is the path to write to.
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
 
-/// Puts the same bytes into another file, with the same permissions. File systems that can share blocks until
-/// one of the files is changed copy none. `written` hears how many are there.
+/// Copies the content and the permissions. If the file system can share blocks between files, nothing is
+/// copied until one of the files changes. `written` is called with the number of bytes so far.
 Status copy(const std::filesystem::path& source, const std::filesystem::path& target,
             const std::function<void(std::uint64_t)>& written = {});
 
-/// Makes what was written to a file, or the names in a folder, survive a power cut.
+/// Flushes a file, or the list of names in a folder, to the disk, so that it isn't lost in a power cut.
 Status flush(const std::filesystem::path& path);
 
-/// The file that a person or script names. A relative path starts at the current folder.
+/// Returns the absolute path for a name that a user or a script has entered. Relative names start at the
+/// current folder.
 std::filesystem::path fullPath(std::wstring_view name);
-/// The one path of a file, which need not exist yet, without links on the way. Empty for an empty one.
+/// Returns the absolute path without links, so that paths of the same file can be compared. The file need not
+/// exist. Empty for an empty path.
 std::filesystem::path realPath(const std::filesystem::path& path);
-/// An error when the folder of a file that is to be written doesn't exist.
+/// Returns an error when the folder of this file doesn't exist. Call it before writing the file.
 Status checkFolder(const std::filesystem::path& file);
 
 /// Whether a path lies in a folder, at any depth.
 bool isBelow(const std::filesystem::path& path, const std::filesystem::path& folder);
 
-/// Takes all permissions of a file or folder from everybody but its owner.
+/// Removes the permissions of all users but the owner.
 void makePrivate(const std::filesystem::path& path);
 /// Creates the folder if needed, makes it private and returns it.
 std::filesystem::path makePrivateFolder(const std::filesystem::path& folder);
 
-/// What the system's error `code` at a file means, for people. The code of a full disk is "DISK_FULL", of all
-/// else "FILE".
+/// Returns an error with a message for users. `code` is the system's error code. The code of the status is
+/// "DISK_FULL" for a full disk and "FILE" for all other problems.
 Status failure(const std::filesystem::path& file, int code);
 
 }  // namespace FileUtil
 
-/// A file that goes away with this object. It lies in the data folder: the system's temporary one is small or
-/// in memory on many computers, and the service takes a file from here without copying it.
+/// A file that is deleted with this object. It is in the data folder, for two reasons: the system's temporary
+/// folder is often small or in memory, and the service can take over a file from the data folder without
+/// copying it.
 class TemporaryFile {
 public:
     explicit TemporaryFile(std::string_view extension = {});
@@ -60,10 +63,10 @@ public:
 
     const std::filesystem::path& path() const { return path_; }
 
-    /// Where they lie. A program that was killed may have left some.
+    /// The folder of all these files. If the program was killed, some may still be there.
     static std::filesystem::path folder();
-    /// A new path in the system's temporary folder. Characters of `name` that file names shouldn't have are
-    /// left out.
+    /// Returns a new path in the system's temporary folder. Removes characters from `name` that file names
+    /// shouldn't have.
     static std::filesystem::path generate(std::string_view name, std::string_view extension);
 
 private:
@@ -73,7 +76,8 @@ private:
 /// The folders of the program.
 class PathInfo {
 public:
-    /// Everything the program keeps lies below this folder. Empty: the usual folders of the desktop.
+    /// Sets the folder for all data of the program. If it is empty, the usual folders of the desktop are
+    /// used.
     static void dataDirectory(const std::filesystem::path& folder);
 
     static std::filesystem::path coreAddInDirectory();
@@ -82,7 +86,8 @@ public:
     static std::filesystem::path cloudCacheDirectory();
     static std::filesystem::path userDataDirectory();
     static std::filesystem::path userDataDirectoryLocal();
-    /// Has a folder for everybody who has signed in here, with what waits for its upload.
+    /// Contains a folder for each user who has signed in on this computer, with the files that wait for their
+    /// upload.
     static std::filesystem::path uploadsDirectory();
     static std::filesystem::path logDirectory();
     static std::filesystem::path crashRecoveryDirectory();

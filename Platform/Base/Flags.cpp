@@ -49,7 +49,7 @@ FlagsManager* FlagsManager::get() {
 
 namespace {
 
-/// A flag's value as text: true reads as "true".
+/// A flag's value as text, such as "true" for a boolean.
 HString asText(const JSONRef& value) {
     return value.isString() ? value.asHString() : value.isValid() ? value.stringify() : HString();
 }

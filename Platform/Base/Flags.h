@@ -8,14 +8,14 @@
 
 namespace Ks {
 
-/// What an ordinary user's program is like: flags, switches, feature packs and fixed options, all named in
-/// one file with their values. Names that it lacks have the caller's default. Tests and text commands
-/// override values for the running program.
+/// The settings file: flags, switches, feature packs and fixed options, with the values that ordinary users
+/// have. For a name that isn't in the file, the caller's default applies. Tests and text commands can
+/// override values until the program ends.
 class Settings {
 public:
     static Settings* get();
 
-    /// The value under a group ("flags", "switches", "options" …) and name; not valid when there is none.
+    /// The value with this name in a group ("flags", "switches", "options" …). Not valid when there is none.
     JSONRef value(std::string_view group, std::string_view name) const;
     std::vector<HString> names(std::string_view group) const;
     void override(std::string_view group, std::string_view name, const JSONRef& value);
@@ -27,7 +27,7 @@ private:
     mutable std::mutex mutex_;
 };
 
-/// Flags that choose between forms of a feature, by name.
+/// Flags that switch features on or off, or choose between their variants.
 class FlagsManager {
 public:
     static FlagsManager* get();
@@ -45,7 +45,7 @@ private:
     void set(std::string_view name, const JSONRef& value);
 };
 
-/// Flags that are texts; only "yes" counts as set.
+/// Flags whose values are texts. A flag is set if its value is "yes".
 class GlobalFeatureFlagManager {
 public:
     static GlobalFeatureFlagManager* get();
@@ -53,14 +53,14 @@ public:
     IString value(std::wstring_view name) const;
 };
 
-/// Flags that a hub may set for its members; what it leaves open is answered as for everybody.
+/// Flags that a hub can set for its members. For other flags, the value for all users is returned.
 class HubFlagsManager {
 public:
     static HubFlagsManager* get();
     HString value(std::string_view hub, std::string_view name) const;
 };
 
-/// Flags have changed: one by hand, or several at once when a user signed in.
+/// Fired when one flag was set, or when the sign-in has changed several flags. Has the previous values.
 class FeatureFlagsDownloadEvent : public Event {
 public:
     using Values = std::map<HString, HString>;
@@ -94,7 +94,7 @@ public:
 
 namespace FeaturePacks {
 
-/// A preview that the user may switch on or off; the choice is remembered.
+/// A preview feature that the user can switch on or off. The choice is stored.
 class Feature {
 public:
     Feature(HString name, bool defaultState) : name_(std::move(name)), defaultState_(defaultState) {}
@@ -115,7 +115,7 @@ public:
     /// Null when there is no such pack or feature.
     static FeaturePack* findFeaturePack(std::string_view name);
     static Feature* findFeature(std::string_view name);
-    /// Switches a feature; nothing happens when there is none of this name.
+    /// Does nothing when there is no feature with this name.
     static void enable(std::string_view feature, bool value);
 
     const HString& name() const { return name_; }
@@ -129,7 +129,7 @@ private:
 
 }  // namespace FeaturePacks
 
-/// A switch of the settings file, asked like a function: `if (Utility::openAtTimeEnabled())`.
+/// A switch in the settings file. It is read like a function: `if (Utility::openAtTimeEnabled())`.
 class Switch {
 public:
     constexpr explicit Switch(const char* name) : name_(name) {}
@@ -191,7 +191,7 @@ namespace RecycleBin {
 inline constexpr Switch enabled{"RecycleBin"};
 }
 
-/// Whether deleted items of this project go to its recycle bin.
+/// Whether deleted items of this project are moved to its recycle bin.
 inline bool useRecycleBin(std::string_view) {
     return RecycleBin::enabled();
 }
@@ -202,12 +202,12 @@ int isPreferencesUploadDialogKillControlFlagInt();
 }  // namespace Utility
 
 namespace AssemblyUtility {
-/// Whether the user chooses between parts and assemblies when he makes a design.
+/// Whether the user chooses between a part and an assembly for a new design.
 inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
 }  // namespace AssemblyUtility
 
 namespace VASUtil {
-/// Whether the program works without a person and without pages, as part of a service.
+/// Whether the program runs as part of a service, without a user and without pages.
 inline constexpr Switch isVASContext{"isVASContext"};
 }  // namespace VASUtil
 inline constexpr Switch isPreReleaseBuild{"isPreReleaseBuild"};

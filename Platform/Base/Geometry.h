@@ -5,7 +5,7 @@
 #include <limits>
 #include <string>
 
-/// How far apart two values may be and still count as equal.
+/// The largest difference between two values that count as equal.
 struct DrGeTol {
     double equalVector = 1e-10;
 };
@@ -39,12 +39,12 @@ struct DrGeVector3d {
     double length() const { return std::hypot(x, y, z); }
     bool isZeroLength(const DrGeTol& tol = DrGeContext::gTol) const { return !(length() > tol.equalVector); }
     bool isFinite() const { return std::isfinite(x) && std::isfinite(y) && std::isfinite(z); }
-    /// The unit vector of this direction; a vector without length stays as it is.
+    /// The vector with length 1 in this direction. A vector without a length is returned unchanged.
     DrGeVector3d normal(const DrGeTol& tol = DrGeContext::gTol) const {
         return isZeroLength(tol) ? *this : *this / length();
     }
     DrGeVector3d& normalize(const DrGeTol& tol = DrGeContext::gTol) { return *this = normal(tol); }
-    /// Some unit vector at a right angle to this one.
+    /// Returns any unit vector at a right angle to this one.
     DrGeVector3d perpVector() const {
         const DrGeVector3d other = std::abs(x) <= std::abs(y) && std::abs(x) <= std::abs(z)
                                        ? DrGeVector3d{1, 0, 0}
@@ -80,21 +80,21 @@ struct DrGePoint3d {
 
 inline const DrGePoint3d DrGePoint3d::kOrigin{0, 0, 0};
 
-/// A transformation: the last column moves, points are columns.
+/// A transformation of points, which are multiplied as columns. The last column is the translation.
 struct DrGeMatrix3d {
     double entry[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
 
     static const DrGeMatrix3d kIdentity;
 
-    /// The frame with these axes and origin.
+    /// The transformation from the coordinate system with these axes and this origin to the world.
     static DrGeMatrix3d coordSystem(const DrGePoint3d& origin, const DrGeVector3d& x, const DrGeVector3d& y,
                                     const DrGeVector3d& z);
     static DrGeMatrix3d translation(const DrGeVector3d& by);
     static DrGeMatrix3d scaling(double factor, const DrGePoint3d& centre = DrGePoint3d::kOrigin);
-    /// Turns counter-clockwise about the axis. An axis without length turns nothing.
+    /// Rotates counter-clockwise about the axis. If the axis has no length, nothing is rotated.
     static DrGeMatrix3d rotation(double angle, const DrGeVector3d& axis,
                                  const DrGePoint3d& centre = DrGePoint3d::kOrigin);
-    /// Carries the first frame over into the second.
+    /// The transformation that moves the first coordinate system onto the second one.
     static DrGeMatrix3d alignCoordSys(const DrGePoint3d& fromOrigin, const DrGeVector3d& fromX,
                                       const DrGeVector3d& fromY, const DrGeVector3d& fromZ,
                                       const DrGePoint3d& toOrigin, const DrGeVector3d& toX,
@@ -106,7 +106,7 @@ struct DrGeMatrix3d {
     DrGeVector3d operator*(const DrGeVector3d& v) const;
 
     double determinant() const;
-    /// The identity for a matrix that has no inverse.
+    /// Returns the identity if the matrix has no inverse.
     DrGeMatrix3d inverse() const;
     DrGeVector3d column(int index) const { return {entry[0][index], entry[1][index], entry[2][index]}; }
     DrGePoint3d origin() const { return {entry[0][3], entry[1][3], entry[2][3]}; }
@@ -127,14 +127,14 @@ private:
     DrGeVector3d normal_;
 };
 
-/// The endless line through two points.
+/// The infinite line through two points.
 class DrGeLine3d {
 public:
     DrGeLine3d(const DrGePoint3d& a, const DrGePoint3d& b) : point_(a), direction_((b - a).normal()) {}
     DrGeLine3d(const DrGePoint3d& a, const DrGeVector3d& direction)
         : point_(a), direction_(direction.normal()) {}
     const DrGeVector3d& direction() const { return direction_; }
-    /// False, and `hit` stays as it is, when the line runs along the plane.
+    /// Returns false, and doesn't change `hit`, when the line is parallel to the plane.
     bool intersectWith(const DrGePlane& plane, DrGePoint3d& hit,
                        const DrGeTol& tol = DrGeContext::gTol) const {
         const double slope = direction_.dotProduct(plane.normal());
@@ -152,7 +152,7 @@ private:
 struct DrGeCircArc3d {
     DrGePoint3d centre;
     DrGeVector3d normal = DrGeVector3d::kZAxis;
-    /// The direction of the angle zero.
+    /// The direction in which the angle is zero.
     DrGeVector3d reference = DrGeVector3d::kXAxis;
     double radius = 1;
     double startAngle = 0;
@@ -166,7 +166,7 @@ struct DrGeCircArc3d {
 
 namespace Ks {
 
-/// A box along the axes. Empty until a point is added; a box may be flat.
+/// A box whose edges are parallel to the axes. It is empty until a point is added, and may be flat.
 class BBox {
 public:
     BBox() = default;
@@ -177,14 +177,14 @@ public:
 
     friend bool operator==(const BBox&, const BBox&) = default;
     bool isEmpty() const { return !(min_.x <= max_.x); }
-    /// Points that are not numbers are left out.
+    /// Ignores points whose coordinates are not numbers.
     void add(const DrGePoint3d& p);
     void add(const BBox& other);
     BBox transformedBy(const DrGeMatrix3d& matrix) const;
-    /// Grows about its middle.
+    /// Changes the size. The middle of the box stays in its place.
     void scale(double factor);
 
-    // An empty box answers the origin and zero.
+    // For an empty box, these functions return the origin and zero.
     DrGePoint3d minPt() const { return isEmpty() ? DrGePoint3d::kOrigin : min_; }
     DrGePoint3d maxPt() const { return isEmpty() ? DrGePoint3d::kOrigin : max_; }
     DrGePoint3d midPt() const { return minPt() + size() * 0.5; }
@@ -197,7 +197,7 @@ private:
     DrGePoint3d max_{-far, -far, -far};
 };
 
-// On the screen, in pixels, y downwards.
+// Positions and sizes on the screen, in pixels. The y axis points down.
 
 struct Point2 {
     int x = 0, y = 0;
@@ -212,7 +212,7 @@ struct Size2 {
     bool isEmpty() const { return width <= 0 || height <= 0; }
 };
 
-/// Kept with the smaller corner first.
+/// A rectangle on the screen. Its corners may be given in any order.
 class Rect2 {
 public:
     Rect2() = default;
@@ -235,7 +235,7 @@ private:
     Point2 min_, max_;
 };
 
-/// Parts of red, green, blue and opacity from 0 to 1.
+/// Red, green, blue and opacity, each from 0 to 1.
 struct Color {
     float red = 0, green = 0, blue = 0, alpha = 1;
     friend bool operator==(const Color&, const Color&) = default;

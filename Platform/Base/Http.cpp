@@ -64,7 +64,7 @@ struct Exchange {
     }
 };
 
-/// Whether a text can stand in a header. One with a line break could start a further header.
+/// Whether the text can be part of a header. With a line break, it could add another header.
 bool isHeader(const HString& text) {
     return text.find_first_of(std::string_view("\r\n\0", 3)) == HString::npos;
 }

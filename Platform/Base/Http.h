@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Describes an operation in all the requests that it makes, and brings back what went wrong.
+/// Describes the operation that a request belongs to, and receives the reasons of a failure.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
@@ -37,11 +37,12 @@ struct NWReqInfo {
     void setResponseInfo(HString text) { responseMsg = std::move(text); }
     void setBadResponseCodes(std::vector<int> codes) { badResponseCodes = std::move(codes); }
 
-    /// Codes for which the client tries again, a few times and after growing pauses.
+    /// If it returns true for the code of an answer, the client repeats the request a few times, with longer
+    /// and longer pauses.
     std::function<bool(int code)> retryIf;
 };
 
-/// Header names match whatever their case.
+/// Compares the names of headers without regard to upper and lower case.
 struct HTTPHeaderOrder {
     bool operator()(const HString& a, const HString& b) const;
 };
@@ -53,7 +54,7 @@ public:
     HTTPResponse(int code, HString data, HTTPHeaders headers = {}, int error = 0)
         : code_(code), error_(error), data_(std::move(data)), headers_(std::move(headers)) {}
 
-    /// Whether there was an answer at all, and a good one.
+    /// Whether there was an answer, with a code that means success.
     bool isOk() const { return error_ == 0 && code_ >= 200 && code_ < 300; }
     bool isSuccessful() const { return isOk(); }
     bool isClientError() const { return isClientError(code_); }
@@ -61,10 +62,10 @@ public:
     static bool isClientError(int code) { return code >= 400 && code < 500; }
     static bool isServerError(int code) { return code >= 500 && code < 600; }
 
-    /// The status of HTTP; 0 when there was no answer.
+    /// The status code of HTTP; 0 when there was no answer.
     int getCode() const { return code_; }
-    /// Why the transport failed, as libcurl numbers it: 28 for a timeout, 42 when the caller gave up, 0 for
-    /// no failure.
+    /// The error code of libcurl: 28 for a timeout, 42 when the request was cancelled, 0 when there was no
+    /// error.
     int getError() const { return error_; }
     const HString& getData() const { return data_; }
     const HTTPHeaders& getHeaders() const { return headers_; }
@@ -79,7 +80,7 @@ private:
 class HTTPRequest {
 public:
     enum class Method { get = 0, post = 1, patch = 2, remove = 3, put = 4 };
-    /// Signed in requests carry the user's token, but only to the services it belongs to.
+    /// With `user`, the request has the user's token, but only if its address belongs to the user's services.
     enum class AuthType { none = 0, user = 1 };
     using Callback = std::function<void(const HTTPResponse&)>;
 
@@ -118,14 +119,15 @@ private:
 
 class HTTPClient {
 public:
-    /// Answers the value of the "Authorization" header for an address; empty for those that must not see it.
+    /// Returns the value of the "Authorization" header for an address. Empty if the address must not get the
+    /// token.
     using Authorizer = std::function<HString(const HString& url)>;
 
     HTTPClient() = default;
 
-    /// Waits for the answer. On the user-interface thread the window stays alive meanwhile.
+    /// Waits for the answer. On the user-interface thread, the window can still be used meanwhile.
     HTTPResponse Execute(const HTTPRequest& request) const;
-    /// Returns at once; the request outlives this object.
+    /// Returns at once. The request continues even if this object is destroyed.
     void queueRequest(HTTPRequest request) const;
 
     static void authorizer(Authorizer authorizer);
@@ -134,7 +136,7 @@ public:
 };
 
 namespace HTTPUtils {
-/// Whether the exchange succeeded; the status says what went wrong.
+/// Whether the request succeeded. If not, adds the error to the status.
 bool checkResponse(Status& status, const HTTPResponse& response);
 bool extractJSON(Status& status, const HTTPResponse& response, JSONNode& node);
 }  // namespace HTTPUtils

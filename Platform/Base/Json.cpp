@@ -22,9 +22,9 @@ struct JSONRef::Value {
     HString text;
     std::vector<std::shared_ptr<Value>> members;  // of arrays too
 
-    /// The key of this value in its object; empty elsewhere.
+    /// The key of this value in its object; empty if the value isn't in an object.
     HString key;
-    /// The object that a missing value is added to as soon as something is written to it.
+    /// The object that gets this value when something is written to it for the first time.
     std::shared_ptr<Value> wantedParent;
 
     auto find(std::string_view wanted) {
@@ -158,7 +158,7 @@ void print(const Value& value, HString& place) {
 }  // namespace
 
 std::shared_ptr<JSONRef::Value> JSONRef::parse(std::string_view text) {
-    // Deeper nesting than in any real document would exhaust the stack.
+    // A document with deeper nesting is refused, since reading it could exhaust the stack.
     constexpr int deepest = 512;
     bool tooDeep = false;
     const auto watch = [&](int depth, Json::parse_event_t, Json&) {

@@ -8,14 +8,14 @@
 
 namespace Ks {
 
-/// A place in a JSON tree. Copies look at the same place; assigning writes a value there and creates what is
-/// missing on the way. Reading never creates anything, and reading what is not there gives the default.
-/// Types are strict: the text "true" is not a boolean. Members keep the order in which they were written.
+/// A reference to a value in a JSON tree. Copies refer to the same value. An assignment writes the value and
+/// creates missing parents. Reading creates nothing, and returns the default when the value is missing or has
+/// another type: the text "true" is not a boolean. Members keep the order in which they were written.
 class JSONRef {
 public:
     JSONRef(const JSONRef&) = default;
 
-    /// Whether there is anything at this place.
+    /// Whether the value exists.
     bool isValid() const;
     explicit operator bool() const { return isValid(); }
     bool isObject() const;
@@ -30,12 +30,12 @@ public:
     JSONRef operator[](const char* key) const { return (*this)[std::string_view(key)]; }
     JSONRef operator[](std::size_t index) const;
     JSONRef operator[](int index) const { return (*this)[std::size_t(index)]; }
-    /// The number of elements or members.
+    /// The number of elements of a list, or of members of an object.
     std::size_t size() const;
     std::size_t objectSize() const { return isObject() ? size() : 0; }
-    /// The key under which this value stands in its object; empty elsewhere.
+    /// The key of this value in its object; empty if the value isn't in an object.
     HString name() const;
-    /// The elements or members, for loops. Nothing for other values.
+    /// The elements of a list, or the members of an object. Empty for other values.
     std::vector<JSONRef> children() const;
 
     HString asHString(std::string_view otherwise = {}) const;
@@ -44,7 +44,7 @@ public:
     int asInt(int otherwise = 0) const;
     std::int64_t asInt64(std::int64_t otherwise = 0) const;
     double asDouble(double otherwise = 0) const;
-    /// Typed reads that leave `value` alone and answer false when the type is another one.
+    /// Return false, and don't change `value`, when the type is another one.
     bool get(bool& value) const;
     bool get(int& value) const;
     bool get(double& value) const;
@@ -67,13 +67,13 @@ public:
     const JSONRef& makeEmptyArray() const;
     const JSONRef& makeEmptyObject() const;
 
-    /// Appends a copy. An empty object becomes a list.
+    /// Appends a copy of the value. An empty object becomes a list first.
     template <class T>
     void push_back(const T& value) const {
         append() = value;
     }
 
-    /// Removes a member or element; false when it was not there.
+    /// Removes a member or an element. Returns false when it doesn't exist.
     bool remove(std::string_view key) const;
     bool remove(std::size_t index) const;
 
@@ -92,15 +92,15 @@ protected:
     std::shared_ptr<Value> value_;
 };
 
-/// A JSON tree of its own. Assigning one node to another makes both look at the same tree.
+/// The root of a JSON tree. After an assignment, both nodes refer to the same tree.
 class JSONNode : public JSONRef {
 public:
-    /// Broken text gives a node that is not valid and reads as empty.
+    /// If the text is damaged, the node is not valid and reads as empty.
     explicit JSONNode(std::string_view text = "{}");
     explicit JSONNode(const char* text) : JSONNode(std::string_view(text)) {}
     explicit JSONNode(const std::string& text) : JSONNode(std::string_view(text)) {}
     JSONNode(const JSONNode&) = default;
-    /// A copy of the value at a place.
+    /// Copies the value into a new tree.
     explicit JSONNode(const JSONRef& place);
     JSONNode& operator=(const JSONNode& other) {
         value_ = other.value_;
@@ -109,12 +109,12 @@ public:
 
     void reset(std::string_view text = "{}") { *this = JSONNode(text); }
     JSONNode duplicate() const { return JSONNode(static_cast<const JSONRef&>(*this)); }
-    /// Takes a member out of the tree.
+    /// Removes a member from the tree and returns it.
     JSONNode detachChild(std::string_view key) const;
 };
 
-/// Reads an object from a file that people may have edited. For a damaged file the log names the line, and
-/// the node is not valid; a missing file gives an empty object.
+/// Reads an object from a file that users may have edited. If the file is damaged, logs the line and returns
+/// a node that is not valid. If there is no file, returns an empty object.
 JSONNode readJSONFile(const std::filesystem::path& file);
 
 }  // namespace Ks

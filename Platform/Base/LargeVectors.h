@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// An allocator that leaves new elements unfilled, for vectors that many threads fill at once.
+/// An allocator that doesn't initialize new elements, for vectors that many threads fill at the same time.
 template <class T>
 struct Unfilled : std::allocator<T> {
     template <class Other>
@@ -26,8 +26,8 @@ struct Unfilled : std::allocator<T> {
 template <class T>
 using UnfilledVector = std::vector<T, Unfilled<T>>;
 
-/// Makes room for elements that may be millions. The first use of a page of memory takes longer than filling
-/// it, so the memory comes in large pages, which all cores fetch at once.
+/// Allocates memory for a vector that may have millions of elements. The first access to new memory takes
+/// longer than writing the elements, so it uses large pages, and all cores access them at the same time.
 template <class T, class Allocator>
 void reserveLarge(std::vector<T, Allocator>& values, std::size_t count) {
     constexpr std::uintptr_t page = 4096, largePage = 2 << 20;
@@ -51,7 +51,7 @@ void resizeLarge(std::vector<T, Allocator>& values, std::size_t count) {
     values.resize(count);
 }
 
-/// A vector with room for one element more, since the ray tracer reads beyond the last point.
+/// A vector with memory for one more element, since the ray tracer reads beyond the last point.
 template <class T>
 std::vector<T> largeVector(std::size_t count, const T& value = {}) {
     std::vector<T> values;

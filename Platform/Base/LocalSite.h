@@ -6,12 +6,12 @@
 
 namespace Ks {
 
-/// A web site that the program shows by itself. While the object lives, `OS::platformShellOpen` hands it the
-/// addresses of its host, on the user-interface thread, and no browser is started.
+/// A web site that the program shows itself. While this object exists, `OS::platformShellOpen` passes
+/// addresses with this host to `show`, on the user-interface thread, and doesn't start a browser.
 class LocalSite {
 public:
     using Show = std::function<void(const QUrl&)>;
-    /// In place of a host: all sites, on a computer without a web browser.
+    /// Used in place of a host, this stands for all sites. For computers without a web browser.
     static constexpr char withoutBrowser[] = "*";
 
     LocalSite(QString host, Show show);
@@ -19,7 +19,7 @@ public:
     LocalSite(const LocalSite&) = delete;
     LocalSite& operator=(const LocalSite&) = delete;
 
-    /// Returns false when nobody has made a site with this host.
+    /// Returns false when no object exists for this host.
     static bool show(const QUrl& address, const QString& host);
 
 private:

@@ -153,7 +153,7 @@ void AppLogMgr::listener(std::function<void(LogType, const HString&)> listener) 
 }
 
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line) {
-    // Tests that compare errors find these by the mark, and ignore the line's number.
+    // Tests compare logged errors. They find these by the mark and ignore the line number.
     appLog(LogType::error, "KORVANE_ASSERT: " + HString(message) + " (" + function + ", " +
                                std::filesystem::path(file).filename().string() + ":" + std::to_string(line) +
                                ")");

@@ -13,8 +13,8 @@ namespace Ks {
 
 enum class LogType { fatal = 0, error = 1, warning = 2, information = 3, detail = 4 };
 
-/// The application's log file. Usable from any thread and at any time; lines written before the file is known
-/// are kept and written then.
+/// The application's log file. Can be used from any thread and at any time. Lines that are logged before the
+/// file is open are written later.
 class AppLogMgr {
 public:
     static AppLogMgr* get();
@@ -23,9 +23,10 @@ public:
     void appLog(LogType type, std::string_view utf8);
     void appLog(int type, std::wstring_view text) { appLog(LogType(type), text); }
 
-    /// How many errors and warnings there have been since the start.
+    /// The numbers of errors and warnings since the start.
     void counts(int& errors, int& warnings) const;
-    /// The last errors, oldest first: "20260301T123000 E 1 text", with the number of the error.
+    /// The last errors, oldest first, such as "20260301T123000 E 1 text". The number after the E counts the
+    /// errors.
     std::vector<IString> recentErrors() const;
 
     /// Starts a new file in `folder`.
@@ -34,10 +35,10 @@ public:
     void refresh();
     std::filesystem::path file() const;
     IString getAppLogFile() const { return ToIString(file().string()); }
-    /// Texts that must never appear in a log: a password, a token, a signed address.
+    /// From now on this text is removed from all lines. For passwords, tokens and signed addresses.
     void hide(std::string_view secret);
     void clearHidden();
-    /// Passes each line on to `listener` too: a test, or the window for text commands.
+    /// Also passes each line to `listener`, for tests and the window for text commands.
     void listener(std::function<void(LogType, const HString&)> listener);
 
 private:
@@ -53,17 +54,17 @@ inline void appLog(LogType type, std::string_view utf8) {
     AppLogMgr::get()->appLog(type, utf8);
 }
 
-/// Logs a fault in the program itself, which then goes on.
+/// Logs an error in the program's own code. The program continues.
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line);
 
 namespace AppLog {
-/// A line about how long something took.
+/// Logs how long something took.
 void appPerfLog(std::wstring_view text);
 /// Seconds since the program was started.
 double appPerfElapsed();
 }  // namespace AppLog
 
-/// Writes how long its scope took.
+/// Logs the time from its construction to its destruction.
 class ClockPerfLog {
 public:
     explicit ClockPerfLog(HString name) : name_(std::move(name)) {}
@@ -76,7 +77,7 @@ private:
 };
 using Clock = ClockPerfLog;
 
-/// Notes the begin and the end of its scope.
+/// Logs its construction and its destruction, with the time between them.
 class AppLogBeginEndTime {
 public:
     explicit AppLogBeginEndTime(const HString& name) : clock_(name + " ended") {
@@ -87,12 +88,12 @@ private:
     ClockPerfLog clock_;
 };
 
-/// Clocks by name, for spans that begin and end in different places.
+/// Named clocks, for measurements that start and end in different functions.
 class ClockMgr {
 public:
     static ClockMgr* get();
     void start(const HString& name);
-    /// Writes the time since the start and answers it in milliseconds; 0 for a clock that does not run.
+    /// Logs the time since the start and returns it in milliseconds. Returns 0 if the clock wasn't started.
     double end(const HString& name);
 
 private:

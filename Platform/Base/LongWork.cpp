@@ -20,7 +20,7 @@ namespace {
 using Time = std::chrono::steady_clock;
 
 constexpr auto betweenPaints = 15ms;
-/// Work that ends sooner is not interrupted for events.
+/// In this time after the start of the work, no events are handled.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 
@@ -29,7 +29,8 @@ thread_local int undisturbed = 0;
 LongWork::MakeWindow makeWindow = nullptr;
 int waiting = 0;
 
-/// Pieces of work that follow each other closely keep the window from painting as a single long one would.
+/// Short pieces of work that follow each other closely would also keep the window from painting. So they
+/// count as one piece: `busySince` is the time since which the window couldn't paint.
 Time::time_point busySince, lastEnd;
 
 /// The progress window of a piece of work, or of a series of them.
@@ -39,7 +40,7 @@ struct Watch {
     void keepPainting() {
         if (!window && makeWindow && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
-        // The modal window keeps input from all the others.
+        // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
         busySince = Time::now();
     }
@@ -91,7 +92,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
 
     Watch own(title);
     Watch& watch = series ? *series : own;
-    // The progress of one piece says nothing about that of its series.
+    // A series shows no percentage, since nobody knows how much of the series one piece of work is.
     const double from = series ? -1 : 0, to = series ? -1 : 1;
     std::latch begun(1);
     auto ended = std::async(std::launch::async, [&] {
@@ -100,7 +101,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         const Progress::Step step(from, to);
         work(watch.progress);
     });
-    // `meanwhile` may use all processors, and the work would not begin before its end.
+    // Without this wait, `meanwhile` could use all processors before the work begins.
     begun.wait();
     meanwhile();
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;

@@ -10,22 +10,22 @@ class QObject;
 
 namespace Ks {
 
-/// How far a piece of long work has come, and whether the user still wants it. Usable from any thread.
+/// The progress of a piece of long work, and whether the user has cancelled it. Can be used from any thread.
 class Progress {
 public:
-    /// The progress of the long work that runs on this thread. Other threads get one that nobody watches or
-    /// cancels.
+    /// The progress of the long work that runs on this thread. If there is none, returns an object that
+    /// nobody reads or cancels.
     static Progress& current();
 
-    /// How far the innermost step has come, from 0 to 1.
+    /// Reports the progress of the innermost step, from 0 to 1.
     void report(double part) { done_ = from_ + span_ * part; }
-    /// How far the whole work has come, from 0 to 1; below 0 until something was reported.
+    /// The progress of the whole work, from 0 to 1. Negative as long as it isn't known.
     double done() const { return done_; }
     void cancel() { cancelled_ = true; }
     bool isCancelled() const { return cancelled_; }
 
-    /// While it lives, progress that this thread reports counts only for a part of the step around it, from
-    /// `from` to `to`.
+    /// While this object exists, reports on this thread cover only the part between `from` and `to` of the
+    /// surrounding step.
     class Step {
     public:
         Step(double from, double to);
@@ -43,21 +43,21 @@ private:
     std::atomic<bool> cancelled_{false};
 };
 
-/// Work that its caller has to wait for, such as reading or writing a design.
+/// Work that the caller waits for, such as reading or writing a design.
 namespace LongWork {
 
-/// Runs `work` on a worker thread and returns when it has ended. Meanwhile windows are painted, while input,
-/// tasks and delayed events wait. After a moment a window with the title shows the progress and can cancel
-/// the work. Returns false when the user has cancelled; work that was nearly done may have succeeded all the
-/// same. On other threads than the user-interface thread, `work` is simply called. `meanwhile` runs on the
-/// calling thread, and `work` may wait for it.
+/// Runs `work` on a worker thread and returns when it has ended. Meanwhile the window is painted, but input,
+/// tasks and delayed events wait. If the work takes longer, a window with the title shows the progress and
+/// lets the user cancel. Returns false when the user has cancelled; if the work was nearly done, it may have
+/// succeeded nevertheless. On any other thread than the user-interface thread, `work` is simply called.
+/// `meanwhile` runs on the calling thread, and `work` may wait for it.
 bool run(
     const IString& title, const std::function<void(Progress&)>& work,
     const std::function<void()>& meanwhile = [] {});
 
-/// While it lives, all long work that the user-interface thread runs shares one progress window, however
-/// short each piece is. Once the user cancels it, all further pieces are cancelled too. A series inside
-/// another is a part of it.
+/// While this object exists, all long work on the user-interface thread shares one progress window, even if
+/// each piece is short. Once the user cancels, all further pieces are cancelled too. A series inside another
+/// one belongs to the outer one.
 class Series {
 public:
     explicit Series(const IString& title);
@@ -71,8 +71,8 @@ private:
     const bool outermost_;
 };
 
-/// Work that the user-interface thread has to do itself, such as a script: a series with all the long work
-/// that it runs. Called often, `goOn` keeps the window alive as `run` does.
+/// For work that has to run on the user-interface thread itself, such as a script. The work has to call
+/// `goOn` often, which keeps the window painted and shows the progress window, as `run` does.
 class InSteps : public Series {
 public:
     using Series::Series;
@@ -80,8 +80,8 @@ public:
     void goOn() const;
 };
 
-/// While it lives, `run` simply calls its work on this thread, so that no timer or paint event sees a
-/// half-made state.
+/// While this object exists, `run` calls its work on this thread. So no timer or paint event happens in
+/// between, in which others could see incomplete data.
 class Undisturbed {
 public:
     Undisturbed();
@@ -93,11 +93,11 @@ public:
 /// Whether the user-interface thread is waiting for long work.
 bool isRunning();
 
-/// The status of work that the user has cancelled. No message is shown for it.
+/// The status of work that the user has cancelled. It is never shown in a message.
 Status cancelled();
 bool wasCancelled(const Status& status);
 
-/// Makes the modal window that shows the progress for as long as it lives.
+/// Creates the modal progress window. It is closed when the object is destroyed.
 using MakeWindow = std::unique_ptr<QObject> (*)(const IString& title, Progress& progress);
 void showWith(MakeWindow make);
 

@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// Names the thread that it lives on, and notes in the log when the thread's work begins and how it ends.
+/// Gives the current thread a name, and logs when the thread's work begins and how it ends.
 class NamedThread {
 public:
     explicit NamedThread(HString name);

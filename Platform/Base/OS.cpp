@@ -28,7 +28,8 @@ Opener& ownOpener() {
     return instance;
 }
 
-/// The desktop's tool for opening addresses reports success also when no program is there for them.
+/// Whether this computer may have a program for addresses of this kind. The desktop's tool for opening
+/// addresses reports success even if there is none.
 bool mayHaveProgramFor(const QString& scheme) {
     QProcess handler;
     handler.start("xdg-mime", {"query", "default", "x-scheme-handler/" + scheme});
@@ -120,8 +121,8 @@ void OS::prepareWebEngine() {
     // The web engine refuses to start its sandbox for root.
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
-    // The web engine sets this variable when it starts. Adding a variable then would move the environment
-    // while other threads read it; changing one that exists doesn't.
+    // The web engine sets this variable when it starts. If the variable doesn't exist yet, the environment is
+    // moved in memory while other threads read it. So it is added here, before there are other threads.
     qputenv("force_s3tc_enable", "true");
 }
 

@@ -7,25 +7,25 @@
 
 namespace Ks {
 
-/// What the program asks of the operating system.
+/// Access to the operating system.
 class OS {
 public:
     class NetworkMonitor;
 
-    /// Opens an address outside the program: http, https, mailto and the application's own scheme. Everything
-    /// else is refused and logged, since addresses come from pages and designs.
+    /// Opens an address in another program. Allows only http, https, mailto and the application's own scheme.
+    /// Refuses and logs all others, since addresses may come from pages and designs.
     static bool platformShellOpen(std::wstring_view address);
-    /// Opens a file or folder that the program itself names, never text from elsewhere.
+    /// Opens a file or folder. Only for paths from the program itself, never for text from pages or designs.
     static bool openFile(const std::filesystem::path& file);
-    /// Has a function receive the addresses instead of opening them, for tests and automated runs. An empty
-    /// function ends that.
+    /// For tests and automated runs: `opener` gets the addresses, and they aren't opened. An empty function
+    /// ends this.
     static void opener(std::function<bool(const HString& address)> opener);
 
     static bool platformIsUIThread();
     static void platformThreadSetName(std::string_view name);
     static int platformProcessId();
     static IString platformGetEnvironmentVariable(std::string_view name);
-    /// Call it at the beginning of `main`, in each program that shows pages.
+    /// Has to be called at the beginning of `main` in each program that shows pages.
     static void prepareWebEngine();
     static void platformSetEnvironmentVariable(std::string_view name, std::wstring_view value);
 

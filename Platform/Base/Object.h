@@ -8,27 +8,28 @@ namespace Ks {
 
 using InterfaceIds = std::vector<const UniqueString*>;
 
-/// Base of everything that can be asked for its interfaces by id.
+/// The base of all classes whose interfaces can be queried by id.
 class Object {
 public:
     virtual ~Object() = default;
 
     virtual const UniqueString* getInterfaceId() const = 0;
-    /// The object seen through the interface `id`, or null. Cast the answer to exactly that class.
+    /// Returns the object as the interface `id`, or null if it doesn't have this interface. The result has to
+    /// be cast to exactly that class.
     virtual void* queryInterface(const UniqueString* id) = 0;
-    /// As queryInterface, but also answers for the bases of the asked classes.
+    /// Does the same as `queryInterface`, for callers that only check the type.
     virtual void* isSameOrDerivedFrom(const UniqueString* id) { return queryInterface(id); }
-    /// Appends the object's own id, and with `all` those of its bases too.
+    /// Appends the id of the object's own interface and, with `all`, the ids of its bases.
     virtual void getInterfaces(InterfaceIds& ids, bool all) const = 0;
 };
 
-/// Registers an interface by name while its library loads, so that all interfaces can be listed.
+/// A static object that registers an interface, so that all interfaces can be listed.
 class InterfaceRegister {
 public:
     explicit InterfaceRegister(const UniqueString* id);
 };
 
-/// The interface `T` of an object, or null. Works for null objects too.
+/// Returns the interface `T` of an object, or null. The object may be null.
 template <class T>
 T* query(Object* object) {
     return object ? static_cast<T*>(object->queryInterface(T::interfaceId())) : nullptr;
@@ -69,9 +70,9 @@ void* query(Self* self, const UniqueString* id) {
 }  // namespace Details
 }  // namespace Ks
 
-/// The interface queries of a class, written once. Stands first in the class body:
+/// Implements the interface queries of a class. It has to be the first line of the class:
 ///     KS_INTERFACE("Ku::AssetShell", AssetShell, Shell)
-/// with the interface's name, the class, and those of its bases that have interfaces themselves.
+/// The parameters are the interface's name, the class, and all its bases that have interfaces themselves.
 #define KS_INTERFACE(name, Self, ...)                                                            \
 public:                                                                                          \
     static const Ks::UniqueString* interfaceId() {                                               \

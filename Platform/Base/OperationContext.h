@@ -6,8 +6,9 @@
 
 namespace Ks {
 
-/// What the whole program is busy with, so that other operations hold back. Operations nest; ending one that
-/// does not run is harmless. Usable from any thread.
+/// The operations that the whole program is doing at the moment. Others check them before they begin
+/// something that would interfere. Operations can be nested. Ending an operation that isn't running does
+/// nothing. Can be used from any thread.
 class OperationContext {
 public:
     enum EOpType {
@@ -20,11 +21,11 @@ public:
 
     static void startOperation(int type, std::wstring_view reason, void* data = nullptr);
     static void endOperation(int type, std::wstring_view reason, void* data = nullptr);
-    /// With `data`, whether the operation runs for exactly this data.
+    /// With `data`, returns whether the operation runs for exactly this data.
     static bool isOperationActive(int type, const void* data = nullptr);
 };
 
-/// Keeps an operation running for its scope.
+/// Starts an operation, and ends it when this object is destroyed.
 class OperationContextSetter {
 public:
     OperationContextSetter(int type, IString reason) : type_(type), reason_(std::move(reason)) {
@@ -39,7 +40,7 @@ private:
     const IString reason_;
 };
 
-/// Waits like `waitFor`, but gives up when the program closes, so that closing takes no longer.
+/// Like `waitFor`, but also returns when the program closes, so that closing isn't delayed.
 bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds = 60'000);
 
 }  // namespace Ks

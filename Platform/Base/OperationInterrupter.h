@@ -2,8 +2,8 @@
 
 namespace Ks {
 
-/// Marks a long operation that keeps the event loop running so that the user can cancel it. While one lives,
-/// the mouse must not start commands. On the user-interface thread only.
+/// Exists while a long operation runs the event loop so that the user can cancel it. Meanwhile the mouse must
+/// not start commands. On the user-interface thread only.
 class OperationInterrupter {
 public:
     OperationInterrupter();

@@ -28,8 +28,8 @@ struct OptionMgr::Data {
         return stored;
     }
 
-    /// Options that are needed before anybody has signed in, such as language and theme, are taken from the
-    /// last user.
+    /// Stores the options that are needed before the sign-in, such as language and theme. The next start uses
+    /// those of the last user.
     void keepForStart() const {
         if (user.empty())
             return;

@@ -10,7 +10,7 @@ namespace Ks {
 
 class OptionGroup;
 
-/// A setting that the program remembers.
+/// A setting that is stored.
 class OptionBase {
 public:
     OptionBase(HString id, OptionGroup* group);
@@ -21,18 +21,18 @@ public:
     const HString& id() const { return id_; }
     OptionGroup* group() const { return group_; }
     virtual IString toString() const = 0;
-    /// The value as JSON, and back. A value of another type is refused.
+    /// Write the value as JSON, and read it back. Reading returns false if the value has another type.
     virtual void write(const JSONRef& place) const = 0;
     virtual bool read(const JSONRef& place) = 0;
     virtual void reset() = 0;
     virtual bool isDefault() const = 0;
-    /// Takes the stored value, or the default when none is stored.
+    /// Reads the stored value. If there is none, uses the default.
     void load(Status& status);
     void load();
 
 protected:
     virtual void takeDefault() = 0;
-    /// Fires the events before and after a change that `set` makes.
+    /// Calls `set`, which changes the value, and fires an event before and after it.
     void change(const std::function<void()>& set);
 
 private:
@@ -40,7 +40,7 @@ private:
     OptionGroup* const group_;
 };
 
-/// A typed option. `option()` reads it, `option(value)` changes and remembers it.
+/// An option of one type. `option()` returns its value, `option(value)` changes and stores it.
 template <class T>
 class Option : public OptionBase {
 public:
@@ -100,7 +100,7 @@ private:
     mutable std::mutex mutex_;
 };
 
-/// Options that belong together. Groups are singletons that live as long as the program:
+/// A group of options. Groups are singletons that are never destroyed:
 ///     class GridOptionsGroup : public Ks::OptionGroup {
 ///     public:
 ///         static GridOptionsGroup* get();
@@ -117,7 +117,7 @@ public:
     Option<T>* option(std::string_view id) const {
         return dynamic_cast<Option<T>*>(option(id));
     }
-    /// The option with this id; made on demand.
+    /// Returns the option with this id, and creates it if it doesn't exist.
     template <class T>
     Option<T>& option(std::string_view id, const T& defaultValue) {
         if (auto* existing = option<T>(id))
@@ -159,20 +159,19 @@ public:
     void fireOptionValueChanged(OptionEvent& event) { fire(&OptionEventSite::optionValueChanged, event); }
 };
 
-/// All groups, and the file that keeps their values.
+/// All groups of options, and the file with their values.
 class OptionMgr {
 public:
     static OptionMgr* get();
 
     OptionGroup* group(std::string_view id) const;
     std::vector<OptionGroup*> groups() const;
-    /// Writes what has changed since the last time. The program also does this by itself, soon after a
-    /// change.
+    /// Writes the changed options. The program also does this itself, soon after a change.
     Status save();
-    /// Reads the file again, for all options.
+    /// Reads the values of all options from the file again.
     void load();
     std::filesystem::path file() const;
-    /// The folder name of the user whose options are in force; each user has a file of their own.
+    /// Selects the folder with the options of this user. Each user has an own file.
     void userFolderId(const HString& id);
     HString userFolderId() const;
 

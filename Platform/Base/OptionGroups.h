@@ -9,10 +9,10 @@
 
 namespace Ks {
 
-/// Start-up, the user's field of work, and preferences that many features share.
+/// Options for the start and the user's field of work, and preferences that many features use.
 class GeneralOptionGroup : public OptionGroup {
 public:
-    /// What the user mostly does; several may be combined.
+    /// The user's fields of work. Several can be combined.
     enum EUserIntent : std::uint32_t {
         eNotSelectedYet = 0,
         eOther = 1,
@@ -24,7 +24,7 @@ public:
         eSurfacing = 64,
         eDrawing = 128
     };
-    /// The kind of document that New makes.
+    /// The kind of document that the New command creates.
     enum DocumentTypes : std::uint32_t {
         veltraDesign = 0,
         electronicsDesign = 1,
@@ -38,7 +38,7 @@ public:
     Option<int> userIntentOption{"FirstLaunchUserIntent", eNotSelectedYet, this};
     Option<int> selectedUserIntentOption{"SelectedUserIntent", eNotSelectedYet, this};
     Option<int> defaultDocumentTypeOption{"DefaultDocument", veltraDesign, this};
-    /// Whether the user has chosen the type, so that it no longer follows the field of work.
+    /// If true, the user has chosen the kind of document, and it no longer changes with the field of work.
     Option<bool> defaultDocumentTypeOverriden{"DefaultDocumentOverridden", false, this};
     /// The unit of length of new designs: "mm", "cm", "m", "in" or "ft".
     Option<IString> generalUnit{"GeneralUnit", L"mm", this};
@@ -50,7 +50,8 @@ public:
     Option<int> lastNotificationShown{"LastNotificationShown", 0, this};
     Option<int> loginCount{"LoginCount", 0, this};
     Option<IString> triggeredWorkspaceList{"TriggeredWorkspaces", L"", this};
-    /// The kind of program that the user comes from: 1 design, 2 electronics, 8 manufacturing; 0 unknown.
+    /// The kind of program that the user has used before: 1 design, 2 electronics, 8 manufacturing; 0
+    /// unknown.
     Option<int> selectedSoftwareSolution{"SelectedSoftwareSolution", 0, this};
     Option<bool> notifyPartAssemblyWorkflow{"NotifyPartAssemblyWorkflow", true, this};
     Option<bool> warnDrawingCopyLimitExceeded{"WarnDrawingCopyLimitExceeded", true, this};
@@ -70,22 +71,22 @@ public:
     void userIntent(std::uint32_t value) { userIntentOption(int(value)); }
     std::uint32_t selectedUserIntent() const { return std::uint32_t(selectedUserIntentOption()); }
     void selectedUserIntent(std::uint32_t value) { selectedUserIntentOption(int(value)); }
-    /// The name for people, such as "Design".
+    /// The name for users, such as "Design".
     static IString userIntentName(std::uint32_t intent, bool localized = true);
 
     std::uint32_t defaultDocumentType() const { return std::uint32_t(defaultDocumentTypeOption()); }
     void defaultDocumentType(std::uint32_t value) { defaultDocumentTypeOption(int(value)); }
     void syncIntentWithDefaultDocumentType();
-    /// The asset type of what New makes.
+    /// The asset type of the documents that the New command creates.
     const UniqueString* getAssetTypeForSelectedDefaultDocument() const;
 
     bool homeTabAsStartupExperience() const { return homeTabAsStartup() && startupExperienceAvailable_; }
     void setHomeTabAsStartupExperience(bool value) { homeTabAsStartup(value); }
-    /// Whether the home tab may be the start, whatever the user prefers.
+    /// Allows the home tab at the start. If it isn't allowed, the user's preference has no effect.
     void enableHomeTabAsStartupExperience() { startupExperienceAvailable_ = true; }
     void disableHomeTabAsStartupExperience() { startupExperienceAvailable_ = false; }
     void refreshDefaultVeltraStartup() { defaultVeltraStartup(homeTabAsStartup() ? 0 : 1); }
-    /// Whether the program can run without any document.
+    /// Whether the program can run without an open document.
     static bool isZeroDocSupported();
     static bool isZeroDocTestingEnabled();
     static bool isIntentDrivenDesignExperienceOptionId(std::string_view id) {
@@ -111,9 +112,9 @@ class BootstrapOptionGroup : public OptionGroup {
 public:
     static BootstrapOptionGroup* get();
 
-    /// As in "de-DE"; the desktop's language until the user chooses another.
+    /// A language such as "de-DE". The desktop's language until the user chooses another one.
     Option<IString> userLanguage{"UserLanguage", desktopLanguage(), this};
-    /// The name of the look: "loomis-light-gray", "loomis-dark-gray" or "loomis-dark-blue".
+    /// "loomis-light-gray", "loomis-dark-gray" or "loomis-dark-blue".
     Option<IString> theme{"Theme", L"loomis-light-gray", this};
     Option<bool> enableDebugAnalytics{"EnableDebugAnalytics", false, this};
 
@@ -127,7 +128,7 @@ private:
 };
 
 namespace ThemeUtility {
-/// The theme's name for pages. An unknown or missing one is the light theme.
+/// The name that pages use for the theme. For an unknown theme, returns the light one.
 IString getThemeName(const IString& theme);
 bool isDark(const IString& theme);
 }  // namespace ThemeUtility
@@ -141,7 +142,7 @@ public:
     Option<IString> lastUserId{"LastUserId", L"", this};
     Option<IString> lastFullUserName{"LastFullUserName", L"", this};
     Option<IString> proxyUser{"ProxyUser", L"", this};
-    /// Kept for this run only: a password has no place in a settings file.
+    /// Not stored, since passwords must not be in a settings file.
     IString proxyPassword() const;
     void proxyPassword(const IString& password);
 
@@ -178,7 +179,7 @@ public:
     Option<int> crashRecoveryTime{"CrashRecoveryTime", 5, this};  // minutes
     Option<bool> performAutoSaveOnClose{"PerformAutoSaveOnClose", false, this};
 
-    /// The signed-in user's folder for unsaved work.
+    /// The folder for the recovery copies of the signed-in user.
     std::filesystem::path crashRecoveryLocation() const;
     void switchUserRecoveryLocation() const { crashRecoveryLocation(); }
 
@@ -209,7 +210,7 @@ private:
 
 namespace Ku {
 
-/// What one user did last on this machine.
+/// Options of one user that are stored only on this computer.
 class UserMachineSpecificOptionGroup : public Ks::OptionGroup {
 public:
     static UserMachineSpecificOptionGroup* get();

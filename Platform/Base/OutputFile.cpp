@@ -58,8 +58,8 @@ void OutputFile::write(std::string_view bytes, std::uint64_t at) {
 
 void OutputFile::flushSteadily(const std::stop_token& stop) {
     for (;;) {
-        // Read before the check: the destructor asks to stop first and changes `sent_` afterwards, which ends
-        // the waiting below.
+        // This value has to be read before the check: `finish` first requests the stop and then changes
+        // `sent_`, so the wait below always ends.
         const std::uint64_t flushed = sent_;
         if (stop.stop_requested())
             return;

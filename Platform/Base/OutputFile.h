@@ -8,23 +8,25 @@
 
 namespace Ks {
 
-/// A file that is being written. While a large one grows, a thread flushes it again and again, so that the
-/// last flush takes little time. After a failure all further calls do nothing.
+/// A file that is being written. A thread flushes it again and again meanwhile, so that the last flush takes
+/// little time. After an error, all further calls do nothing.
 class OutputFile {
 public:
-    /// The flags say what happens to an existing file: O_TRUNC or O_EXCL.
+    /// `flags` has O_TRUNC to replace the content of an existing file, or O_EXCL to fail if the file exists.
     OutputFile(const std::filesystem::path& file, int flags);
     ~OutputFile();
     OutputFile(const OutputFile&) = delete;
     OutputFile& operator=(const OutputFile&) = delete;
 
     void write(std::string_view bytes, std::uint64_t at);
-    /// Takes the content of an open file without copying it. False where the file system can't.
+    /// Makes the content the same as that of an open file, without copying it. Returns false if the file
+    /// system can't do that.
     bool clone(int from);
     std::uint64_t size() const { return size_; }
-    /// The system's code for what went wrong, or 0.
+    /// The system's error code, or 0.
     int error() const { return error_; }
-    /// Has to be called at the end: a flush that failed on the way is reported only here.
+    /// Has to be called at the end. Returns the error code, also for errors of earlier flushes, which `error`
+    /// doesn't report.
     int finish();
 
 private:
@@ -33,12 +35,13 @@ private:
     const int handle_;
     int error_, flushError_ = 0;
     std::uint64_t size_ = 0;
-    /// How much of the file has been written, for the thread that flushes it.
+    /// The number of bytes that the flushing thread may flush.
     std::atomic<std::uint64_t> sent_ = 0;
     std::jthread flusher_;
 };
 
-/// While it lives, its file counts as unfinished. If the program is killed, the next start removes the file.
+/// While this object exists, the file is marked as unfinished. If the program is killed, the next start
+/// deletes the file.
 class UnfinishedFile {
 public:
     explicit UnfinishedFile(const std::filesystem::path& file);
@@ -46,8 +49,8 @@ public:
     UnfinishedFile(const UnfinishedFile&) = delete;
     UnfinishedFile& operator=(const UnfinishedFile&) = delete;
 
-    /// Removes unfinished files that a killed program has left, and from now on notes new ones in this
-    /// folder, as links. No other program may use the folder.
+    /// Deletes the unfinished files of a killed program. From now on, this folder contains a link to each
+    /// unfinished file. No other program may use the folder.
     static void keepIn(const std::filesystem::path& folder);
 
 private:

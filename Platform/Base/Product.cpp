@@ -84,7 +84,7 @@ bool isStaging() {
     return ApplicationOptions::tryGet(L"serverType") == L"STAGING";
 }
 
-/// Where the help of a product begins, in the user's language.
+/// The address of the help for a product, in the user's language.
 IString helpFolder(const IString& product) {
     return Edition::address(isStaging() ? L"stagingHelpUrl" : L"helpUrl",
                             L"/view/" + product + L"/" + localeFor("WikiVeltra") + L"/");
@@ -94,7 +94,7 @@ IString helpTopic(const IString& topicOption) {
     return joined(helpFolder(L"veltra"), L"?guid=" + encoded(ApplicationOptions::tryGet(topicOption)));
 }
 
-/// The address of the translated page, which has the language as a suffix.
+/// The address of the translated page, which ends with the language.
 IString translated(const IString& address, std::string_view service) {
     const IString locale = localeFor(service);
     return locale == L"ENU" || locale == L"ENG" ? address : joined(address, L"_" + locale);

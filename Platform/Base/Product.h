@@ -13,7 +13,7 @@ class SoftwareVersion {
 public:
     struct VersionInfo {
         int majorNumber = 0, minorNumber = 0, buildNumber = 0;
-        /// Grows with the version.
+        /// One number for the whole version. It is larger for a later version.
         std::uint64_t number() const {
             return std::uint64_t(majorNumber) << 48 | std::uint64_t(minorNumber) << 32 |
                    std::uint32_t(buildNumber);
@@ -23,39 +23,40 @@ public:
 
     static HString currentSoftwareVersion();
     static HString versionString() { return currentSoftwareVersion(); }
-    /// The version that a text names; 0 for a text that is none.
+    /// Reads a version from a text. Returns version 0 if the text contains none.
     static VersionInfo versionInfo(std::string_view text);
     static VersionInfo versionInfo() { return versionInfo(currentSoftwareVersion()); }
     static IString productReleaseId();
 };
 
-/// Date and time in the short form of the user's system. All texts for people use this function.
+/// Date and time in the short form of the user's system. Use this function for all texts that users see.
 IString timeText(const QDateTime& time);
 
-/// Times as in "2026-03-01T12:30:00Z".
+/// Reads times such as "2026-03-01T12:30:00Z".
 class Iso8601DateTime {
 public:
-    /// As the user's language writes times; a text that is no time comes back as it is.
+    /// Returns the time as it is written in the user's language. Returns a text that is no time unchanged.
     static HString localTimeStringFromUTCString(std::string_view utc);
 };
 
 namespace Services {
 
-/// The product's names and the addresses of its pages. The sites stand in the settings file. Without its site
-/// an address is empty, and its command is off.
+/// The product's names and the addresses of its web pages. The settings file contains the addresses of the
+/// sites. If a site has no address there, the functions for its pages return an empty text, and their
+/// commands are disabled.
 class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();
 
-    /// What a search for help or a page is about.
+    /// The subject for which help or a page is wanted.
     struct HelpContext {
         HString documentType;
         /// "Dashboard", "ExchangeMaterial" or "Query".
         HString lookupKind;
         IString query;
-        /// A help topic. It takes precedence over the query.
+        /// A help topic. If it is set, the query is ignored.
         IString contextId;
-        /// Without a query and a topic: the help of the beta version.
+        /// Selects the help of the beta version, if there is no query and no topic.
         bool betaHelp = false;
     };
 
@@ -63,16 +64,16 @@ public:
     const HString& frontFacingProductName() const;
     const HString& productNameWithVersion() const;
 
-    /// Whether an empty design is shown when the user has opened none.
+    /// Whether the program shows an empty design when the user has opened none.
     bool defaultDocument() const;
 
-    /// Empty when there is no page about this context.
+    /// Empty if there is no page for this context.
     IString productWikiHelpURL(const HelpContext& context) const;
     IString productAPIHelpURL() const;
     IString productReleaseNotesURL() const;
     IString productWhatsNewURL() const;
     IString productDiscussionAddress() const;
-    /// Where users ask for help: the forum, or the support page where there is none.
+    /// The page where users can ask for help: the forum or, if there is none, the support page.
     IString contactAddress() const;
     IString productExchangeAppStoreAddress() const { return address(L"makerSite", L"/veltraappstore/"); }
     IString crewLineURL() const { return address(L"schedulingSite", L"/crew-line-members"); }
@@ -83,7 +84,7 @@ public:
     IString productTutorialsURL() const { return address(L"shortLinkSite", L"/veltra-resources"); }
     IString productVideosURL() const { return address(L"videosUrl"); }
 
-    /// A page of the site whose address is stored in this option.
+    /// The address of a page. The option contains the address of its site.
     static IString address(const IString& siteOption, const IString& path = {});
 };
 

@@ -34,8 +34,8 @@ Registry& registry() {
     return instance;
 }
 
-/// Returns a copy, since nobody may wait for Python with the mutex locked: a script's thread may wait for the
-/// mutex.
+/// Returns a copy, so that the mutex isn't locked while the caller waits for Python. Otherwise there could be
+/// a deadlock with a thread of a script that waits for the mutex.
 std::vector<const PythonTextCommandInfo*> calls() {
     const std::lock_guard lock(registry().mutex);
     return registry().calls;
@@ -45,7 +45,8 @@ const PythonApiModule general("kvn", "All text commands of the program, called a
 const PythonApiModule server("kvn_server", "Documents: open, create, save and close them");
 const PythonApiModule userInterface("kvn_ui", "The program's windows and pictures of designs");
 
-/// What scripts can use. Calls become text-command lines, so a script can do exactly what a line can.
+/// The Python code that scripts can use. Each call becomes a line with a text command, so scripts and text
+/// commands can do the same things.
 constexpr const char* prelude = R"python(
 import io, json, signal, sys, types
 import _kvn
@@ -151,7 +152,7 @@ struct Release {
 };
 using Owned = std::unique_ptr<PyObject, Release>;
 
-/// While it lives, the calling thread may use Python objects.
+/// While this object exists, the calling thread has Python's lock and may use Python objects.
 class Lock {
 public:
     Lock() : state_(PyGILState_Ensure()) {}
@@ -163,7 +164,7 @@ private:
     PyGILState_STATE state_;
 };
 
-/// The text of an object. Bytes in file names that are no valid text become question marks.
+/// Returns the text of an object. Invalid bytes, which may occur in file names, become question marks.
 HString textOf(PyObject* object) {
     const Owned text(object ? PyObject_Str(object) : nullptr);
     const Owned utf8(text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "replace") : nullptr);
@@ -178,8 +179,7 @@ PyObject* listOf(const std::vector<HString>& texts) {
     return list;
 }
 
-/// Whose turn it is on the user-interface thread: the script's, or the program's while it does what the
-/// script has asked for.
+/// Says who runs on the user-interface thread: the script, or the program because the script has called it.
 class Turn {
 public:
     explicit Turn(bool isScripts) : before_(give(isScripts)) {}
@@ -187,7 +187,7 @@ public:
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Has the script pause at its next step. The signal also interrupts a script that is waiting.
+    /// Makes the script call `pause` at its next step. The signal also interrupts a script that is waiting.
     static void ask() {
         const std::lock_guard lock(mutex);
         isAsked = true;
@@ -208,15 +208,15 @@ private:
 
     static inline std::mutex mutex;
     static inline bool isScripts = false, isAsked = false;
-    /// Static objects are made on the user-interface thread.
+    /// The user-interface thread, since that is where static objects are created.
     static inline const pthread_t thread = ::pthread_self();
     const bool before_;
 };
 
-/// The progress window of the running script. Guarded by Python's lock.
+/// The progress window of the running script. Use it only with Python's lock.
 std::optional<LongWork::InSteps> watched;
 
-/// Keeps the windows alive while Python runs on the user-interface thread.
+/// Keeps the windows painted while Python runs on the user-interface thread.
 class Watch {
 public:
     explicit Watch(const HString& file) {
@@ -235,7 +235,7 @@ private:
     }};
 };
 
-/// The text commands that other threads of a script want to run on the user-interface thread.
+/// Text commands that were called by other threads of a script and have to run on the user-interface thread.
 struct ThreadCalls {
     std::mutex mutex;
     std::deque<std::packaged_task<TextCommandResult()>> waiting;
@@ -261,7 +261,8 @@ TextCommandResult runNow(const IString& line) {
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
         TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
-    // Tasks that the line has queued belong to it. A closed design is destroyed by an idle task.
+    // Tasks that the line has queued belong to it, so they run now. One idle task runs too, since closed
+    // designs are destroyed by such a task.
     if (!LongWork::isRunning()) {
         Application::get()->runPending();
         Application::get()->idleTasks()->executeOne();
@@ -271,8 +272,8 @@ TextCommandResult runNow(const IString& line) {
     return result;
 }
 
-/// Runs a line for another thread of the script, which waits for it: text commands run on the user-interface
-/// thread.
+/// Runs a line for another thread of the script and waits for the result, since text commands run on the
+/// user-interface thread.
 TextCommandResult runOnUIThread(const IString& line) {
     std::packaged_task<TextCommandResult()> call(
         [line] { return TextCommandMgr::get()->executeCommand(line); });
@@ -289,7 +290,7 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
-/// Whether the running script has to end, since its user has cancelled it or the program closes.
+/// Whether the running script has to end, because the user has cancelled it or the program closes.
 bool mustEnd() {
     if (!watched)
         return false;
@@ -302,7 +303,7 @@ bool mustEnd() {
     return true;
 }
 
-/// What the running script has printed, until it is passed on.
+/// The text that the running script has printed and that wasn't passed on yet.
 struct Printed {
     HString text;
     PythonManager::Output hear;
@@ -317,8 +318,8 @@ struct Printed {
     void tellLines() { tell(text.rfind('\n') + 1); }
 } printed;
 
-/// Lets the program have its turn. Python calls it on the user-interface thread, between two steps of a
-/// script or while that waits.
+/// Lets the program handle its events. Python calls this function on the user-interface thread, between two
+/// steps of a script or while the script waits.
 PyObject* pause(PyObject*, PyObject*) {
     Py_BEGIN_ALLOW_THREADS;
     const Turn programs(false);
@@ -344,7 +345,8 @@ PyObject* runLine(PyObject*, PyObject* argument) {
     return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
 }
 
-/// Other threads only add to the text, which is passed on when the script itself prints or pauses.
+/// On other threads, this only stores the text. It is passed on when the script prints or pauses on the
+/// user-interface thread.
 PyObject* print(PyObject*, PyObject* text) {
     printed.text += textOf(text);
     if (isUIThread())
@@ -371,8 +373,8 @@ PyObject* formOf(PyObject*, PyObject* argument) {
     Py_RETURN_NONE;
 }
 
-/// The functions that scripts gave to text commands. In a line, a function stands as its index here. Guarded
-/// by Python's lock.
+/// The functions that scripts have passed to text commands. A line contains a function's index in this list.
+/// Use it only with Python's lock.
 std::vector<std::shared_ptr<void>>& keptFunctions() {
     static auto& functions = *new std::vector<std::shared_ptr<void>>;
     return functions;
@@ -381,7 +383,8 @@ std::vector<std::shared_ptr<void>>& keptFunctions() {
 PyObject* keep(PyObject*, PyObject* function) {
     auto& kept = keptFunctions();
     std::size_t number = 0;
-    // A comparison runs Python code, during which another thread may add a function.
+    // The size is read each time, since the comparison runs Python code, and another thread may add a
+    // function meanwhile.
     while (number < kept.size() &&
            PyObject_RichCompareBool(static_cast<PyObject*>(kept[number].get()), function, Py_EQ) != 1)
         ++number;
@@ -402,7 +405,7 @@ PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr}, {"form", formOf, M
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
 
-/// The prelude's namespace, or null when the interpreter can't be started.
+/// The namespace of the prelude, or null if the interpreter can't be started.
 PyObject* preludeNamespace() {
     static PyObject* const names = []() -> PyObject* {
         PyImport_AppendInittab("_kvn", [] { return PyModule_Create(&nativeModule); });
@@ -427,7 +430,7 @@ PyObject* preludeNamespace() {
     return names;
 }
 
-/// Publishes the modules again for each script, since an add-in may have brought new ones.
+/// Updates the modules before each script, since an add-in may have added new ones.
 void updateModules(PyObject* names) {
     for (const PythonApiModule* module : PythonApiModule::all()) {
         const Owned published(PyDict_New());
@@ -445,7 +448,7 @@ void updateModules(PyObject* names) {
     }
 }
 
-/// The file that a function was written in; empty for one that is not written in Python.
+/// The file that contains a function. Empty if the function isn't written in Python.
 HString fileOf(PyObject* function) {
     const Owned code(PyObject_GetAttrString(function, "__code__"));
     const Owned file(code ? PyObject_GetAttrString(code.get(), "co_filename") : nullptr);
@@ -453,7 +456,7 @@ HString fileOf(PyObject* function) {
     return textOf(file.get());
 }
 
-/// The pending exception as text for people: what went wrong, and where in the script.
+/// Clears the current exception and returns its text for users, with the position in the script.
 HString takeException() {
     PyObject *type = nullptr, *value = nullptr, *trace = nullptr;
     PyErr_Fetch(&type, &value, &trace);
@@ -472,7 +475,7 @@ HString takeException() {
     return text.empty() ? textOf(value) : text;
 }
 
-/// A script that leaves with `exit()` or `exit(0)` has succeeded.
+/// Whether the script has ended without an error. This includes `exit()` and `exit(0)`.
 bool endedWell() {
     if (!PyErr_ExceptionMatches(PyExc_SystemExit))
         return false;

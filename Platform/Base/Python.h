@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// A module that scripts import. Static objects register it while their library loads. Its functions are the
-/// text commands that are published in it.
+/// A module that scripts can import. Static objects register it when their library is loaded. Its functions
+/// are the text commands whose `PythonTextCommandInfo` names this module.
 class PythonApiModule {
 public:
     PythonApiModule(HString name, HString help);
@@ -27,23 +27,26 @@ private:
     const HString name_, help_;
 };
 
-/// How Python calls a text command. Define it as a static object after the command:
-///     static const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|si", .keywords = {"path",
-///     "id"},
-///                                                     .result = 's', .module = "kvn_server", .function =
-///                                                     "save"});
-/// Commands without one take their parameters as they come, and answer their message.
+/// The arguments and the result of a text command when Python calls it. Define a static object after the
+/// command:
+///     static const Ks::PythonTextCommandInfo saveCall(
+///         saveText, {.arguments = "|si", .keywords = {"path", "id"}, .result = 's',
+///                    .module = "kvn_server", .function = "save"});
+/// Without such an object, Python can pass any arguments, and the result is the command's message.
 class PythonTextCommandInfo {
 public:
     struct Form {
-        /// A letter for each argument: s text, i whole number, d number, O anything; optional ones after "|".
+        /// A letter for the type of each argument: s text, i integer, d number, O anything. Optional
+        /// arguments come after "|".
         HString arguments{};
         std::vector<HString> keywords{};
-        /// Names that the argument `flags` may hold, one or a list.
+        /// The flags that can be passed with the argument `flags`, as one text or a list.
         std::vector<HString> flags{};
-        /// What the call answers: the message as text (s), number (d) or JSON (j); 0 for nothing.
+        /// The type of the result: the command's message as text (s), number (d) or JSON (j); 0 for no
+        /// result.
         char result = 0;
-        /// Where the command stands as a function; all commands can be called as `kvn.Area.Name(...)`.
+        /// The module and the name under which scripts find the command as a function. Besides, each command
+        /// can be called as `kvn.Area.Name(...)`.
         HString module{}, function{};
     };
 
@@ -60,10 +63,10 @@ private:
     const Form form_;
 };
 
-/// A function that a script gave to a text command.
+/// A Python function that a script has passed to a text command.
 class PythonCallback {
 public:
-    /// The function that a parameter stands for; not valid when there is none.
+    /// Finds the function for a parameter of a text command. Not valid if the parameter isn't a function.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
     /// Calls the function with the object as a dictionary, unless it takes no argument. Returns false when
@@ -76,23 +79,23 @@ private:
     std::shared_ptr<void> function_;
 };
 
-/// Runs Python scripts inside the program. The interpreter starts with the first one.
+/// Runs Python scripts inside the program. The first script starts the interpreter.
 class PythonManager {
 public:
     static PythonManager* get();
 
-    /// Receives what a script prints, while it runs: whole lines, or what it flushes.
+    /// Called while a script runs, with each complete line that it prints, and with the text that it flushes.
     using Output = std::function<void(const IString&)>;
-    /// Runs a file to its end. What goes wrong is added to the status, with the file and line. On the
-    /// user-interface thread only; a script can't start another one. The windows live on, and after a moment
-    /// the user can end the script.
+    /// Runs a script and returns when it has ended. Errors are added to the status, with the file and the
+    /// line. On the user-interface thread only. A script can't start another one. The windows are painted
+    /// meanwhile, and the user can soon cancel the script.
     void runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
     void runScript(std::string_view code, Status& status, const HString& name = "<script>",
                    const Output& output = {});
-    /// Receives what scripts print while they run, and how each script ended.
+    /// Called with the printed text while scripts run, and with the result at the end of each script.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
-    /// Forgets an exception that an earlier script has left.
+    /// Clears an exception that remains from an earlier script.
     void clearKorvanePythonException();
 
 private:

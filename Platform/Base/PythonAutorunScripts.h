@@ -4,14 +4,14 @@
 
 namespace Ks {
 
-/// Scripts that start with the program: the files in the folder "startup" among the user's scripts, in the
-/// order of their names. One that has something to finish gives a function to
-/// `kvn.Scripts.OnClosing(function)`.
+/// Runs scripts when the program starts: all files in the folder "startup" of the user's scripts, in the
+/// order of their names. With `kvn.Scripts.OnClosing(function)`, a script can register a function that is
+/// called when the program closes.
 class PythonAutorunScripts {
 public:
     static PythonAutorunScripts* get();
 
-    /// The status has the errors of all scripts.
+    /// The status contains the errors of all scripts.
     Status run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
     /// Tells the scripts that the program closes. Returns false when one of their functions returned False,

@@ -7,7 +7,7 @@
 
 namespace Ks {
 
-/// Base of objects that are shared by counting. They begin unowned; the first StrongRef owns them.
+/// The base of reference-counted objects. A new object has no owner until the first StrongRef refers to it.
 class RefCounted {
 public:
     RefCounted() = default;
@@ -33,7 +33,7 @@ private:
     mutable std::shared_ptr<Life> life_;
 };
 
-/// A counted, owning reference.
+/// An owning reference to a reference-counted object.
 template <class T>
 class StrongRef {
 public:
@@ -67,8 +67,8 @@ private:
     T* object_ = nullptr;
 };
 
-/// A reference that does not own its object, and becomes null when the object is destroyed. Only for the
-/// thread that destroys it.
+/// A reference that doesn't own its object. It becomes null when the object is destroyed. Use it only on the
+/// thread that destroys the object.
 template <class T>
 class PassiveRef {
 public:
@@ -85,7 +85,7 @@ private:
     T* object_ = nullptr;
 };
 
-/// What creator functions return: the new object, or nothing.
+/// The result of functions that create an object. Null if they create none.
 using StrongRefCreator = StrongRef<RefCounted>;
 
 template <class T, class... Arguments>

@@ -46,7 +46,7 @@ namespace {
 
 constexpr const char* suffixes[] = {"", "-highlight", "-dark", "-lightgray", "-darkgray", "-darkblue"};
 
-/// The files of a set by the size in their names. Vector pictures without a size count as 0.
+/// The files of a set, by the size in their names. Vector images without a size have the key 0.
 std::map<int, fs::path> filesOf(const fs::path& folder, const std::string& suffix) {
     std::map<int, fs::path> files;
     std::error_code error;
@@ -131,7 +131,7 @@ template ImageSetResource* ResourceMgr::get<ImageSetResource>(const IString&);
 template Resource* ResourceMgr::get<Resource>(const IString&);
 
 ImageResource* ResourceMgr::image(const IString& path) {
-    // Callers mostly leave out the extension.
+    // Most callers leave out the extension, so these are tried.
     for (const wchar_t* extension : {L"", L".svg", L".png"}) {
         std::error_code ignored;
         if (fs::is_regular_file(find(path + extension), ignored))

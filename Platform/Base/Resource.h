@@ -12,8 +12,8 @@ class QImage;
 
 namespace Ks {
 
-/// A file or folder that the program ships. Holds its path; content is read when someone asks for it.
-/// A missing file reads as empty.
+/// A file or folder that is installed with the program. The content is read only when it is needed. A missing
+/// file reads as empty.
 class Resource {
 public:
     explicit Resource(std::filesystem::path path);
@@ -31,11 +31,12 @@ private:
     const IString uri_;
 };
 
-/// One picture. Loaded on first use; a missing one is a null image, which shows as no picture.
+/// An image file. It is loaded at the first use. If the file is missing, the image is null, and nothing is
+/// shown.
 class ImageResource : public Resource {
 public:
     using Resource::Resource;
-    /// Vector pictures are drawn in this size; 0 stands for their own size.
+    /// Returns a vector image in this size. With 0, uses the size in the file.
     QImage image(int size = 0) const;
     int width() const;
     int height() const;
@@ -47,13 +48,14 @@ public:
     enum EType { typeNormal, typeHighlight, typeDark, typeLightGray, typeDarkGray, typeDarkBlue };
     using Resource::Resource;
 
-    /// The best picture for a size. When the set lacks this type, the normal picture.
+    /// Returns the image that fits this size best. If the set has no image of this type, returns the normal
+    /// one.
     ImageResource* image(int size, EType type = typeNormal) const;
     ImageResource* image(int width, int height, EType type, EType = typeNormal) const {
         return image(width > height ? width : height, type);
     }
     ImageResource* image(EType type = typeNormal, EType = typeNormal) const { return image(0, type); }
-    /// All sizes of one kind together, as widgets want them.
+    /// Returns an icon with all sizes of one type, for widgets.
     QIcon icon(EType type = typeNormal) const;
 
 private:
@@ -70,18 +72,19 @@ public:
     /// A cursor of the system, by the number of Qt::CursorShape.
     static CursorResource* defaultCursor(int shape);
 
-    /// The hot spot; -1 stands for the middle.
+    /// The position of the hot spot in the picture; -1 stands for the middle.
     int x() const { return x_; }
     int y() const { return y_; }
-    /// The system's shape, or -1 for a picture.
+    /// A value of Qt::CursorShape, or -1 for a picture.
     int shape() const { return shape_; }
 
 private:
     const int x_, y_, shape_;
 };
 
-/// Hands out the resources below a folder. They live as long as the manager, so callers keep the pointers,
-/// and there is always an object, even for a file that is missing. Derive a catalogue from it.
+/// Provides the resources in a folder. Each function always returns an object, even if the file is missing.
+/// The objects exist as long as the manager, so callers may keep the pointers. Derive a class with a function
+/// for each resource.
 class ResourceMgr {
 public:
     virtual ~ResourceMgr() = default;
@@ -95,7 +98,7 @@ public:
     const std::filesystem::path& folder() const { return folder_; }
 
 protected:
-    /// Files that are missing in the first folder are taken from the second one.
+    /// Files that don't exist in `folder` are taken from `fallback`.
     explicit ResourceMgr(std::filesystem::path folder, std::filesystem::path fallback = {})
         : folder_(std::move(folder)), fallback_(std::move(fallback)) {}
 

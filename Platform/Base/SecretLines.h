@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// Declares a word, such as the name of a text command, after which a line holds a password.
+/// Declares a word, such as the name of a text command, that is followed by a password in a line.
 class SecretAfter {
 public:
     explicit SecretAfter(IString word);
@@ -16,7 +16,7 @@ private:
     const IString word_;
 };
 
-/// The line with its passwords replaced, to be shown, stored or passed on.
+/// Returns the line with all passwords replaced, so that it can be shown, stored or passed on.
 IString withoutSecrets(std::wstring_view line);
 
 }  // namespace Ks

@@ -13,7 +13,7 @@ void giveOwnBlocks(const fs::path& file) {
     std::error_code gone;
     if (fs::hard_link_count(file, gone) < 2 || gone)
         return;
-    // With little room left on the disk the file stays shared, so that the next save doesn't fail.
+    // If there is little room on the disk, the file stays shared, so that there is room for the next save.
     const bool hasRoom = fs::space(file, gone).available / 2 >= fs::file_size(file, gone);
     const Status status =
         hasRoom
@@ -58,8 +58,8 @@ void SharedFiles::run(const std::stop_token& stop) {
     constexpr std::chrono::seconds moment(5);
     std::unique_lock lock(mutex_);
     while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
-        // While saves follow each other closely, this waits so that they have the disk to themselves, up to a
-        // limit.
+        // Waits until there were no new files for a moment, so that this work doesn't slow down saves that
+        // follow each other closely. After one minute it begins anyway.
         const auto latest = std::chrono::steady_clock::now() + 12 * moment;
         std::size_t known = 0;
         do

@@ -15,10 +15,10 @@ class SharedFiles {
 public:
     static SharedFiles* get();
 
-    /// Gives own blocks to a file, or to all files below a folder. Nobody else may replace these files
-    /// meanwhile.
+    /// Gives a file, or each file in a folder, its own blocks on the disk, soon and on another thread. Nobody
+    /// else may replace these files meanwhile.
     void separate(const std::filesystem::path& fileOrFolder);
-    /// Handles at once what still waits. Folders are left to the next start, which looks through them again.
+    /// Separates the waiting files now. Waiting folders are left to the next start, which checks them again.
     void finish();
 
 private:

@@ -12,7 +12,7 @@ bool matches(const StatusCode& code, std::string_view wanted) {
 }  // namespace
 
 Status& Status::operator+=(const Status& other) {
-    // A status may be added to itself; the copy keeps the source valid.
+    // A copy, since a status may be added to itself.
     const std::vector<StatusCode> added = other.codes_;
     const bool hasNews = (isError() && !reported_) || (other.isError() && !other.reported_);
     reported_ = !hasNews && (reported_ || other.reported_);

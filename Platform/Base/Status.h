@@ -6,7 +6,8 @@
 
 namespace Ks {
 
-/// One error, warning or note. `code` is a short name that callers compare ("CB_RTO"), empty for most.
+/// An error, a warning or a note. Some have a short `code`, such as "CB_RTO", with which callers recognise
+/// them.
 class StatusCode {
 public:
     enum class StatusCodeType { note, warning, error };
@@ -42,7 +43,7 @@ private:
     std::vector<StatusCode> children_;
 };
 
-/// The result of an operation: ok until an error is added. Warnings leave it ok.
+/// The result of an operation. It is ok until an error is added; warnings don't change that.
 class Status {
 public:
     Status() = default;
@@ -63,14 +64,14 @@ public:
     bool isWarning() const { return !isError() && has(StatusCode::StatusCodeType::warning); }
     /// Whether an error, or a child of one, has this code.
     bool matchingError(std::string_view code) const;
-    /// The exit code of a text command: 1 after an error or a cancellation, else 0.
+    /// The exit code of a text command with this status: 1 after an error or a cancellation, otherwise 0.
     int exitCode() const;
 
     const std::vector<StatusCode>& codes() const { return codes_; }
-    /// The messages, one a line, errors first.
+    /// The messages on separate lines, errors first.
     IString toString() const;
 
-    /// Whether the user has already seen this status, so that nobody shows it again.
+    /// Whether the user has already seen this status. Then it isn't shown again.
     bool reported() const { return reported_; }
     void reported(bool value) { reported_ = value; }
 

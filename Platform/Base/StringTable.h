@@ -4,13 +4,13 @@
 
 namespace Ks {
 
-/// Texts for people in the application's language. There is a JSON file {"key": "text"} for each table and
-/// language: `<core add-ins>/Korvane/Texts/<language>/<table>.json`. A missing key or file gives the default
-/// text.
+/// Texts for users in the application's language. Each table has a JSON file {"key": "text"} for each
+/// language: `<core add-ins>/Korvane/Texts/<language>/<table>.json`. If the key or the file is missing, the
+/// default text is used.
 class StringTable {
 public:
     static IString getLocalizedString(const HString& table, const HString& key, const HString& otherwise);
-    /// Such as "en" or "de"; taken from the environment until it is set.
+    /// A language such as "en" or "de". Until it is set, the environment decides.
     static void language(const HString& language);
     static HString language();
 };

@@ -37,8 +37,8 @@ bool Tasks::runNext(std::uint64_t limit) {
     });
     if (next == waiting_.end())
         return false;
-    // A running task is not in the list, so that an event loop inside it neither runs it again nor waits for
-    // it.
+    // The running task is removed from the list first. So an event loop inside the task doesn't run it again
+    // or wait for it.
     Entry entry = std::move(*next);
     waiting_.erase(next);
     lock.unlock();

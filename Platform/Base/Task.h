@@ -14,7 +14,8 @@ namespace Ks {
 class Task : public Object {
     KS_INTERFACE("Ks::Task", Task)
 public:
-    /// Runs the task. True: finished. False: it stays queued and is tried again after a pause.
+    /// Runs the task. Returns true if it is finished. If it returns false, the task remains in the queue and
+    /// is run again after a pause.
     bool execute() { return onExecute(); }
     virtual std::string toString() const { return getInterfaceId()->name(); }
 
@@ -22,8 +23,8 @@ protected:
     virtual bool onExecute() = 0;
 };
 
-/// A task made of a function. A function that returns false is tried again after a pause; one that returns
-/// nothing runs once.
+/// A task that calls a function. If the function returns false, it is called again after a pause. A function
+/// without a result is called once.
 class LambdaTask : public Task {
     KS_INTERFACE("Ks::LambdaTask", LambdaTask, Task)
 public:
@@ -40,8 +41,8 @@ private:
     std::string name_;
 };
 
-/// A queue of tasks, filled from any thread and run in order on the user-interface thread.
-/// A running task may open a modal dialog: the queue then goes on without it.
+/// A queue of tasks. Any thread can add tasks; they run in order on the user-interface thread. If a running
+/// task opens a modal dialog, the next tasks run meanwhile.
 class Tasks {
 public:
     using Clock = std::chrono::steady_clock;
@@ -51,18 +52,18 @@ public:
     void add(std::unique_ptr<Task> task);
     void add(std::function<void()> body, std::string name = {});
 
-    /// Runs the oldest task that is due. False when there was none.
+    /// Runs the oldest task that is due. Returns false if there was none.
     bool executeOne();
-    /// Runs all tasks that wait now, but not those that are added meanwhile. Returns false when the time was
-    /// over before.
+    /// Runs all tasks that are due, but not those that are added meanwhile. Returns false if the time ran out
+    /// before.
     bool executeAll(Clock::time_point until = Clock::time_point::max());
-    /// The waiting tasks with this interface. On the user-interface thread only.
+    /// The waiting tasks that have this interface. On the user-interface thread only.
     std::vector<Task*> tasks(const UniqueString* interfaceId) const;
     void remove(Task* task);
     bool empty() const;
-    /// Milliseconds until the next task is due; -1 when none waits.
+    /// The milliseconds until the next task is due; -1 if no task is waiting.
     int nextDue() const;
-    /// Drops all tasks without running them.
+    /// Removes all tasks without running them.
     void clear();
     std::string toString() const;
 

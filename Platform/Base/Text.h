@@ -7,7 +7,7 @@ class QString;
 
 namespace Ks {
 
-/// Texts for people and paths are wide, texts for files, pages and keys are UTF-8.
+/// Texts for users and paths are wide texts. Texts for files and pages, and keys, are UTF-8.
 using IString = std::wstring;
 using HString = std::string;
 
@@ -18,13 +18,13 @@ QString toQString(std::string_view utf8);
 
 namespace Strings {
 
-/// Makes a text safe to show inside rich text or HTML.
+/// Escapes a text, so that rich text or HTML can contain it.
 IString sanitizeName(std::wstring_view text);
 
-/// Puts a word into quotes so that the text-command parser reads back exactly this word.
+/// Puts quotes around a word and escapes it, so that a text command reads the same word.
 IString quote(std::wstring_view word);
 
-/// Takes the quotes off again.
+/// Removes the quotes that `quote` has added.
 IString unquote(std::wstring_view text);
 
 IString trimmed(std::wstring_view text);

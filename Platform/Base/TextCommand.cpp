@@ -114,7 +114,8 @@ std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const 
         throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     if (const Status status = FileUtil::checkFolder(file); status.isError())
         throw std::invalid_argument(ToHString(status.toString()));
-    // Replacing a file needs no right to write it, but a write-protected file has to stay as it is.
+    // A file can be replaced without the permission to write it. But if it is write-protected, it must not be
+    // changed.
     if (::access(file.c_str(), W_OK) != 0 && errno == EACCES)
         throw std::invalid_argument("The permissions of this file don't allow it: " + file.string());
     return file;
@@ -143,7 +144,7 @@ const TextCommand* TextCommand::find(std::string_view fullName) {
     return found != registry().commands.end() ? found->second : nullptr;
 }
 
-/// The words in `<>` and `[]`, and the flags, that a help text mentions.
+/// Returns the flags and the words in `<>` and `[]` that a help text contains.
 static QString mentionedWords(const QString& help) {
     static const QRegularExpression mentioned(
         R"((?:(\[(?:[^][]|(?1))*\])|/?<[^<>]+>)(?: ?\.\.\.)?|(?<![\w/])/\w+)");
@@ -158,7 +159,7 @@ TextCommandUsage::TextCommandUsage(const HString& name, const HString& help, con
     : isExact(format.starts_with(name)) {
     QString words = isExact ? toQString(format.substr(name.size())).trimmed()
                             : mentionedWords(toQString(format + " " + help));
-    // A format like "%s%s" only tells the number of words.
+    // A format such as "%s%s" contains only the number of words.
     if (words.isEmpty())
         words = QStringList(std::ranges::count(format, '%'), "[word]").join(' ');
     text = words.toStdWString();
@@ -195,14 +196,14 @@ HString TextCommand::description() const {
     const HString words = usage().isExact ? ToHString(usage().text) : format_;
     if (words.empty() || words.starts_with('%'))
         return help_;
-    // Some help texts begin with the most important of the words.
+    // Some help texts begin with words that are already in the usage, so these are removed.
     static const QRegularExpression leading(R"(^(?:(?:<[^<>]*>|\[[^][]*\])(?: or)?\s*)+)");
     return words + " " + (usage().isExact ? toQString(help_).remove(leading).toStdString() : help_);
 }
 
 IString TextCommand::mistake(const TextCommandParameters& parameters) const {
     const TextCommandUsage& allowed = usage();
-    // Some commands take passwords, and a message must not repeat them.
+    // Hides passwords, which must not be in a message.
     const auto shown = [name = ToIString(area_ + "." + name_ + " ")](const IString& word) {
         return withoutSecrets(name + word).substr(name.size());
     };
@@ -229,7 +230,7 @@ TextCommandMgr* TextCommandMgr::get() {
 
 void TextCommandMgr::fail(const IString& reason) {
     appLog(LogType::warning, reason);
-    // Without an automated run the user sees the warning himself.
+    // Without an automated run, the user sees the warning.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;
@@ -264,13 +265,13 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
         return {1, L"There is no text command \"" + name + L"\"."};
     words.erase(words.begin());
 
-    // A command may run further lines, so the failures of the outer line are kept aside.
+    // A command may run other lines. So the failure of the outer line is stored until they have ended.
     IString outer = takeFailure();
     ++running_;
     TextCommandResult result = call(*command, std::move(words), viaUI);
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
-        // An answer that tells of success or of a cancellation is no reason.
+        // A message about a success or a cancellation doesn't explain the failure.
         if (result.status.isOk() && result.status.exitCode() == result.code)
             result.message.clear();
         result.code = 1;

@@ -15,14 +15,15 @@ namespace Ks {
 struct Token {
     IString text;
     bool quoted = false;
-    /// Whether its closing quote is missing.
+    /// Whether the closing quote is missing.
     bool open = false;
 };
 using Tokens = std::vector<Token>;
 Tokens parseLine(std::wstring_view line);
 
-/// What a text command was given. Unquoted words `/name` are flags, all others count as parameters. A missing
-/// parameter reads as empty; a number that is none throws, and the manager answers code 1 with a message.
+/// The arguments of a text command. Words such as `/name` without quotes are flags, all others are
+/// parameters. A missing parameter is an empty text. If a parameter should be a number and isn't, an
+/// exception is thrown, and the command fails with a message.
 class TextCommandParameters {
 public:
     explicit TextCommandParameters(Tokens tokens = {}, bool viaUI = false);
@@ -32,14 +33,15 @@ public:
     const IString& operator[](int index) const { return parameter(index); }
     int parameterAsInt(int index) const;
     double parameterAsDouble(int index) const;
-    /// The path of a file that the command will write. Throws when its folder doesn't exist.
+    /// Returns the path of a file that the command will write. Throws an exception if the file can't be
+    /// written, for example because its folder doesn't exist.
     std::filesystem::path parameterAsTarget(int index) const;
-    /// Whether the flag was given. `name` has no slash, and its case doesn't matter.
+    /// `name` has no slash. Upper and lower case are the same.
     bool hasFlag(std::string_view name) const;
     const std::vector<IString>& flags() const { return flags_; }
-    /// All words in order, for commands that read them in their own way.
+    /// All words in their order, for commands that don't use parameters and flags.
     const Tokens& tokens() const { return tokens_; }
-    /// Whether a person typed the line.
+    /// Whether a user has typed the line.
     bool viaUI() const { return viaUI_; }
 
 private:
@@ -60,17 +62,17 @@ struct TextCommandResult {
     Status status;
 };
 
-/// The words that a text command takes, as its declaration shows them: `<file> [width height] [/wide]`.
+/// The words that a text command accepts, such as `<file> [width height] [/wide]`.
 struct TextCommandUsage {
-    /// Reads the words from the format, such as `Area.Name good|bad [time] | list`, or from what format and
-    /// help text mention in `<>` and `[]` and as `/flag`. Dots stand for any number of words, and `/<name>`
-    /// for any flag or word.
+    /// Reads the words from a format such as `Area.Name good|bad [time] | list`. If the format doesn't begin
+    /// with the command's name, uses all words in `<>` and `[]` and all flags in the format and the help
+    /// text. Dots stand for any number of words, and `/<name>` for any flag or word.
     TextCommandUsage(const HString& name, const HString& help, const HString& format);
 
     IString text;
     int least = 0, most = 0;
-    /// Whether the number of words is checked before the command runs. Otherwise the command checks itself,
-    /// since some words have a default.
+    /// Whether a call with too few words is refused before the command runs. Otherwise the command itself
+    /// checks this.
     bool isExact;
     std::vector<IString> flags;
     bool takesAnyFlag;
@@ -79,8 +81,8 @@ struct TextCommandUsage {
 /// What the assistant may do with a text command.
 enum class MCPCmdType { none = 0 };
 
-/// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects of
-/// derived classes register themselves while their library loads, and leave when it is unloaded.
+/// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects are
+/// registered when their library is loaded, until it is unloaded.
 class TextCommand {
 public:
     TextCommand(HString area, HString name, HString help, HString format = {}, MCPCmdType = MCPCmdType::none);
@@ -89,7 +91,7 @@ public:
     TextCommand& operator=(const TextCommand&) = delete;
 
     virtual TextCommandResult execute(const TextCommandParameters& parameters) const = 0;
-    /// What is wrong with the number of words or the flags. Empty when nothing is.
+    /// Returns what is wrong with the flags or the number of words. Empty if they are right.
     virtual IString mistake(const TextCommandParameters& parameters) const;
     /// "Usage: Area.Name <file> [width]"
     IString usageLine() const;
@@ -102,7 +104,7 @@ public:
     const HString& format() const { return format_; }
     const TextCommandUsage& usage() const;
 
-    /// The command "Area.Name", whatever its case, or null.
+    /// Finds a command by "Area.Name", without regard to upper and lower case. Returns null if there is none.
     static const TextCommand* find(std::string_view fullName);
 
 private:
@@ -110,7 +112,7 @@ private:
     mutable std::optional<TextCommandUsage> usage_;
 };
 
-/// A text command made of a function, for those that need no class.
+/// A text command that calls a function and needs no class of its own.
 class TextCommandFunction : public TextCommand {
 public:
     using Body = std::function<TextCommandResult(const TextCommandParameters&)>;
@@ -140,19 +142,20 @@ class TextCommandMgr {
 public:
     static TextCommandMgr* get();
 
-    /// Runs a line to its end and answers its result. Never throws.
+    /// Runs a line and returns its result when it has ended. Never throws an exception.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
-    /// Makes the running line fail, whatever its command returns, because nobody was there to answer a
-    /// question or read an error.
+    /// Makes the running line fail, whatever its command returns. For automated runs, in which no user can
+    /// answer a question or read an error.
     void fail(const IString& reason);
-    /// The reason of a failure that no line has reported, since it came after the end of its line.
+    /// Returns and clears the reason of a failure after the end of its line, which therefore couldn't report
+    /// it.
     IString takeFailure() { return std::exchange(failure_, {}); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;
     HString areaDescription(std::string_view area) const;
-    /// Receives the lines and results that are shown in the text-command window.
+    /// Sets the function that gets the lines and results for the text-command window.
     void output(std::function<void(const IString&)> output) { output_ = std::move(output); }
 
 private:

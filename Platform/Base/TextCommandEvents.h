@@ -8,7 +8,7 @@
 
 namespace Ks {
 
-/// A text command has ended, or a long one reports how far it is.
+/// Fired when a text command has ended, and when a long command reports its progress.
 class TextCommandEvent : public Event {
 public:
     TextCommandEvent(IString textCommand, TextCommandResult result, int timing = after)
@@ -38,16 +38,16 @@ public:
     void fireTestEnding(TextCommandEvent& event) { fire(&TextCommandEventSite::onTestEnding, event); }
 };
 
-/// The objects that text commands work with: the current one of each kind, and all existing ones by a number
-/// that stays the same during the run. The number of a destroyed object is never used again.
+/// The objects that text commands work with. Each object has a number, which stays the same until the program
+/// ends and is never used for another object.
 class TextCommandsContext {
 public:
     static TextCommandsContext* get();
 
-    /// Gives an object its number; the same one when it has one already.
+    /// Returns the number of the object. A new object gets a new number.
     int add(const UniqueString* kind, void* object);
     void remove(const void* object);
-    /// The object with this number and its kind; false when there is none.
+    /// Finds the object with this number, and its kind. Returns false if there is none.
     bool getQualifiedPointer(int id, const UniqueString*& kind, void*& object) const;
     template <class T>
     T* find(int id, const UniqueString* kind) const {
@@ -55,7 +55,7 @@ public:
         void* object = nullptr;
         return getQualifiedPointer(id, found, object) && found == kind ? static_cast<T*>(object) : nullptr;
     }
-    /// 0 for an object without a number.
+    /// Returns 0 if the object has no number.
     int id(const void* object) const;
 
 private:
@@ -68,7 +68,7 @@ private:
     int lastId_ = 0;
 };
 
-/// Turns objects into text and back, for scripts: "session:3".
+/// Converts objects to text for scripts, such as "session:3", and back.
 class SerializableObjectFactory {
 public:
     explicit SerializableObjectFactory(HString name);
@@ -77,7 +77,7 @@ public:
     SerializableObjectFactory& operator=(const SerializableObjectFactory&) = delete;
 
     virtual IString serialize(Object* object) const = 0;
-    /// Null for a text that stands for nothing that lives.
+    /// Returns null if the text is wrong or its object no longer exists.
     virtual Object* deserialize(const IString& text) const = 0;
 
     const HString& name() const { return name_; }

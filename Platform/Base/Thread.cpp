@@ -14,7 +14,7 @@ bool isUIThread() {
 
 bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput) {
     QDeadlineTimer deadline(milliseconds);
-    // The condition is not asked again once it was true, since asking may have an effect.
+    // `done` isn't called again after it has returned true, since a call may have an effect.
     for (bool idle = false; !done(); idle = true) {
         if (deadline.hasExpired())
             return false;
@@ -24,7 +24,7 @@ bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInpu
         }
         if (idle)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        // Conditions may depend on any of the events that wait, so these are delivered without a time limit.
+        // `done` may depend on any waiting event, so all of them are delivered, without a time limit.
         DelayedEventMgr::get()->fireEvents();
         Application::get()->runPending(std::chrono::milliseconds(10));
         QCoreApplication::processEvents(

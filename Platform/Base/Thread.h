@@ -5,12 +5,12 @@
 
 namespace Ks {
 
-/// Whether the caller is on the user-interface thread: the one that loaded this library.
+/// Whether the caller runs on the user-interface thread, which is the thread that has loaded this library.
 bool isUIThread();
 
-/// Keeps the window alive while the user-interface thread waits: handles events, tasks and delayed events
-/// until `done` answers true or the time is over. Answers whether it is done. Without `takesInput`, what the
-/// user presses meanwhile comes afterwards.
+/// Waits until `done` returns true or the time is over, and returns the last result of `done`. On the
+/// user-interface thread, events and tasks are handled meanwhile, so that the window can be used. If
+/// `takesInput` is false, the user's input is handled only after the wait.
 bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput = true);
 
 }  // namespace Ks

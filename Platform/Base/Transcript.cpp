@@ -24,13 +24,13 @@ bool isPython(const fs::path& file) {
     return Strings::equalIgnoringCase(ToIString(file.extension().string()), L".py");
 }
 
-/// Whether a quoted text goes on in the next line.
+/// Whether a quoted text continues in the next line.
 bool isOpen(const QString& line) {
     const Tokens words = parseLine(line.toStdWString());
     return !words.empty() && words.back().open;
 }
 
-/// A text-command line as a call in Python. JSON and Python write texts alike.
+/// Converts a text-command line to a call in Python. A JSON text is also a valid Python text.
 HString pythonCall(const IString& line) {
     JSONNode text;
     text["line"] = line;
@@ -81,7 +81,7 @@ void TranscriptMgr::write(const IString& line) {
     const HString text = !isPython(file_) ? ToHString(line)
                          : comment        ? "#" + ToHString(line.substr(2))
                                           : pythonCall(line);
-    // Written at once, so that the script is complete after a crash.
+    // Each line is flushed, so that the script is complete after a crash.
     const bool written = std::fputs((text + "\n").c_str(), stream_) >= 0 && std::fflush(stream_) == 0;
     if (!written && error_ == 0)
         error_ = errno;
@@ -102,7 +102,8 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
     std::error_code ignored;
     const fs::path script = fs::absolute(file, ignored);
-    // Scripts have no conditions, so a script that runs itself would never end.
+    // The scripts that are running. A script that runs itself would never end, since scripts have no
+    // conditions.
     static std::vector<fs::path> scripts;
     if (std::ranges::find(scripts, script) != scripts.end()) {
         Status endless;
@@ -119,7 +120,7 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         ~Running() { --count; }
         std::atomic<int>& count;
     } running(replaying_);
-    // A script may run others, and each looks for files and baselines beside itself.
+    // A script may run other scripts. The files and baselines of each are searched beside it.
     auto* const tests = Test::TestMgr::get();
     const fs::path outer = tests->getCurrentRuuningCase();
     tests->currentRunningCase(script);

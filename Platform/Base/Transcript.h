@@ -16,34 +16,34 @@ public:
 
     static TranscriptMgr* get();
 
-    /// Records to this file until `endRecording`; a ".py" file gets Python calls. Ends a recording that
-    /// runs.
+    /// Records to this file until `endRecording` is called. Ends a recording that is already running. A ".py"
+    /// file gets Python calls.
     Status startRecording(const std::filesystem::path& file);
     Status endRecording();
     bool recording() const { return recording_; }
-    /// Adds a line to the recording. Nothing happens when none runs.
+    /// Adds a line to the recording, if there is one.
     void write(const IString& line);
 
     /// Runs a script. It stops at the first line that fails.
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
-    /// Runs one line of a script, and then the tasks that it has queued. While the program closes, lines
-    /// fail.
+    /// Runs one line of a script and then the tasks that it has queued. Lines fail while the program is
+    /// closing.
     static TextCommandResult runStep(const IString& line);
-    /// The number of the line that runs, counted over all scripts.
+    /// The number of the running line. It counts the lines of all scripts.
     int step() const { return step_; }
     /// A number that changes with each recording and each replay.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
-    /// Whether recordings also note the message boxes that were shown, and replays compare them.
+    /// Whether message boxes are recorded, and compared during a replay.
     bool willValidateUIAlerts() const { return validateAlerts_; }
     void validateUIAlerts(bool value) { validateAlerts_ = value; }
-    /// Whether somebody runs a script line by line.
+    /// Whether the user runs a script line by line.
     bool isDebugging() const { return debugging_; }
     void debugging(bool value) { debugging_ = value; }
     bool recordSmoothCameraChange() const { return recording() && !replaying(); }
-    /// Starts a recording beside the logs before a document is opened, if the user has chosen to record every
-    /// session.
+    /// Called before a document is opened. If the user has chosen to record every session, starts a recording
+    /// in the folder of the logs.
     void autoRecordScriptPreOpenFile(const IString& path);
 
 private:
@@ -59,7 +59,7 @@ private:
     std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
 };
 
-/// Writes one entry into the recording, unless it comes from within another recorded step.
+/// Adds an entry to the recording, unless another recorded step is running.
 class TranscriptTrigger {
 public:
     TranscriptTrigger();
@@ -67,12 +67,12 @@ public:
     TranscriptTrigger(const TranscriptTrigger&) = delete;
     TranscriptTrigger& operator=(const TranscriptTrigger&) = delete;
 
-    /// Whether steps inside this one are left out of the recording, since replaying this one repeats them.
+    /// Whether recorded steps inside this one are left out, since a replay of this step repeats them.
     void setIgnoreNestedTrigger(bool ignore);
     void writeTranscriptEntry();
 
 protected:
-    /// The text-command line; false writes none.
+    /// Sets the text-command line. If it returns false, no line is written.
     virtual bool onCreateTextCommandTranscriptEntry(IString& line) = 0;
 
 private:

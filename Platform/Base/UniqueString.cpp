@@ -5,7 +5,7 @@
 namespace Ks {
 
 const UniqueString* UniqueString::find(std::string_view name, bool create) {
-    // Never destroyed: names are used until the last static object of the last library has gone.
+    // Never destroyed, since static objects of other libraries may use names until the program has ended.
     static auto& mutex = *new std::shared_mutex;
     static auto& names = *new std::unordered_map<std::string_view, const UniqueString*>;
     {

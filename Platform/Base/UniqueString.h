@@ -5,10 +5,11 @@
 
 namespace Ks {
 
-/// An interned name: one instance for each text, kept for ever and compared by address.
+/// A name that exists only once in memory, so that names can be compared by their addresses. Never destroyed.
 class UniqueString {
 public:
-    /// The instance for `name`; null when it does not exist yet and `create` is false.
+    /// Returns the object for this name. If it doesn't exist yet, creates it or, without `create`, returns
+    /// null.
     static const UniqueString* find(std::string_view name, bool create = true);
 
     const std::string& name() const { return name_; }

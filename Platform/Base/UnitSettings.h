@@ -4,13 +4,14 @@
 
 namespace Ks::Units {
 
-/// Units that belong together, in which a user reads and types lengths, masses and forces.
+/// The units in which a user reads and enters lengths, masses and forces.
 class UnitSystem {
 public:
     explicit UnitSystem(HString id, IString length) : id_(std::move(id)), length_(std::move(length)) {}
     /// "MmMKS", "InchImperial" …
     const HString& id() const { return id_; }
-    /// The system of a unit of length, by its abbreviation; null for an unknown one. Lives for ever.
+    /// Finds the unit system for the abbreviation of a unit of length. Returns null if the unit is unknown.
+    /// The result is never destroyed.
     static const UnitSystem* find(std::wstring_view length);
 
 private:
@@ -18,17 +19,17 @@ private:
     const IString length_;
 };
 
-/// How values are written for people.
+/// The form in which users see values.
 class UnitDisplaySettings : public OptionGroup {
 public:
-    /// The user's own settings. Changes are announced by the event source below.
+    /// The settings of this user. When they change, the event source below fires an event.
     static UnitDisplaySettings& userEditableSettings();
 
     Option<int> generalPrecision{"GeneralPrecision", 3, this};
     Option<int> angularPrecision{"AngularPrecision", 1, this};
     Option<int> scientificPrecision{"ScientificPrecision", 3, this};
     Option<bool> hideTrailingZeroes{"HideTrailingZeroes", false, this};
-    /// The number of digits that are shown even when they are zeroes.
+    /// The number of decimal places that are always shown, even if they are zero.
     Option<int> minimumPrecision{"MinimumPrecision", 0, this};
     Option<double> useScientificNotationAboveThreshold{"UseScientificNotationAboveThreshold", 1e6, this};
     Option<double> useScientificNotationBelowThreshold{"UseScientificNotationBelowThreshold", 1e-3, this};

@@ -6,7 +6,7 @@
 
 namespace Ks::Units {
 
-/// A unit of length or angle. Values are kept in centimetres and radians.
+/// A unit of length or angle. All values are stored in centimetres and radians.
 class Unit {
 public:
     enum Kind { length, angle };
@@ -23,7 +23,8 @@ public:
     double toInternal(double value) const { return value * inInternal_; }
     double toThisUnit(double internal) const { return internal / inInternal_; }
 
-    /// The unit with this abbreviation ("mm") or name, or null. Lives for ever.
+    /// Finds a unit by its abbreviation, such as "mm", or its name. Returns null if there is none. The result
+    /// is never destroyed.
     static const Unit* find(std::wstring_view abbreviation);
     static const std::vector<Unit>& all();
 

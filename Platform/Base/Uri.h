@@ -6,7 +6,7 @@
 
 namespace Ks {
 
-/// An address whose query variables can be changed. With `SetEncode`, a variable that is set gets encoded.
+/// An address whose query variables can be changed. After `SetEncode(true)`, new values are encoded.
 class Uri {
 public:
     explicit Uri(std::string_view address = {}) : url_(toQString(address)) {}
@@ -17,12 +17,12 @@ public:
 
     HString ToString() const;
 
-    /// Escapes everything but letters, digits and "-._~".
+    /// Escapes all characters but letters, digits and "-._~".
     static HString urlencode(std::string_view text);
-    /// A plus sign stays one, as in paths.
+    /// Doesn't change plus signs, which stand for themselves in paths.
     static HString UriDecode(std::string_view text);
-    /// Escapes a path for an address and leaves its slashes. A leading slash goes, so that "file:///" can be
-    /// put in front of any path.
+    /// Escapes a path but not its slashes. Removes slashes at the beginning, so that the result can be
+    /// appended to "file:///".
     static HString localPathEncode(std::string_view path);
     static HString base64_decode(std::string_view text);
 

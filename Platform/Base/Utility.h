@@ -24,13 +24,14 @@ private:
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-/// Waits. On the user-interface thread events, tasks and painting go on meanwhile.
+/// Waits. On the user-interface thread, the window can be used meanwhile.
 void sleep(double seconds);
 struct Sleeper {
     static void sleep(double seconds) { Utility::sleep(seconds); }
 };
 
-/// Numbers are read and written with a point while this lives.
+/// While this object exists, numbers are read and written with a decimal point, whatever the user's language
+/// is.
 class LocaleSwitchToClassic {
 public:
     LocaleSwitchToClassic();
@@ -42,37 +43,38 @@ private:
     const std::string previous_;
 };
 
-/// Reads a number that a person typed, with a point or as the language writes it; 0 when it is none.
+/// Reads a number that a user has entered, with a decimal point or in the form of the user's language.
+/// Returns 0 if the text isn't a number.
 double localeTolerantLexicalCast(std::wstring_view text);
 
-/// A language such as "de-DE" as a service writes it.
+/// Converts a language such as "de-DE" to the form that a service uses.
 IString korvaneLocaleToServiceLocale(const IString& language, std::string_view service);
 
-/// Help pages in the user's language. Empty when the installation names no help site.
+/// The address of the help pages in the user's language. Empty if the settings file has no help site.
 IString getLocalizedHelpWebSiteBaseURL();
 IString getLocalizedHelpWebSite(const IString& topic);
 IString getLocalizedHelpQueryWebSite(const IString& topic);
 
-/// Work that is repeated after an interval.
+/// A task that is run again and again.
 class SchedulerTask {
 public:
     virtual ~SchedulerTask() = default;
     virtual void doExecute() = 0;
 };
 
-/// Runs tasks at intervals, on the user-interface thread. A second schedule of the same name replaces the
-/// first.
+/// Runs tasks at regular intervals on the user-interface thread. A new schedule replaces an earlier one with
+/// the same name.
 class Scheduler {
 public:
     static Scheduler* get();
 
-    /// Takes ownership. Answers the schedule's id, never 0. With `atOnce` it also runs now.
+    /// Returns the id of the schedule, which is never 0. With `atOnce`, the task also runs now.
     int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
                             bool atOnce = false);
     int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool atOnce = false) {
         return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, atOnce);
     }
-    /// A task may remove its own schedule while it runs.
+    /// A running task may also remove its own schedule.
     void removeIntervalSchedule(int id);
     /// Ends all schedules. Called when the program closes.
     void clear();
@@ -95,7 +97,7 @@ private:
 
 namespace Ks {
 
-/// A function that runs once, right after the library that holds it was loaded. Define it as a static object.
+/// A function that is called once, after its library was loaded. Define it as a static object.
 class Initializer {
 public:
     explicit Initializer(std::function<void()> function, HString name = {});
@@ -105,7 +107,7 @@ public:
     Initializer(const Initializer&) = delete;
     Initializer& operator=(const Initializer&) = delete;
 
-    /// Runs those that have not run yet, in the order of their registering.
+    /// Calls the functions that weren't called yet, in the order of their registration.
     static void runAll();
 
 private:
@@ -113,12 +115,11 @@ private:
     std::function<void()> function_;
 };
 
-/// Runs a function on a named thread of its own while the caller waits for its result; the window stays
-/// alive.
+/// Runs a function on a new thread with a name and waits for the result. Meanwhile the window can be used.
 class TaskInvoker {
 public:
     explicit TaskInvoker(HString name) : name_(std::move(name)) {}
-    /// False when the function threw; the log says why.
+    /// Returns false if the function has thrown an exception, which is then in the log.
     bool invoke(const std::function<void()>& function) const;
     template <class T>
     T invoke(const std::function<T()>& function, T otherwise = {}) const {
@@ -130,14 +131,15 @@ private:
     const HString name_;
 };
 
-/// A few threads for work that nobody waits for.
+/// A few threads for short work in the background.
 class ThreadPool {
 public:
     static ThreadPool* sharedThreadPool();
     void push(std::function<void()> task);
-    /// For a question to a service that may be slow: while it is asked, others get another thread.
+    /// For a call of a service, which may be slow. While it waits for the answer, its thread doesn't count,
+    /// so that other tasks aren't delayed.
     void pushQuestion(std::function<void()> question);
-    /// Drops what has not begun and waits for the rest.
+    /// Removes the tasks that haven't begun and waits for the others.
     static void stopSharedThreadPool();
 };
 

@@ -30,7 +30,8 @@ HString* attributeOf(const Element& element, std::string_view name) {
     return nullptr;
 }
 
-/// Characters that XML can't hold become spaces, since one of them would make the whole file unreadable.
+/// Replaces characters that XML doesn't allow by spaces, since one of them would make the whole file
+/// unreadable.
 QString writable(std::string_view text) {
     QString result = QString::fromUtf8(text.data(), qsizetype(text.size()));
     for (QChar& c : result) {

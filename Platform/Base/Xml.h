@@ -10,8 +10,8 @@ namespace Ks {
 
 using XMLString = HString;
 
-/// An element. Copies are the same element. What is missing reads as an element that does not exist, on which
-/// everything is harmless; attributes and children keep their order.
+/// A reference to an XML element. Copies refer to the same element. If an element doesn't exist, all
+/// functions can be called nevertheless and do nothing. Attributes and children keep their order.
 class XMLNode {
 public:
     class Attribute {
@@ -43,7 +43,7 @@ public:
     HString text() const;
     void text(std::string_view value) const;
 
-    /// Writing to an attribute creates it.
+    /// An attribute that doesn't exist is created when a value is assigned.
     Attribute operator[](std::string_view name) const { return {element_, HString(name)}; }
     std::vector<std::pair<HString, HString>> attributes() const;
 
@@ -54,7 +54,7 @@ public:
     XMLNode pushBack(const XMLNode& child) const;
     XMLNode append(const XMLNode& child) const { return pushBack(child); }
 
-    /// The line in the file it was read from; 0 for others.
+    /// The line of the element in its file; 0 for new elements.
     int line() const;
 
 private:
@@ -63,7 +63,7 @@ private:
     std::shared_ptr<struct XMLElementData> element_;
 };
 
-/// Sets an attribute.
+/// Sets an attribute of an element.
 class XMLAttribute {
 public:
     XMLAttribute(const XMLNode& node, std::string_view name, std::string_view value)
@@ -76,8 +76,8 @@ private:
     XMLNode::Attribute attribute_;
 };
 
-/// An XML file. Reading refuses document types, and with them entities of other files and those that grow
-/// without end; errors name file and line.
+/// An XML file. Documents with a document type are refused, since they could include other files or grow
+/// without limit. Errors contain the file and the line.
 class XMLDocument {
 public:
     XMLDocument() = default;
@@ -87,7 +87,7 @@ public:
     void setRoot(const XMLNode& root) { root_ = root; }
 
     bool load(const std::filesystem::path& file, Status& status);
-    /// `name` stands for the text in messages.
+    /// `name` is used in messages in place of a file name.
     bool parse(std::string_view text, Status& status, const HString& name = {});
     bool save(const std::filesystem::path& file, Status& status) const;
     HString formattedXml(bool indented = true) const;

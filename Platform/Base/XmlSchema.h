@@ -4,7 +4,7 @@
 
 namespace Ks::XMLUtility {
 
-/// Whether a file conforms to an XML schema. The log says why not.
+/// Whether the file conforms to the XML schema. If not, the reason is logged.
 bool schemaValidator(const std::filesystem::path& file, const std::filesystem::path& schema);
 
 }  // namespace Ks::XMLUtility

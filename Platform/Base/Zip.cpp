@@ -21,7 +21,7 @@ constexpr std::uint64_t smallEnough = 64ull << 20;  // content up to this size i
 constexpr std::uint64_t largestFactor = 100;        // honest content isn't compressed by more than this
 constexpr int deepest = 64;
 
-/// Whether the path stays inside the package, and so inside the folder it is unpacked to.
+/// Whether the path stays inside the package. Otherwise a file could be unpacked to any other folder.
 bool isHarmless(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.find('\\') != path.npos || path.find(':') != path.npos)
         return false;
@@ -43,7 +43,7 @@ struct Closer {
 };
 using Stream = std::unique_ptr<zip_file_t, Closer>;
 
-/// A value that changes when a file is written again, replaced or removed.
+/// A value that is different after a file was written, replaced or removed.
 std::pair<std::uintmax_t, fs::file_time_type> stateOf(const fs::path& file) {
     std::error_code ignored;
     return {fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
@@ -66,7 +66,7 @@ std::uint64_t ZipPart::size() const {
 
 namespace {
 
-/// Passes the part's content on, piece by piece. libzip checks its length and checksum at the end.
+/// Reads a part and passes its content on in pieces. At the end, libzip checks the length and the checksum.
 bool readThrough(zip_t* archive, std::int64_t index,
                  const std::function<bool(const char*, std::size_t)>& take) {
     const Stream stream(zip_fopen_index(archive, zip_uint64_t(index), 0));
@@ -95,7 +95,7 @@ HString ZipPart::read(Status& status) const {
             content += view;
         return content;
     }
-    // Only an expectation, since the size that the archive names may be wrong.
+    // The size that the archive contains may be wrong, so it is checked while reading.
     const std::uint64_t expected = size();
     const auto append = [&](const char* data, std::size_t count) {
         content.append(data, count);
@@ -120,7 +120,7 @@ bool ZipPart::readInPieces(const std::function<bool(const Take&)>& reader) const
     Progress& progress = Progress::current();
     std::uint64_t done = 0;
     const Take take = [&](void* into, std::size_t count) {
-        // The checksum is made of each piece while it is still in the processor's cache.
+        // Reads small pieces, since the checksum is faster for data that are still in the processor's cache.
         constexpr std::size_t piece = 1 << 19;
         for (std::size_t at = 0; at < count;) {
             const auto got =
@@ -253,7 +253,7 @@ std::unique_ptr<ZipPackage> ZipPackage::create(const fs::path& file) {
     return package;
 }
 
-/// Whether the archive unpacks to a reasonable size. A malicious one could fill the memory or the disk.
+/// Whether the unpacked archive has a reasonable size. A malicious one could fill the memory or the disk.
 static bool isModest(zip_t* archive, const fs::path& file) {
     std::error_code error;
     const std::uint64_t packed = fs::file_size(file, error);
@@ -337,7 +337,7 @@ void store(ZipWriter& writer, const std::vector<std::string_view>& views) {
     std::uint64_t size = 0;
     for (const std::string_view view : views)
         size += view.size();
-    // For large content, another thread makes the checksum while this one writes.
+    // For large content, another thread computes the checksum while this one writes.
     constexpr std::uint64_t much = 1 << 20;
     auto sum = std::async(size > much ? std::launch::async : std::launch::deferred,
                           [&views] { return checksumOf(views); });
@@ -346,7 +346,7 @@ void store(ZipWriter& writer, const std::vector<std::string_view>& views) {
     writer.end({sum.get(), size});
 }
 
-/// Packs pieces until an empty one comes.
+/// Compresses and writes the pieces that `next` returns, until it returns an empty one.
 void pack(ZipWriter& writer, const std::function<std::string_view()>& next) {
     constexpr int withoutHeader = -MAX_WBITS, usualMemory = 8;
     z_stream stream{};
@@ -372,7 +372,7 @@ void pack(ZipWriter& writer, const std::function<std::string_view()>& next) {
     writer.end(content);
 }
 
-/// Writes pieces as they are until an empty one comes.
+/// Writes the pieces that `next` returns without compression, until it returns an empty one.
 void copy(ZipWriter& writer, const std::function<std::string_view()>& next) {
     ZipWriter::Content content;
     for (auto piece = next(); !piece.empty() && writer.error() == 0; piece = next()) {
@@ -383,7 +383,8 @@ void copy(ZipWriter& writer, const std::function<std::string_view()>& next) {
     writer.end(content);
 }
 
-/// Reads the file in pieces. Mapping it into memory would crash the program when its drive is removed.
+/// Reads the file in pieces. If the file were mapped into memory, the program would crash when the drive is
+/// removed.
 void addFileTo(ZipWriter& writer, const fs::path& path, bool compressed) {
     QFile file(QString::fromStdString(path.string()));
     if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
@@ -471,7 +472,7 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& wri
     status += saved;
     if (saved.isError())
         return false;
-    // From now on the parts are read from the new file.
+    // From now on, parts are read from the new file.
     if (archive_)
         zip_discard(std::exchange(archive_, nullptr));
     path_ = file;

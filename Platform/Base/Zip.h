@@ -14,7 +14,7 @@ namespace Ks {
 class ZipFolder;
 class ZipWriter;
 
-/// Content that lies in several places, which `owner` keeps alive.
+/// Content that is in several places in memory. `owner` keeps all of them alive.
 struct ZipPieces {
     std::vector<std::string_view> views;
     std::shared_ptr<const void> owner;
@@ -24,7 +24,7 @@ struct ZipPieces {
 class ZipData {
 public:
     virtual ~ZipData() = default;
-    /// Without the folders above it.
+    /// The name without the folders that contain it.
     const HString& getName() const { return name_; }
 
 protected:
@@ -37,14 +37,15 @@ private:
 /// A file in a package.
 class ZipPart : public ZipData {
 public:
-    /// Of awaited content 0.
+    /// Returns 0 for content that is still being made.
     std::uint64_t size() const;
-    /// The whole content; nothing and an error when it is damaged.
+    /// Returns the whole content. If it is damaged, adds an error and returns an empty text.
     HString read(Status& status) const;
-    /// Fills memory with the next bytes. False when they are damaged, or the thread's progress is cancelled.
+    /// Copies the next bytes to `into`. Returns false if they are damaged or the thread's progress was
+    /// cancelled.
     using Take = std::function<bool(void* into, std::size_t count)>;
-    /// Lets `reader` take the content of a saved part to where it is needed. False when it fails, leaves some
-    /// of it, or the checksum is wrong.
+    /// Reads a stored part in pieces. `reader` gets a function with which it has to read all bytes. Returns
+    /// false if `reader` returns false, if it hasn't read everything, or if the checksum is wrong.
     bool readInPieces(const std::function<bool(const Take&)>& reader) const;
 
 private:
@@ -71,16 +72,17 @@ public:
     }
     ZipFolder* getFolder(std::string_view name) const;
     std::vector<ZipPart*> parts() const;
-    /// A file by name, also below a folder ("Views/front.json"); null when there is none.
+    /// Finds a file by its path, such as "Views/front.json". Returns null if there is none.
     ZipPart* getPart(std::string_view path) const;
 
     bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
 
-    /// Adds or replaces. A file is read when the package is saved, which fails if it has changed by then.
-    /// Large parts that hardly shrink are quicker written uncompressed.
+    /// Add a file or replace it. Content that can hardly be compressed is written faster with `compressed`
+    /// false. `addFile` only stores the path; the file is read when the package is saved, and if it has
+    /// changed by then, saving fails.
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
-    /// Content that is still being made. Saving waits for it when its turn comes.
+    /// Adds content that is still being made. Saving waits until it is complete.
     ZipPart* addPart(std::string_view path, std::future<HString> content);
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file, bool compressed = true);
     ZipFolder* addFolder(std::string_view name);
@@ -99,21 +101,22 @@ private:
     std::vector<std::unique_ptr<ZipPart>> parts_;
 };
 
-/// A zip file as folders and parts. Saving writes a new file and puts it in place of the old one; ask for
-/// folders and parts anew after it. Packages that name files outside themselves, or grow beyond all measure
-/// when unpacked, are refused.
+/// A zip file with its folders and files. Saving writes a new file, which replaces the old one. After that,
+/// all pointers to folders and parts are invalid. A package is refused if its paths lead outside of it, or if
+/// it would be too large when unpacked.
 class ZipPackage {
 public:
-    /// Null with an error when the file is no zip package.
+    /// Returns null and adds an error if the file isn't a zip package.
     static std::unique_ptr<ZipPackage> open(const std::filesystem::path& file, Status& status);
-    /// A new, empty package; the file comes with the first save.
+    /// Returns a new, empty package. The file is created when the package is saved.
     static std::unique_ptr<ZipPackage> create(const std::filesystem::path& file);
     ~ZipPackage();
 
     ZipFolder* getRoot() const { return root_.get(); }
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
-    /// What to do with the complete file while it is on its way to the disk. Its name is not its last one.
+    /// Called with the complete file, which still has a temporary name. Meanwhile the file is being flushed
+    /// to the disk.
     using Written = std::function<void(const std::filesystem::path& file)>;
     bool save(Status& status, const Written& written = {});
     bool saveAs(const std::filesystem::path& file, Status& status, const Written& written = {});

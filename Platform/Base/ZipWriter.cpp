@@ -8,12 +8,12 @@ namespace Ks {
 
 namespace {
 
-/// Larger sizes and offsets are written to an extra field. The second limit is for packed content, which may
-/// become a little larger than the original.
+/// If a size or position is larger than this, it is written to an extra field. The second limit applies to
+/// compressed content, which may become a little larger than the original.
 constexpr std::uint64_t largest = 0xffffffff, nearlyLargest = 0xf0000000;
 constexpr std::size_t largestCount = 0xffff;
 
-/// Writes the numbers of the format with their lowest byte first.
+/// Writes numbers in the byte order of the format, with the lowest byte first.
 class Record {
 public:
     explicit Record(std::uint32_t signature) { add<4>(signature); }
@@ -33,8 +33,8 @@ private:
     std::string text_;
 };
 
-/// Writes the fields that both headers of an entry share. The time is always the same, so that equal content
-/// gives equal files.
+/// Writes the fields that occur in both headers of an entry. The time is always the same, so that the same
+/// content always gives the same file.
 void describe(Record& record, bool isLarge, std::uint16_t method, const ZipWriter::Content& content,
               std::uint64_t packedSize, std::size_t nameLength) {
     constexpr std::uint16_t version = 20, versionForLarge = 45, namesAreUtf8 = 1 << 11, noon = 12 << 11,
@@ -68,7 +68,7 @@ void ZipWriter::begin(const std::string& name, Method method, std::uint64_t size
 
 void ZipWriter::write(std::string_view bytes) {
     entries_.back().packedSize += bytes.size();
-    // In blocks that are small enough to cancel soon.
+    // Writes in blocks, so that the user can cancel between them.
     constexpr std::size_t blockSize = 512 << 10;
     for (; !bytes.empty() && error() == 0; bytes.remove_prefix(std::min(bytes.size(), blockSize)))
         put(bytes.substr(0, blockSize), file_.size());

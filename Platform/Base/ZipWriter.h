@@ -12,13 +12,13 @@ namespace Ks {
 
 class Progress;
 
-/// Writes a zip file from its beginning to its end. Reports to the thread's progress, and fails when that is
-/// cancelled. After a failure the rest does nothing.
+/// Writes a zip file from the beginning to the end. Reports to the thread's progress, and fails if that is
+/// cancelled. After an error, further calls do nothing.
 class ZipWriter {
 public:
     /// How the bytes of an entry are packed.
     enum Method : std::uint16_t { stored = 0, deflated = 8 };
-    /// What a reader checks the content with.
+    /// The size and the checksum of an entry's content, with which readers check it.
     struct Content {
         std::uint32_t checksum = 0;
         std::uint64_t size = 0;
@@ -26,20 +26,21 @@ public:
 
     ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize);
 
-    /// Begins an entry of about this size. Names of folders end with "/".
+    /// Begins an entry of about this size. The name of a folder ends with "/".
     void begin(const std::string& name, Method method, std::uint64_t size);
-    /// The next packed bytes of the entry.
+    /// Writes the next bytes of the entry, which are already compressed if `method` says so.
     void write(std::string_view bytes);
     void end(const Content& content);
 
-    /// Lists the entries. The file is complete then.
+    /// Writes the list of all entries, which completes the file.
     void list();
     /// Returns the system's code for what went wrong, or 0.
     int finish();
     int error() const { return error_ ? error_ : file_.error(); }
-    /// The content of the entry can't be had, from this file if it comes from one.
+    /// Makes the writer fail, because the content of an entry can't be read. `source` is the file that should
+    /// have been read, if there is one.
     void fail(int code, const std::filesystem::path& source = {});
-    /// The file that made it fail; empty when none did.
+    /// The file that couldn't be read; empty if there is none.
     const std::filesystem::path& source() const { return source_; }
 
 private:

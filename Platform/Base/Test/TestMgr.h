@@ -10,8 +10,8 @@
 
 namespace Ks::Test {
 
-/// Whether tests run, and what they have set up. Features then skip questions and discard changes, so only
-/// text commands switch this on, never an automated run by itself.
+/// Whether tests are running, and their settings. During tests, features skip questions and discard changes.
+/// So only text commands may set this, and automated runs don't set it by themselves.
 class TestMgr {
 public:
     static TestMgr* get();
@@ -19,11 +19,11 @@ public:
     /// Whether an automated test runs.
     static bool testing() { return get()->testing_; }
     void testing(bool value) { testing_ = value; }
-    /// Whether the program was started to test itself.
+    /// Whether the program was started to run its own tests.
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
-    /// Signing in without the service: 0 off, 1 customized, 2 normal.
+    /// How the user is signed in without the service: 0 not at all, 1 customized, 2 normally.
     int mockLogin() const { return mockLogin_; }
     void setMockLogin(int mode) { mockLogin_ = mode; }
     bool inAutoLogin() const { return autoLogin_; }
@@ -36,10 +36,11 @@ public:
     std::filesystem::path mockDynamicDataPath() const { return path("dynamic"); }
     void setMockDynamicDataPath(const std::filesystem::path& file) { path("dynamic", file); }
 
-    /// The running script, or an empty path. Relative names in the script are first looked for beside it.
+    /// The running script; empty if there is none. Files that the script names are first searched beside it.
     std::filesystem::path getCurrentRuuningCase() const { return path("case"); }
     void currentRunningCase(const std::filesystem::path& file) { path("case", file); }
-    /// Makes a name absolute when such a file lies beside the script or among the samples.
+    /// Makes a relative name absolute if the file exists beside the script or among the samples. Returns
+    /// false if it wasn't found.
     bool toAbsolutePath(std::filesystem::path& file) const;
     std::filesystem::path findMatchedTestPath(const IString& name) const;
     std::filesystem::path findExtraTestDir(const IString& name) const;

@@ -9,8 +9,8 @@
 
 namespace Ks {
 
-/// A test that is built into the program and runs in it: `Test.Run <group>`. Static objects register
-/// themselves while their library loads. A failed check is noted, and the test goes on.
+/// A test that is a part of the program. `Test.Run <group>` runs it. Static objects register themselves when
+/// their library is loaded. After a failed check, the test continues.
 class UnitTest {
 public:
     enum EOption { Disable = 1 };
@@ -24,7 +24,7 @@ public:
     const HString& group() const { return group_; }
     const HString& name() const { return name_; }
     bool isDisabled() const { return disabled_; }
-    /// Runs the test and answers its findings. Exceptions count as failures.
+    /// Runs the test and returns its errors. An exception is an error too.
     Status execute();
 
 protected:
@@ -46,8 +46,8 @@ public:
     /// Whether built-in tests run at the moment.
     static bool runningTests() { return get()->running_ > 0; }
     std::vector<UnitTest*> tests() const;
-    /// Runs the tests whose "group.name" begins with the filter, whatever its case. The status holds an error
-    /// for each that failed; `report` receives a line for each.
+    /// Runs the tests whose "group.name" begins with the filter, without regard to upper and lower case. The
+    /// status contains an error for each failed test. `report` is called with a line for each test.
     Status run(std::string_view filter, const std::function<void(const HString&)>& report = {});
 
 private:

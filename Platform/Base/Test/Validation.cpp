@@ -148,8 +148,8 @@ struct Files {
     fs::path result, baseline;
 };
 
-/// Type and instance as a file name. They come from scripts, and escaping keeps them distinct and inside the
-/// folder.
+/// Makes a file name from the type and the instance. Both come from scripts. They are escaped, so that
+/// different names give different files, which are always in the folder.
 HString fileName(const HString& type, const HString& instance) {
     const auto escaped = [](const HString& text) {
         return QByteArray::fromStdString(text).toPercentEncoding(" ", ".").toStdString();
@@ -176,7 +176,7 @@ Acceptance& acceptance() {
     return instance;
 }
 
-/// Copies the result to the baseline. The former baseline stays until the copy is complete.
+/// Copies the result to the baseline. The former baseline is deleted only when the copy is complete.
 Status accept(const Files& files) {
     const fs::path copy = files.baseline.string() + ".new";
     try {
@@ -184,7 +184,8 @@ Status accept(const Files& files) {
         fs::remove_all(copy);
         fs::copy(files.result, copy, fs::copy_options::recursive);
         if (fs::is_directory(copy)) {
-            // Pictures of differences, which an earlier comparison has left, don't belong to the result.
+            // An earlier comparison may have left pictures of the differences, which don't belong to the
+            // result.
             const std::vector<fs::path> entries(fs::recursive_directory_iterator(copy), {});
             for (const fs::path& entry : entries) {
                 if (entry.native().ends_with(".diff.png"))
@@ -222,7 +223,7 @@ void TestValidator::validate(Status& status, const TestContext& context) {
     const Files files = filesNamed(fileName(type_, instance_) + extension_);
     std::error_code ignored;
     fs::create_directories(files.result.parent_path(), ignored);
-    // Removed, so that the result of an earlier run isn't taken for this one.
+    // Removes the result of an earlier run, which could be mistaken for the new one.
     fs::remove(files.result, ignored);
     acceptance().last.reset();
 
@@ -263,7 +264,7 @@ XMLString TestValidator::xmlName(std::string_view text) {
 
 namespace {
 
-/// An element on one line, without its children.
+/// Describes an element on one line, without its children.
 HString describe(const XMLNode& node) {
     HString text = "<" + node.name();
     for (const auto& [name, value] : node.attributes())
@@ -271,7 +272,7 @@ HString describe(const XMLNode& node) {
     return text + ">" + node.text();
 }
 
-/// Describes the nodes that have no equal among `others`, one a line.
+/// Describes the nodes that don't exist among `others`, one on each line.
 HString surplus(const std::vector<XMLNode>& nodes, const std::vector<XMLNode>& others, const HString& label) {
     constexpr int most = 10;
     std::multiset<HString> known;

@@ -7,7 +7,7 @@
 
 namespace Ks::Test {
 
-/// Passed to a validation, for those that need to know more about the run.
+/// Data about the running test. Most validations don't need it.
 class TestContext {
 public:
     explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}
@@ -16,7 +16,7 @@ public:
 
 namespace Validation {
 
-/// A parameter of a validation. One that is neither optional nor has a default must be given.
+/// A parameter of a validation. It is needed unless it is optional or has a default.
 class ParamDef {
 public:
     ParamDef(HString displayName, HString hint, HString defaultValue = {}, bool optional = false)
@@ -34,7 +34,7 @@ private:
     bool optional_;
 };
 
-/// The first parameter of most validations: it tells the runs of one script apart.
+/// The first parameter of most validations. It distinguishes several results in one script.
 ParamDef nameParameter();
 
 class FlagDef {
@@ -47,11 +47,12 @@ private:
     HString name_, hint_;
 };
 
-/// Something that a script can validate: `Test.Validate <name> parameters`. Registered for the object's life.
+/// A part of the program's state that scripts can validate: `Test.Validate <name> parameters`. It is
+/// registered as long as the object exists.
 class ValidationDef {
 public:
     using Run = std::function<void(const TextCommandParameters& parameters, Status& status)>;
-    /// True accepts the request; false comes with a message.
+    /// Checks the parameters before the validation runs. Returns true, or false with a message.
     using Check = std::function<std::pair<bool, IString>(const ValidationDef&, const TextCommandParameters&)>;
 
     ValidationDef(HString name, HString group, HString description, Run run, std::vector<FlagDef> flags = {},
@@ -67,9 +68,9 @@ public:
     const std::vector<ParamDef>& parameters() const { return parameters_; }
 
     void validate(const TextCommandParameters& parameters, Status& status) const;
-    /// Looks for missing parameters and unknown flags.
+    /// Returns a check for missing parameters and unknown flags.
     static Check defaultValidationFunc();
-    /// The check of a validation that looks at its parameters itself.
+    /// For a validation that checks its parameters itself.
     static std::pair<bool, IString> acceptAll(const ValidationDef&, const TextCommandParameters&) {
         return {true, {}};
     }
@@ -85,9 +86,10 @@ private:
 
 }  // namespace Validation
 
-/// Writes what the program holds to a file and compares it with the file of an earlier run. Results lie in
-/// "Results/<script>" beside the running script, the files to compare with in "Baselines/<script>"; without a
-/// script, both lie in "Validations" in the data folder. An empty extension makes the result a folder.
+/// Writes a part of the program's state to a file, and compares it with the baseline, which is the file of an
+/// earlier run. Results are in "Results/<script>" beside the running script, and baselines in
+/// "Baselines/<script>". Without a script, both are in "Validations" in the data folder. If the extension is
+/// empty, the result is a folder.
 class TestValidator {
 public:
     struct AttributeKey {
@@ -98,12 +100,12 @@ public:
     virtual ~TestValidator() = default;
     void validate(Status& status, const TestContext& context = TestContext());
 
-    /// Whether children are sorted before they are compared.
+    /// Whether the children of an element are sorted before the comparison.
     void sortNodes(bool value) { sortNodes_ = value; }
     void compareNodesTree(const XMLNode& baseline, const XMLNode& result, Status& status) const;
     static XMLString yesNo(bool value) { return value ? "yes" : "no"; }
-    /// Turns any text into a name for an element or attribute: characters that XML doesn't allow there become
-    /// "_x0020_" and the like.
+    /// Makes a valid name for an element or attribute from any text. Characters that XML doesn't allow are
+    /// replaced, such as by "_x0020_".
     static XMLString xmlName(std::string_view text);
     const HString& GetStrType() const { return type_; }
 

@@ -142,10 +142,11 @@ private:
 
 /// Reads toolbars from a file:
 ///     <Toolbars>
-///       <Toolbar id="QAT"><Item command="SaveCommand"/><Separator/><Menu text="File"
-///       icon="…">…</Menu></Toolbar>
-/// A toolbar that exists already gets the items in addition; of a command that a toolbar has, the first
-/// stays.
+///       <Toolbar id="QAT">
+///         <Item command="SaveCommand"/><Separator/><Menu text="File" icon="…">…</Menu>
+///       </Toolbar>
+///     </Toolbars>
+/// If a toolbar already exists, the items are added to it. Commands that it already has are left out.
 class ToolbarPersister {
 public:
     static Ks::Status loadToolbars(const Ks::IString& path);
