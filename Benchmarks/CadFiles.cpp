@@ -59,7 +59,7 @@ double millisecondsToTriangulate(const QString& path) {
     return double(clock.elapsed());
 }
 
-/// Promise: the first picture of a STEP file of 100 MB in less time than the library alone needs for its
+/// Limit: the first picture of a STEP file of 100 MB in less time than the library alone needs for its
 /// triangles.
 void openingLargeStep(benchmark::State& state) {
     Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));

@@ -93,7 +93,7 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "Comments", "Measure the first screen of the comments.", "", show},
     {"Benchmark", "CommentNotice", "Measure the time until a colleague's comment is announced.", "", notice}};
 
-/// Promises for 1,000 comments: 300 ms to the first screen, and 1 s until a colleague's new comment is
+/// Limits for 1,000 comments: 300 ms to the first screen, and 1 s until a colleague's new comment is
 /// announced.
 void comments(benchmark::State& state, const QString& line) {
     const QTemporaryDir data;

@@ -62,7 +62,7 @@ const TextCommandFunction showFolder("Benchmark", "DataPanelFolder",
                                          return {0, reportOf({milliseconds, 0}).toStdWString()};
                                      });
 
-/// Promise: 300 ms from the click on a folder of 10,000 files to its first screen.
+/// Limit: 300 ms from the click on a folder of 10,000 files to its first screen.
 void dataPanelFolder(benchmark::State& state) {
     const QTemporaryDir data;
     const QStringList start{"Benchmark.FillProject", "Document.Create VeltraAssetType",

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Promise: all definitions and text commands built in under 50 ms.
+/// Limit: all definitions and text commands built in under 50 ms.
 void loadingTheAddIn(benchmark::State& state) {
     for (auto _ : state) {
         Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
@@ -17,7 +17,7 @@ void loadingTheAddIn(benchmark::State& state) {
 }
 BENCHMARK(loadingTheAddIn)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-/// Promise: under 20 µs from the line to the result.
+/// Limit: under 20 µs from the line to the result.
 void textCommandThatDoesNothing(benchmark::State& state) {
     const Ks::TextCommandFunction nothing{
         "Benchmark", "Nothing", "", "",
@@ -37,7 +37,7 @@ struct Source : Ks::EventSource<Site> {
     void fireHappened(Ks::Event& event) { fire(&Site::happened, event); }
 };
 
-/// Promise: under 10 µs.
+/// Limit: under 10 µs.
 void eventToHundredSites(benchmark::State& state) {
     Source source;
     std::vector<Site> sites(100);

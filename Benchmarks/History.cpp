@@ -85,7 +85,7 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "FillHistory", "Give the current design 1,000 versions.", "", fill},
     {"Benchmark", "History", "Measure the history as a \"panel\" or a \"dialog\".", "%s", show}};
 
-/// Promise: 300 ms from the command to the first screen of 1,000 versions.
+/// Limit: 300 ms from the command to the first screen of 1,000 versions.
 void history(benchmark::State& state, const QString& place) {
     const QTemporaryDir data;
     const QStringList start{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Long",

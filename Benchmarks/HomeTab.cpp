@@ -96,7 +96,7 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "FillProject", "Make a long folder and a long list of recent files.", "", fill},
     {"Benchmark", "HomeTabList", "Measure the home tab with \"recents\" or the \"folder\".", "%s", showList}};
 
-/// Promise: 300 ms from the click to the first screen, and no stutter while it scrolls.
+/// Limit: 300 ms from the click to the first screen, and no stutter while it scrolls.
 void homeTabList(benchmark::State& state, const QString& list) {
     static const QTemporaryDir data;
     static const auto filled = runProgram(data.path(), {"Benchmark.FillProject"});

@@ -55,7 +55,7 @@ TextCommandResult openJobs(const TextCommandParameters&) {
 
 const TextCommandFunction jobsText{"Benchmark", "Jobs", "Measure Job Status with 1,000 jobs.", "", openJobs};
 
-/// Promise: 1,000 finished jobs are on the screen in 200 ms, and the window then uses no processor time.
+/// Limit: 1,000 finished jobs are on the screen in 200 ms, and the window then uses no processor time.
 void showing1000Jobs(benchmark::State& state) {
     const QTemporaryDir data;
     for (auto _ : state) {

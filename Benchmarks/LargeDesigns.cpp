@@ -105,7 +105,7 @@ void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
     benchmark->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
-/// Promise: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
+/// Limit: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
 void openingLarge(benchmark::State& state, const char* name) {
     const Sheet& sheet = Sheet::get();
     compare(state, {measured("Document.Open " + sheet.path(name))}, [&] {
@@ -117,7 +117,7 @@ void openingLarge(benchmark::State& state, const char* name) {
 BENCHMARK_CAPTURE(openingLarge, design, "Sheet.v3d")->Apply(inThreeRounds);
 BENCHMARK_CAPTURE(openingLarge, stl, "Sheet.stl")->Apply(inThreeRounds);
 
-/// Promise: the new version is stored after at most 1.3 times writing and flushing the same bytes.
+/// Limit: the new version is stored after at most 1.3 times writing and flushing the same bytes.
 void saving100MB(benchmark::State& state) {
     const Sheet& sheet = Sheet::get();
     compare(state,

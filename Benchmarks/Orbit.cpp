@@ -10,7 +10,7 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// Promise: at least 60 pictures a second on 8 cores while a design is turned. Four viewports that move
+/// Limit: at least 60 pictures a second on 8 cores while a design is turned. Four viewports that move
 /// together may take twice as long.
 void orbit(benchmark::State& state) {
     const int triangles = int(state.range(0));

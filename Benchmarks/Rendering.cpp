@@ -70,7 +70,7 @@ void traceOnAllCores(const TracedScene& scene, const std::vector<RTCRay>& rays) 
     }
 }
 
-/// Promise: the path tracer with all its shading follows at least half as many rays a second as bare Embree
+/// Limit: the path tracer with all its shading follows at least half as many rays a second as bare Embree
 /// does for scattered rays in the same scene.
 void pathTracing(benchmark::State& state) {
     const auto view = ringsOf(state.range(0));
@@ -99,7 +99,7 @@ BENCHMARK(pathTracing)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-/// Promise: 100 ms from a camera move to the first ray-traced picture, also while a step is running.
+/// Limit: 100 ms from a camera move to the first ray-traced picture, also while a step is running.
 void firstPhotoAfterAMove(benchmark::State& state) {
     const auto view = ringsOf(1000000);
     LivePhoto photo([] {});

@@ -30,7 +30,7 @@ double run(const QString& program, const QStringList& arguments) {
     return double(timer.elapsed()) / 1000;
 }
 
-/// Promise: from start to end at most 1.25 times the time of a bare program that shows one web page.
+/// Limit: from start to end at most 1.25 times the time of a bare program that shows one web page.
 void start(benchmark::State& state) {
     const QTemporaryDir data;
     const QStringList arguments{"-data", data.path(), "execute"};
@@ -85,7 +85,7 @@ double restingMemory(const QString& program, const QStringList& arguments) {
     return memory;
 }
 
-/// Promise: with one design open, at most 100 MB more than a bare program that shows one web page.
+/// Limit: with one design open, at most 100 MB more than a bare program that shows one web page.
 void memoryAtRest(benchmark::State& state) {
     const QTemporaryDir data;
     // The run ends when the upload does, which takes a while.

@@ -55,7 +55,7 @@ private:
     QTemporaryDir folder_;
 };
 
-/// Promise: 20 ms.
+/// Limit: 20 ms.
 void contentsOfALargeFolder(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     for (auto _ : state) {
@@ -76,7 +76,7 @@ public:
     int count = 0;
 };
 
-/// Promise: 200 ms from the click on a folder that isn't cached until its rows are painted.
+/// Limit: 200 ms from the click on a folder that isn't cached until its rows are painted.
 void tableOfALargeFolder(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
@@ -116,7 +116,7 @@ void tableOfALargeFolder(benchmark::State& state) {
 }
 BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// Promise: 500 ms from ticking the boxes of the copy dialog until it counts 200 components and 20 drawings.
+/// Limit: 500 ms from ticking the boxes of the copy dialog until it counts 200 components and 20 drawings.
 void summaryOfALargeCopy(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     Store::Folder folder;
@@ -170,7 +170,7 @@ void summaryOfALargeCopy(benchmark::State& state) {
 }
 BENCHMARK(summaryOfALargeCopy)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
-/// Promise: 10 ms.
+/// Limit: 10 ms.
 void recentFilesAsPageData(benchmark::State& state) {
     LargeProject::get();
     for (auto _ : state) {

@@ -68,7 +68,7 @@ std::vector<Measurement> measureUpload(benchmark::State& state, const QString& p
     return found;
 }
 
-/// Promise: listed within a second.
+/// Limit: listed within a second.
 void uploading1000Files(benchmark::State& state) {
     const QTemporaryDir folder;
     for (int i = 0; i < 1000; ++i) {
@@ -98,7 +98,7 @@ double copyAndFlush(QFile& file, const QString& path) {
     return double(clock.elapsed());
 }
 
-/// Promise: in constant memory, and in at most 1.5 times copying and flushing it.
+/// Limit: in constant memory, and in at most 1.5 times copying and flushing it.
 void uploading2GB(benchmark::State& state) {
     const QTemporaryDir folder;
     QFile file(folder.filePath("Scan.bin"));

@@ -98,7 +98,7 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "ChangeMeanwhile", "Measure changes during an import of so many files.", "%d",
      changeMeanwhile}};
 
-/// Promise: the same rate for any number of waiting files, and at most 20 % of the user-interface thread.
+/// Limit: the same rate for any number of waiting files, and at most 20 % of the user-interface thread.
 void importsWaiting(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;
@@ -119,7 +119,7 @@ BENCHMARK(importsWaiting)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-/// Promise: 100 ms while 1,000 files arrive as one import. It grows with their number, since all of them are
+/// Limit: 100 ms while 1,000 files arrive as one import. It grows with their number, since all of them are
 /// listed in one transaction.
 void changeDuringAnImport(benchmark::State& state) {
     for (auto _ : state) {
