@@ -17,7 +17,7 @@ public:
     /// Removes everything that waits, also what other programs have left that wait for the end of this one.
     static void clear();
 
-    /// While it lives, opens what waits and what arrives.
+    /// While this object exists, opens what waits and what arrives.
     Inbox();
 
 private:

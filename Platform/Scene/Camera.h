@@ -120,8 +120,8 @@ public:
     void toggleProjection(EProjection projection);
     void turn(const DrGeMatrix3d& rotation);
 
-    /// What is painted. While a transition is played, the camera is already at its end, and this is on its
-    /// way there.
+    /// The camera with which the view is painted. During a transition, this is a position on the way, while
+    /// all other functions already return the end.
     const CameraParameters& shown() const { return shown_ ? *shown_ : now_; }
     void show(const std::optional<CameraParameters>& parameters);
     /// A number that grows with every change.

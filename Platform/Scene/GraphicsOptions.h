@@ -22,7 +22,7 @@ public:
     /// Whether the view moves to named views, in place of jumping there.
     Option<bool> orientixTransitionOption{"OrientixTransition", true, this};
 
-    /// The style of new views, as `Lumo::Scene::EVisualStyle`.
+    /// The style of new views, a value of `Lumo::Scene::EVisualStyle`.
     Option<int> visualStyle{"VisualStyle", 2, this};
     /// The `EProjection` of designs that have none of their own.
     Option<int> cameraProjection{"CameraProjection", 2, this};
@@ -34,18 +34,19 @@ public:
     Option<bool> groundShadowEnabled{"GroundShadowEnabledId", true, this};
     Option<bool> groundReflectionEnabled{"GroundReflectionEnabledId", false, this};
     Option<bool> ambientOccludedEnabled{"AmbientOccludedEnabledId", true, this};
-    /// 0 none, 3 soft.
+    /// 0 no shadows, 3 soft ones.
     Option<int> objectShadowType{"ObjectShadowTypeId", 0, this};
-    /// As `SelectionEffectOptions`.
+    /// A value of `SelectionEffectOptions`.
     Option<int> selectionEffectOption{"SelectionEffect", 1, this};
     Option<TransparencyEffectOptions> transparencyOption{"TransparencyEffect", betterDisplay, this};
-    /// Whether the `EffectsAutoThrottler` may hold effects back.
+    /// Whether the `EffectsAutoThrottler` may switch effects off.
     Option<bool> dynamicEffects{"DynamicEffects", true, this};
-    /// As `GraphicsDeviceType`. A change takes effect at the next start.
+    /// A value of `GraphicsDeviceType`. A change takes effect at the next start.
     Option<int> deviceType{"DeviceType", hardwareDevice, this};
     /// Only names the current effects. `applyGraphicsPreset` changes them.
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
-    /// Takes the effects of a preset. The user's custom effects are kept for later.
+    /// Applies the effects of a preset. The user's custom effects are stored, so that they can be chosen
+    /// again.
     void applyGraphicsPreset(int preset);
     /// The value that an effect would have in a preset.
     template <class T>

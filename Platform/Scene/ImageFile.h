@@ -11,7 +11,7 @@ namespace Ks::Scene {
 /// The longest side of a picture that is captured or rendered, in pixels.
 inline constexpr int largestImageSide = 8192;
 
-/// An error for people when a picture can't have this size.
+/// Returns an error with a message for users when a picture can't have this size.
 Status checkImageSize(int width, int height);
 /// Writes a PNG, JPEG or TIFF file, as `format` or else its ending says. JPEG has no transparency: white
 /// shows through.

@@ -33,7 +33,7 @@ std::uint32_t pixel(const Vec& color, float covered = 1) {
     return part(covered) << 24 | part(color.x) << 16 | part(color.y) << 8 | part(color.z);
 }
 
-/// Mixes whole pixels, all four parts alike.
+/// Mixes two pixels, with all four channels. `part256` is the share of `b`, from 0 to 256.
 std::uint32_t mix(std::uint32_t a, std::uint32_t b, std::uint32_t part256) {
     const auto rest = 256 - part256;
     const auto even = ((a & 0xFF00FF) * rest + (b & 0xFF00FF) * part256 + 0x800080) >> 8 & 0xFF00FF;

@@ -74,7 +74,8 @@ public:
     /// Kinds of objects that are not shown.
     Setting<std::vector<HString>> hiddenCategories{this};
 
-    /// The ground plane lies below the box, or through the origin if the scene is around it.
+    /// The ground plane for a scene with this box. It goes through the origin or, if the scene reaches
+    /// further down, lies right below the scene. Also considers the offset and the lock.
     DrGePlane calculateGroundPlane(const BBox& worldBox) const;
 
     std::uint64_t revision() const { return revision_; }

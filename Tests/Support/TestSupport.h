@@ -35,7 +35,7 @@ inline std::string run(const std::wstring& line) {
     return Ks::ToHString(result.message);
 }
 
-/// Collects the log lines of all threads while it lives.
+/// Collects the log lines of all threads while this object exists.
 class LoggedLines {
 public:
     LoggedLines() {

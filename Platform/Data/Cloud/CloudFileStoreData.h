@@ -15,9 +15,9 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void onLoggedOut(AuthenticationEvent&) override;
     void serviceChanged(LocalServiceEvent& event) override;
 
-    /// Takes up the cache and queue of the signed-in user, or answers why that can't be.
+    /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
     Status open();
-    /// The same, unless they are open: whatever was in the way at the sign-in may be gone.
+    /// Tries to open them again if that has failed at the sign-in.
     Status ensureOpen() { return cache.folder().empty() ? open() : Status(); }
     void follow(const CloudFile& cached, const Store::Item& item);
     bool isAsRecorded(const CloudFile& cached);

@@ -49,15 +49,15 @@ public:
     /// true, it marks the document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Whether only the program has changed it, as after an update of references. The user isn't asked about
-    /// such changes.
+    /// Whether only the program has changed the design, for example when it updated references. The user
+    /// isn't asked about such changes.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();
     /// A number that grows with each change of the design's data.
     std::uint64_t changeCount() const { return changes_; }
 
-    /// Completes what opening has postponed, such as meshes that nobody has looked at yet.
+    /// Opens the designs that this one refers to, unless that was already done.
     void fullyInitializeIfNeeded(Status& status);
     /// Removes the design from its document.
     void erase(Status& status);

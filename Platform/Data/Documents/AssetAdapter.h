@@ -52,7 +52,7 @@ private:
     std::vector<std::pair<const UniqueString*, std::unique_ptr<AssetExtension>>> made_;
 };
 
-/// A design as the rest of the program works with it.
+/// Access to a design for the rest of the program.
 class AssetAdapter : public AssetExtensions, public RefCounted {
     KS_INTERFACE("Ks::AssetAdapter", AssetAdapter, AssetExtensions)
 public:

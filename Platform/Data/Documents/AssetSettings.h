@@ -13,7 +13,7 @@ namespace Ks::CommonData {
 class CommonDataAssetSettings : public Entity {
     KS_INTERFACE("Ks::CommonData::CommonDataAssetSettings", CommonDataAssetSettings, Entity)
 public:
-    /// The settings of a design, which may be null. Null for null.
+    /// The settings of a design. If the design is null, returns null.
     static CommonDataAssetSettings* of(const Asset* asset);
 
     EntityValue<DrGeVector3d> sceneUp{this, "sceneUp", DrGeVector3d::kZAxis};

@@ -22,7 +22,7 @@ struct AutoSavedFileInfo {
     HString docFolderUrn;
     HString docHubId;
     IString docHubName;
-    /// Whether the user has seen it in the list and left it there.
+    /// Whether the user has seen the copy in the list of recovery copies and has kept it.
     bool wasOffered = false;
     /// Whether the design was saved, but its project has lost this version, as after restoring a backup.
     bool isLostVersion = false;
@@ -35,7 +35,7 @@ public:
     IString file;
     StrongRef<Document> document;
     Attribute<IString> followUpWorkflow;
-    /// The result of that workflow.
+    /// The result of `followUpWorkflow`.
     Attribute<Status> status;
 };
 
@@ -49,8 +49,9 @@ public:
     virtual void recoverySavesAvailable(AutoSaveEvent&) {}
     virtual void recoverySavesChanged(AutoSaveEvent&) {}
     virtual void crashRecoveryAnalytics(AutoSaveEvent&) {}
-    /// Backups begin to fail, or work again. The event names the copy that was written successfully; none
-    /// when the failing design was saved or closed.
+    /// Fired when backups begin to fail, and when they work again. In the second case, `file` is the copy
+    /// that was written successfully. It is empty if there are no more failures because the design was saved
+    /// or closed.
     virtual void autoSaveTroubleChanged(AutoSaveEvent&) {}
 };
 
@@ -82,22 +83,25 @@ public:
     }
     /// Writes the document's recovery copy now, and those of its changed references.
     bool forceCrashRecoveryBackup(Document* document);
-    /// Does so for all changed documents, and returns whether all have a copy now. `done` is called for each
-    /// that has one.
+    /// Writes the recovery copies of all changed documents, and returns whether each has one now. `done` is
+    /// called for each document that has one.
     bool backUpAll(const std::function<void(Document*)>& done = {});
-    /// Writes the copy while the user goes on working. It holds the design as it is now.
+    /// Writes the recovery copy on another thread, while the user can work. The copy contains the design as
+    /// it was when this function was called.
     void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
-    /// The copies by the paths of their files, for one context folder or, for an empty name, for all.
+    /// The copies in one context folder, by the paths of their files. For an empty name, returns the copies
+    /// in all folders.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
     /// Keeps a copy because the user wants it: nothing deletes it until its document is saved or closed.
     void claimAutoSave(const IString& file);
-    /// Tells that the copy was opened as `document`. It is kept until the document is saved or closed.
+    /// Has to be called when the copy was opened as `document`. The copy is kept until the document is saved
+    /// or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
     /// Deletes a copy with the copies of its references.
     bool deleteARecoveryFile(const IString& file);
@@ -114,9 +118,9 @@ public:
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 
-    /// While on, the program closes documents without the user, and their recovery copies stay.
+    /// If set, the program closes documents without asking the user, and their recovery copies are kept.
     Attribute<bool> remoteTermination;
-    /// While on, no backups begin.
+    /// If set, no backups begin.
     Attribute<bool> inFileRecoveryProcess;
     /// The interval, in seconds, at which the folder is checked for copies that others have added or removed.
     void setRecoverySaveScanTime(int seconds);
@@ -166,7 +170,7 @@ private:
 /// Stores a file of unsaved work as a recovery copy. `info` says which design it belongs to. On any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
 
-/// While it lives, no recovery copies are written.
+/// While this object exists, no recovery copies are written.
 class AutoSaveDisabler {
 public:
     AutoSaveDisabler() { ++AutoSaveController::get()->disabled_; }

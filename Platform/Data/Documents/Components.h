@@ -7,7 +7,7 @@ namespace Ks {
 
 class LinkInfo;
 
-/// An object that people see, delete and move. Its parent is a component.
+/// An object that users can see, delete and move. Its parent is a component.
 class DesignObject : public Entity,
                      public DataModel::IDeletable,
                      public DataModel::IPasteSource,
@@ -78,7 +78,7 @@ namespace Comp {
 
 class ComponentInstance;
 
-/// What a design is built of: bodies, sketches, planes, origins, and instances of further components.
+/// A part of a design. It contains bodies, sketches, planes, origins, and instances of other components.
 class Component : public Entity {
     KS_INTERFACE("Ks::Comp::Component", Component, Entity)
 public:

@@ -33,8 +33,8 @@ public:
     static StrongRef<Document> read(const IString& path, Status& status);
     /// The same as long work. With `toBeShown`, it also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
-    /// Reads many files on all processors, as a part of the running long work. While it lives, `load` on this
-    /// thread returns each of them once without waiting.
+    /// Reads many files on all processors, as a part of the running long work. While this object exists,
+    /// `load` on this thread returns each of them once without waiting.
     class ReadAhead {
     public:
         ReadAhead(std::vector<IString> paths, bool toBeShown);

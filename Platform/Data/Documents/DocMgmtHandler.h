@@ -4,10 +4,10 @@
 
 namespace Ks {
 
-/// Called before documents are closed. Registered as long as it lives.
+/// A handler that is called before documents are closed. It is registered as long as the object exists.
 class IDocMgmtHandler {
 public:
-    /// What became of a save, or of a question about a document. Handlers stop a close with `keepOpen`.
+    /// The answer of a handler, or the result of a save. With `keepOpen`, the documents aren't closed.
     enum EDocMgmtOpCode { keepOpen = 0, dontSave = 1, done = 2, saveFailed = 3 };
     using DocumentName = std::function<IString(Document*)>;
 
@@ -16,10 +16,10 @@ public:
     IDocMgmtHandler(const IDocMgmtHandler&) = delete;
     IDocMgmtHandler& operator=(const IDocMgmtHandler&) = delete;
 
-    /// Asks both questions below. False when the documents have to stay open.
+    /// Calls both functions below. Returns false if the documents have to stay open.
     static bool mayClose(const std::set<Document*>& documents, const DocumentName& name = {});
 
-    /// Ask all handlers. `keepOpen` from one stops the close, and the others are not asked.
+    /// Call all handlers. If one returns `keepOpen`, the others are not called.
     static EDocMgmtOpCode notifyPreClosingDocuments(const std::set<Document*>& documents);
     static EDocMgmtOpCode notifyClosingDirtyDocuments(const std::set<Document*>& documents,
                                                       DocumentName name = {});

@@ -35,7 +35,7 @@ public:
     /// the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
-    /// The id of the design's lineage, which also a new design has.
+    /// The id of the design's lineage. New designs also have one.
     Attribute<IString> lineageId;
     void resetLineageId();
     Attribute<IString> sourceVersionUrn;
@@ -49,9 +49,9 @@ public:
     // Path and name.
     const IString& path() const { return path_; }
     void path(const IString& path);
-    /// Makes it a document without a file. The file itself stays.
+    /// Separates the document from its file, which isn't deleted.
     void clearPath();
-    /// The path, or the name of a document without one.
+    /// The path or, if the document has none, its name.
     const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
     /// The path of the save before the last one.
     Attribute<IString> previousSavePath;
@@ -59,13 +59,13 @@ public:
     void onDisk(bool value) { onDisk_ = value; }
     Attribute<bool> isCloud;
     const IString& documentName() const { return documentName_; }
-    /// Renames the design and its root component, marks it changed and tells others.
+    /// Renames the design and its root component, marks the document as changed and fires an event.
     void documentName(const IString& name);
     void setDocumentNameSilently(const IString& name);
-    /// What titles and lists show; never empty.
+    /// The name for titles and lists; never empty.
     IString displayName() const;
     IString toString() const;
-    /// What the user writes about the next version, and the name of the milestone if it is one.
+    /// The user's description of the next version. If that is a milestone, `milestone` is its name.
     Attribute<IString> description;
     Attribute<IString> milestone;
     static IString defaultDescription();
@@ -75,14 +75,14 @@ public:
     /// Marks the document as changed with either value; with true, it marks its designs too.
     void markDirty(bool andAssets);
     void markChange() { markDirty(false); }
-    /// Forgets that there are changes.
+    /// Marks the document as unchanged.
     void clearChange();
     bool isSmudge() const;
-    /// Whether it has changes that are in no recovery copy.
+    /// Whether the document has changes that no recovery copy contains.
     bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }
     void autoSaved() { backedUpChange_ = changeCount(); }
     std::uint64_t changeCount() const;
-    /// Whether the file itself can't be written.
+    /// Whether the file is write-protected.
     bool isReadOnlyOnDisk() const;
     bool isReadOnly(ROType kind) const { return readOnly_.contains(int(kind)); }
     bool isReadOnly(int kind) const { return readOnly_.contains(kind); }
@@ -91,7 +91,7 @@ public:
     bool isUnlockNeeded() const { return isReadOnly(ROType::locked); }
     bool isReadOnlyCloudFile() const { return isCloud() && isReadOnly(); }
     bool isReadOnlyInParentContext() const { return openedForReference() && isReadOnly(); }
-    /// Whether it is the latest version of its lineage.
+    /// Whether the document is the latest version of its lineage.
     Attribute<bool> isCloudTipVersion{true};
     bool isTipVersion() const { return isCloudTipVersion(); }
     Attribute<bool> isRecoveredFile;
@@ -101,7 +101,7 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Whether it is saved with its configuration table.
+    /// Whether the design is saved with its configuration table.
     bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
@@ -112,7 +112,7 @@ public:
     const std::map<HString, HString>& customFlags() const { return customFlags_; }
     /// The version of this program that wrote the file; 0 for a new design.
     Attribute<std::uint64_t> lastSavedSoftwareVersion;
-    /// Whether it is a file of another program, which is only stored here.
+    /// Whether this is a file of another program, which can be stored in projects but not edited.
     Attribute<bool> nonVeltraCADFile;
     Attribute<HString> nonVeltraCADFileMimeType;
 
@@ -136,18 +136,19 @@ public:
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
 
-    // These return whether it was done; the status has the reason if not.
+    // These functions return false on failure, with the reason in the status.
     /// Saves the document, after the changed designs that it refers to.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
-    /// The same for an earlier version, which becomes the newest one.
+    /// Saves an earlier version as the newest one.
     bool saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
-    /// Saves it to another file, which it belongs to from now on.
+    /// Saves the document to another file, which is its file from now on.
     bool saveAs(const IString& path, Status& status);
     /// Saves a copy. The document still belongs to its own file.
     bool saveCopyAs(const IString& path, Status& status);
     /// Closes the document without a question. The object exists as long as something locks or uses it.
     bool close();
-    /// Whether it is one of the open documents. Others fire no events, and any thread may change them.
+    /// Whether this is one of the open documents. Other documents fire no events, and any thread may change
+    /// them.
     bool isOpen() const { return open_; }
     bool isClosing() const { return closing_; }
 

@@ -28,7 +28,7 @@ class DocumentChangeEvent : public DocumentEvent {
 public:
     DocumentChangeEvent(Document* document, bool dirtyFlagChanged)
         : DocumentEvent(document, after), dirtyFlagChanged_(dirtyFlagChanged) {}
-    /// Whether the document was marked as changed or unchanged by this.
+    /// Whether this change has marked the document as changed or unchanged.
     bool postDirtyFlagChanged() const { return dirtyFlagChanged_; }
 
 private:

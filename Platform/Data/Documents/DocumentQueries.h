@@ -28,7 +28,7 @@ UnsavableReason isDocumentSavable(const Document* document);
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
-/// Whether it is a file of its own, neither in a project nor a recovery copy.
+/// Whether the document is an ordinary file on this computer, neither in a project nor a recovery copy.
 bool isPlainFile(const Document& document);
 bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);

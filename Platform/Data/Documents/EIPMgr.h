@@ -19,7 +19,7 @@ public:
 
     /// Whether the path leads to a component of another design that can be changed.
     static bool canEditInPlace(const ObjectPath& instance);
-    /// Starts to edit an instance of an external design, and ends what was edited before.
+    /// Starts to edit an instance of an external design. If another one is being edited, that ends first.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
     void endEditInPlace(Document* document);
     /// Hides the notice about editing in place until the design is activated again.

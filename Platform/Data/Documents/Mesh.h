@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Part of a mesh's surface that people see, name and pick as one face.
+/// A part of a mesh's surface that users see, name and pick as one face.
 struct MeshFace {
     IString name;
     /// The index of its first triangle. The others follow.

@@ -14,7 +14,7 @@ struct SampleDesign {
     HString lineageId;
     /// The designs that it refers to, as positions in the list.
     std::vector<std::size_t> references;
-    /// Stored with its item and its version.
+    /// Stored with the design's item and first version.
     HString subType, properties;
 };
 

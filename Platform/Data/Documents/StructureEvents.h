@@ -17,7 +17,7 @@ public:
     void fireChanged(AssetEvent& event) { fire(&XRefStructureChangeEventSite::xrefStructureChanged, event); }
 };
 
-/// While it lives, it observes the references of a component's design.
+/// While this object exists, it observes the references of a component's design.
 class XRefStructureChangeObserver : private AssetEventSite {
 public:
     explicit XRefStructureChangeObserver(Comp::Component* component);
@@ -47,7 +47,8 @@ public:
     }
 };
 
-/// While one lives, many designs change one after the other, and views may wait for the end.
+/// Exists while many designs are changed one after the other. Views may wait until the end before they
+/// update.
 class DelayedUIUpdate {
 public:
     DelayedUIUpdate();

@@ -19,7 +19,7 @@ public:
     Attribute<bool> noUI, noGraphics;
 };
 
-/// Reads and perhaps writes another file format. Registered as long as it lives.
+/// Reads another file format. Some translators can also write it. Registered as long as the object exists.
 class Translator {
 public:
     /// `extensions` as in "*.stl;*.stla".

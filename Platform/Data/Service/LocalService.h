@@ -32,7 +32,8 @@ public:
     /// written to its path meanwhile would be lost.
     Status checkFolder() const;
 
-    /// Stores the present state for reading with `LastKnownData`, or forgets it.
+    /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the last state is
+    /// deleted.
     void keepLastKnown(bool keep);
 
     /// Makes all calls of `work` on this thread one change. When it returns an error, or the program ends
@@ -195,7 +196,7 @@ private:
     std::unique_ptr<Data> data_;
 };
 
-/// While it lives, calls from this thread act for another user.
+/// While this object exists, calls from this thread act for another user.
 class LocalServiceActor {
 public:
     explicit LocalServiceActor(const HString& userId);
@@ -207,8 +208,8 @@ private:
     HString former_;
 };
 
-/// While it lives, this thread reads the state from which the program went offline, without later changes of
-/// others. Only for the user-interface thread.
+/// While this object exists, this thread reads the state from which the program went offline, without later
+/// changes of others. Only for the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

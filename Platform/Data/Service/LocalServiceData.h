@@ -89,14 +89,14 @@ public:
             return *record;
         throw Refusal("NOT_FOUND", missing(Table<Record>::name));
     }
-    /// Refuses when the user's role at the place is a lesser one.
+    /// Throws a refusal if the user's role at this place is lower than `role`.
     void allow(const HString& placeId, Role role);
-    /// Refuses when the item is locked, or reserved by somebody else.
+    /// Throws a refusal if the item is locked or another user has reserved it.
     void allowWork(const HString& itemId);
-    /// Ends the reservations that somebody has in a hub or project without being an editor there any more:
-    /// nobody else could save these files.
+    /// Ends the user's reservations in a hub or project if the user can no longer edit there. Otherwise
+    /// nobody could save these files.
     void endReservations(const HString& placeId, const HString& ofUser);
-    /// The same for these files, whoever has reserved them, after they have come to another place.
+    /// Does the same for files that were moved to another place, for all users.
     void endReservations(const std::vector<Item>& moved);
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
@@ -188,7 +188,8 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
-    /// Before a change, so that nothing is written to a file that nobody finds again.
+    /// Called before each change. If the file of the database was deleted, writes it again, since the change
+    /// would otherwise be lost.
     void keepDatabase();
     /// Makes room for a new database where the former one is lost.
     void startOver();
@@ -209,10 +210,12 @@ private:
     std::mutex writing;
     std::unique_ptr<Database> writer;
     std::mutex reading;
-    /// Idle connections. Those in use return to where they came from, which a new database replaces.
+    /// Idle connections. A connection in use returns to the list that it was taken from. A new database gets
+    /// a new list.
     using Readers = std::vector<std::unique_ptr<Database>>;
     std::shared_ptr<Readers> readers = std::make_shared<Readers>();
-    /// Its transaction never ends, and so goes on seeing what was there at its beginning.
+    /// A connection whose transaction never ends. So it still reads the state from the beginning of that
+    /// transaction.
     std::unique_ptr<Database> lastKnown;
 };
 

@@ -6,9 +6,9 @@
 
 namespace Ks {
 
-/// The service's storage for files that belong to no item, such as the pictures of comments. Requests may
-/// take long, since they can be delayed like all of the service ("images"), so make them on a worker thread.
-/// 200 means success.
+/// The service's storage for files that belong to no item, such as the pictures of comments. Call these
+/// functions on a worker thread, since they may take long. `Store.Answers slow 5000 images` delays them. The
+/// code 200 means success.
 class OSSService {
 public:
     /// Null while nobody is signed in.

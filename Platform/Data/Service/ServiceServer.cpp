@@ -39,7 +39,7 @@ void answerJson(httplib::Response& response, const HString& json, int status = 2
     response.set_content(json, "application/json; charset=utf-8");
 }
 
-/// The answer has the reason as text for people.
+/// The answer has the reason as text for users.
 void refuse(httplib::Response& response, const Status& status) {
     JSONNode reason;
     reason["errors"]["error"]["message"] = status.toString();
@@ -98,7 +98,7 @@ void answerWithProfile(const httplib::Request& request, httplib::Response& respo
     answerJson(response, answer.stringify(), error ? 500 : 200);
 }
 
-/// Whether a page needs the pass instead of the cookie.
+/// Whether a page is shown in the user's own browser. Its address then has the pass, and no cookie is used.
 bool isForOwnBrowser(const HString& path) {
     return path.starts_with(detailsPath) || TeamSite::isAccountPage(path);
 }
@@ -276,7 +276,7 @@ void ServiceServer::Data::addHubs() {
         };
     };
     const LocalService& service = *LocalService::get();
-    // For the plain addresses, and for those of the gateway.
+    // The same requests can be sent to the service's own address and to the address of the gateway.
     for (const auto& [prefix, gateway] : {std::pair<HString, bool>{"/api", false}, {"/login/v2", true}}) {
         const auto hubs = answer([&service, gateway = gateway](const auto&, auto& response) {
             answerJson(response, hubsDocument(service, gateway));

@@ -53,7 +53,8 @@ public:
     bool getAccessToken(HString& token) const;
     /// An address that the web browser may open as this user. Never write it anywhere.
     bool signUrl(const IString& address, IString& signedAddress) const;
-    /// Shows it there, and as this user when somebody is signed in. False without a browser or an address.
+    /// Opens the address in the web browser. If a user is signed in, the page is opened for this user.
+    /// Returns false if there is no browser or no address.
     bool openOnWeb(const IString& address) const;
 
 private:

@@ -138,7 +138,7 @@ private:
     std::filesystem::path history_;
 };
 
-/// While one of these lives, new jobs don't open the job list.
+/// While an object of this class exists, new jobs don't open the job list.
 class DontShowDialog {
 public:
     explicit DontShowDialog(bool active) : active_(active) { count_ += active; }

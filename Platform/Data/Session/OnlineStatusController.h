@@ -48,7 +48,7 @@ public:
         bool operator[](int flag) const { return flags_[std::size_t(flag)]; }
         void set(int flag, bool value = true) { flags_.set(std::size_t(flag), value); }
         bool success() const { return flags_.none(); }
-        /// What went wrong, for people; empty after a success.
+        /// The reason of a failure, as text for users; empty after a success.
         IString message() const;
 
     private:

@@ -31,7 +31,7 @@ public:
     bool queryHDS(bool atStart = false);
 
     int getHealthStatus() const { return health_; }
-    /// The time of planned maintenance, as text for people; null when there is none.
+    /// The time of planned maintenance, as text for users; null when there is none.
     const HString* getScheduledMaintenanceTime() const { return maintenanceTime_; }
     bool waitingToGoOnline() const { return waiting_; }
 

@@ -7,8 +7,8 @@
 namespace Ks::BatchRender {
 
 /// Reads the settings for a rendering from the job that the Render Settings page wrote: "Design",
-/// "Environment", "ViewName", "CameraOverride", "Render" and "ImageParams". Returns an error for people when
-/// they can't be used.
+/// "Environment", "ViewName", "CameraOverride", "Render" and "ImageParams". Returns an error with a message
+/// for users when the settings can't be used.
 Status readJob(const JSONRef& job, const JSONRef& wanted);
 
 /// ".PNG", ".JPEG" or ".TIFF"; empty for a format that does not exist.

@@ -34,7 +34,7 @@ private:
 
     const std::function<void()> changed_;
     std::optional<Shot> shot_;
-    /// Used only by the step while one runs.
+    /// While a step is running, only its thread may use the tracer.
     std::unique_ptr<PathTracer> tracer_;
     std::shared_ptr<Progress> progress_;
     std::future<void> step_;

@@ -16,9 +16,11 @@ namespace OrbitUtil {
 DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets or removes the pivot for all views of the design.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
-/// The place on an object within so many pixels; false, and `point` stays, beside all objects.
+/// Finds the point on the object at this position. If there is no object, returns false and doesn't change
+/// `point`.
 bool getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point);
-/// Beside all objects the place at the depth of the view's target; false only outside the canvases.
+/// The same, but if there is no object, finds the point at the depth of the camera's target. Returns false
+/// only outside the canvases.
 bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
 /// The direction that stays upright in a constrained orbit: the active design's own, or with the old
 /// behaviour the one of its axes that is most upright in the picture.

@@ -83,7 +83,8 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
     QDialog::moveEvent(event);
     if (!isVisible() || !place_ || event->pos() == *place_)
         return;
-    // The corner may be reported late and several times. The dialog would jump there when its size changes.
+    // The position at the corner of the screen may be reported late and several times. If it weren't
+    // corrected, the dialog would jump there when its size changes.
     const QPoint wanted = *place_;
     const bool isCorner = event->pos().isNull();
     if (!isCorner || --corrections_ == 0)

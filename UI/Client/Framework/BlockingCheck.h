@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// While it lives, it can delay commands until the user has answered a question.
+/// While this object exists, it can delay commands until the user has answered a question.
 class BlockingCheck {
 public:
     /// Returns the question as rich text, or nothing to let the command run.

@@ -44,7 +44,7 @@ public:
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
 
-    // Looking around.
+    // Navigation in the canvas.
     Ks::Option<eMouseNavigationMode> mouseNavigationMode{"MouseNavigationMode", veltra, this};
     Ks::Option<bool> reverseZoomDirection{"ReverseZoomDirection", false, this};
     Ks::Option<bool> useZoomWindowView{"UseZoomWindowView", false, this};
@@ -72,13 +72,14 @@ public:
     Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", true, this};
     Ks::Option<Ks::IString> resolvedSidePanelUrl{"ResolvedSidePanelUrl", L"", this};
 
-    // Keys of things that are shown only once and have been shown.
+    // The keys of hints that are shown only once and that the user has already seen.
     std::vector<Ks::IString> singleUseGlobalOptionsKeyVec() const;
     bool singleUseGlobalOptionsKeyVecContains(const Ks::IString& key) const;
     void addSingleUseGlobalOptionsToVec(const Ks::IString& key);
     void removeOldSingleUseGlobalOptionsKeysFromVec(const Ks::IString& key);
 
-    /// Notes about a kind of workspace. Returns whether the user has been there, and fills `notes`.
+    /// Returns whether the user has already used this workspace. `notes` gets the values that
+    /// `addEnvironmentKey` has stored for it.
     bool getEnvironmentVisited(const Ks::IString& environment, Ks::JSONNode& notes) const;
     void environmentVisited(const Ks::IString& environment);
     void addEnvironmentKey(const Ks::IString& environment, const Ks::HString& key, const Ks::HString& value);
@@ -89,7 +90,7 @@ private:
     Ks::Option<Ks::HString> environments_{"EnvironmentsVisited", "{}", this};
 };
 
-/// Options for finding faults.
+/// Options for debugging.
 class UIBaseOptionGroupDI : public Ks::OptionGroup {
 public:
     static UIBaseOptionGroupDI* get();
@@ -109,7 +110,7 @@ private:
     UIInternalOptionGroup() : OptionGroup("UIInternalOptionGroup") {}
 };
 
-/// The same for the data panel.
+/// Values that features of the data panel store. They create their options themselves.
 class UIMainDashboardOptionGroup : public Ks::OptionGroup {
 public:
     static UIMainDashboardOptionGroup* get();

@@ -427,8 +427,8 @@ void LayoutWindow::arrange() {
     std::vector<PanelWindow*> panels;
     for (const Qt::DockWidgetArea side : sides)
         std::ranges::copy(panelsOn(side), std::back_inserter(panels));
-    // Those with tabs are always open. Then comes what somebody has asked for, the last one first. Layout
-    // files say who gives way among the others.
+    // Decides which panels get room first: panels with tabs, which are always open, then panels that the user
+    // has asked for, the last one first. The others follow in the order of their "GivesWay".
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
         return std::tuple(!panel->isTabbed(), place - opened_.begin(), panel->area()->parameter(L"GivesWay"));

@@ -41,11 +41,12 @@ public:
     /// strips at the edge.
     void fold(bool isSideFolded);
     int titleHeight() const;
-    /// Gives the keyboard to the first thing inside that takes it.
+    /// Gives the keyboard focus to the first widget inside the panel that accepts it.
     void enter();
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
     bool hasContents() const;
-    /// Behind or before others, with tabs above them all. Folded, it would leave an empty box below its tab.
+    /// Whether the panel shares its place with others, with a tab for each. Such a panel isn't folded, since
+    /// there would be an empty box below its tab.
     bool isTabbed() const;
 
 protected:
@@ -56,7 +57,7 @@ protected:
 
 private:
     void makeContents();
-    /// Keys for which the panel has no use reach the main window also from a window of its own.
+    /// Passes keys that the panel doesn't use to the main window, even if the panel is a separate window.
     void passOn(QKeyEvent* event);
 
     Area* const area_;
@@ -83,9 +84,10 @@ public:
     /// Arranges toolbars and panels now instead of at the next event.
     void settle();
     void closePanel(PanelWindow* panel);
-    /// Somebody asks to see a panel: it unfolds, others make way for it, and the keyboard goes on in it.
+    /// Shows a panel that the user has asked for. It is unfolded, other panels are folded if there isn't
+    /// enough room, and the panel gets the keyboard focus.
     static void open(Area* area, bool takesKeyboard = true);
-    /// Until the window has room for the panel.
+    /// Whether the panel was folded because the window has no room for it.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
     /// The size of an open area in a window of 1440 x 900.
     QSize ownSize(const Area* area) const;

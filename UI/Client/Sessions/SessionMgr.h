@@ -50,7 +50,7 @@ public:
     /// The session of a document's design. The first call makes it.
     static AssetSession* open(Ks::Document* document);
     static void close(Ks::Document* document);
-    /// While one of these lives, windows don't change to another design.
+    /// While an object of this class exists, windows don't change to another design.
     class BlockSwitch {
     public:
         BlockSwitch() { ++blocked_; }

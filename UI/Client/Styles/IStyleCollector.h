@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// Additional style rules of a module for all themes. They apply while the object lives.
+/// Additional style rules of a module for all themes. They apply while the object exists.
 class IStyleCollector {
 public:
     IStyleCollector(const IStyleCollector&) = delete;

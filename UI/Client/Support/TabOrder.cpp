@@ -17,8 +17,8 @@ void collect(QLayoutItem* item, QList<QWidget*>& stops) {
 }
 
 void collect(QWidget* widget, QList<QWidget*>& stops) {
-    // The Tab key also comes to what hands the focus to a widget inside, as the views of web pages do. Qt
-    // moves it with the others only if it has a policy of its own.
+    // Some widgets, such as the views of web pages, pass the focus on to a widget inside. Qt changes their
+    // place in the order only if they have a focus policy themselves.
     if (const QWidget* const inside = widget->focusProxy())
         widget->setFocusPolicy(inside->focusPolicy());
     if (widget->focusPolicy() & Qt::TabFocus)

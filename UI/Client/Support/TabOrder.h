@@ -6,8 +6,8 @@ class QWidget;
 
 namespace Ku {
 
-/// Has the Tab key go through these widgets, and all that they hold, as one reads them. Left to Qt, it would
-/// follow the order in which they were made.
+/// Makes the Tab key go through these widgets, and the widgets inside them, in reading order. By default, Qt
+/// uses the order in which they were created.
 void orderTabStops(const QList<QWidget*>& widgets);
 
 }  // namespace Ku

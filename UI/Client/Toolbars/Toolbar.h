@@ -97,7 +97,7 @@ public:
     /// On the screen; false while it is not shown.
     bool rect(QRect& rect) const;
     QSize size() const;
-    /// Has its widgets ask for everything anew.
+    /// Makes the widgets that show the toolbar read all its items again.
     void updateUI();
     void updateAvatarImage(const Ks::IString& path);
     const Ks::IString& avatarImage() const { return avatar_; }

@@ -223,7 +223,8 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
         canvas->setFocus();
         return true;
     }
-    // Qt keeps panels that stand behind another one beyond the edge, where nobody would see the focus.
+    // Qt moves panels that are behind another tab out of the window. They are skipped, since the user
+    // couldn't see the focus there.
     const auto isBeyondEdge = [focus] {
         const QWidget* widget = QApplication::focusWidget();
         while (widget && widget != focus && !widget->isWindow() && widget->geometry().right() >= 0)

@@ -65,7 +65,8 @@ public:
     void subscribe(Observer* observer);
     void unsubscribe(Observer* observer);
 
-    /// While one lives, the window shows the program's name, for example while a session starts.
+    /// While an object of this class exists, the window shows the program's name, for example while a session
+    /// starts.
     class WorkspaceWallpaperEnabler {
     public:
         explicit WorkspaceWallpaperEnabler(WorkspaceWindow* window);

@@ -169,7 +169,7 @@ bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
 }
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {
-    // The user has selected the hub in the page that he sees, either in the home tab or in the data panel.
+    // The user has selected the hub in the page that is visible, either in the home tab or in the data panel.
     HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();
     (inTab && isHomeTabShown() ? inTab : SingleBrowserHomeTabController::get())->hubSwitchCancelled();
 }

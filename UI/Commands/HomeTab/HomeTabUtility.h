@@ -44,7 +44,7 @@ Ks::JSONNode describeCurrentHub();
 /// The ids of product, user and session, as JSON text.
 Ks::HString buildAnalyticsMetaData();
 void createOrJoinTeam();
-/// Whether the user is new and hasn't told yet what he works on.
+/// Whether the user is new and hasn't chosen a field of work yet.
 bool shouldLaunchPersonalization();
 /// Adds "intent" and "localizedIntentName".
 void describeUserIntent(const Ks::JSONRef& json);
@@ -55,7 +55,7 @@ void saveProjectsLocationForHub(const Ks::HString& hubId, const Ks::HString& loc
 
 /// Empty for an unknown hub. If `cached` is false, requests the status from the service and waits briefly.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
-/// As above, but requests the status only if the hub isn't known to be migrated.
+/// Returns the cached status if the hub is known to be migrated. Otherwise requests it from the service.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);
 
 /// Whether the data panel shows the page of the home tab. With `Unset`, the feature flag decides.
@@ -68,7 +68,7 @@ constexpr const char* contentPanel = "Content Panel :: Selworth";
 bool isApphomePerformanceLogsEnabled();
 /// Logs a page's {"workflowName", "timeStarted"} if performance logging is on.
 void logPerformanceTimings(const Ks::JSONRef& timing, const Ks::HString& source);
-/// As above, with the current time.
+/// Logs a workflow with the current time if performance logging is on.
 void logTiming(const Ks::HString& workflow, const Ks::HString& source);
 /// Logs a page's {"message"}.
 void logInformationMessage(const Ks::JSONRef& json);

@@ -115,8 +115,6 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     if (!isForced_)
         UpdateDialogs::promptOnExit();
-    // Closed designs are only released when the queues are cleared, since one of them may be running this
-    // command.
     appLog(LogType::information, "Signal shutdown to script manager");
     Ks::Status answers;
     const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(answers);

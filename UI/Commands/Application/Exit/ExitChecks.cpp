@@ -39,8 +39,8 @@ struct Text {
     const char* english;
 };
 
-/// Asks the user whether to continue. The button for that tells what will happen. Any other button returns
-/// false.
+/// Asks the user whether to continue. `goOn` is the text of the button that continues. Returns false for any
+/// other button.
 bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {}, const Text& title = {},
              bool staysByDefault = false) {
     MessageBox box;

@@ -43,7 +43,7 @@ private:
     ListControl* list_ = nullptr;
 };
 
-/// The command of such a definition. Derived classes change the setting.
+/// The command for a `ViewCmdDefBase`. Derived classes change the setting.
 class ViewCmd : public Command, public IStackingCategory {
 public:
     ViewCmd(CommandDefinition* definition, const CommandContext& context);

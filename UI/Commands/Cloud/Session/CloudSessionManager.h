@@ -78,7 +78,7 @@ public:
     // Ending.
     /// Signs out as soon as the current command has ended.
     void addLogoutTask();
-    /// Answers whether nobody is signed in any more.
+    /// Returns true if nobody is signed in afterwards.
     bool logOut(bool exitApplication) const;
 
     // Hubs.

@@ -62,8 +62,9 @@ void saveCloudDocument(const Ks::Document& document) {
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
 
-/// Whether the upload of this design won't end by itself. Refused and paused uploads stay in the queue
-/// without an event. If the design has become a configured design, the save goes into a copy.
+/// Whether the upload of this design can't be completed without the user. There is no event when an upload is
+/// refused or paused. If the design has become a configuration meanwhile, the save is stored as a separate
+/// design.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&

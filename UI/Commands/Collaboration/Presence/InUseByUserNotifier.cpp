@@ -38,7 +38,8 @@ private:
                change->second.before.size() == 1 && !isReserved(change->first);
     }
 
-    /// Then it is too late to tell who will reserve it.
+    /// The notice says that the first user who edits the design will reserve it. So it isn't shown if the
+    /// design is already reserved.
     static bool isReserved(const Ks::HString& lineage) {
         Ks::CollaborationState holder;
         return Ks::CollaborationDataStore::get()->getReservedUser(lineage, holder);

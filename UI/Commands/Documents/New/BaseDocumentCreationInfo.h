@@ -51,7 +51,8 @@ public:
     /// Called when the user has chosen this kind.
     virtual void onSelected() = 0;
     virtual void updatePreferences() const {}
-    /// Turns a design that was just made into one of this kind. False: it has to be made anew.
+    /// Converts a new design to this kind. Returns false if that isn't possible and another design has to be
+    /// created.
     virtual bool updateDocument(const Ks::Document*, AssetSession*) const { return true; }
 
 protected:

@@ -17,7 +17,7 @@ public:
 
     /// The version or lineage to open if no path is given.
     static const Ks::UniqueString* fileUri();
-    /// With any value, the copy on this computer is opened.
+    /// If this argument exists, the copy on this computer is opened. Its value doesn't matter.
     static const Ks::UniqueString* loadOffline();
     static const Ks::UniqueString* composition();
     static const Ks::UniqueString* getFilePathfromCache();

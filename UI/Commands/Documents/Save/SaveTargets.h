@@ -28,7 +28,7 @@ struct SaveTarget {
     bool chosen = false;
 };
 
-/// A file on this computer.
+/// A file on this computer, as the target of a save.
 struct SaveFileDialogLocal : SaveTarget {
     explicit SaveFileDialogLocal(SaveDialogSubdialogIntent intent) : SaveTarget(intent) {}
     explicit SaveFileDialogLocal(bool offered = false)
@@ -39,7 +39,7 @@ struct SaveFileDialogLocal : SaveTarget {
     Ks::IString path;
 };
 
-/// An item of a project.
+/// An item of a project, as the target of a save.
 struct SaveFileDialogCloud : SaveTarget {
     explicit SaveFileDialogCloud(const Ks::IString& defaultName = {})
         : SaveTarget(SaveDialogSubdialogIntent::always), defaultName(defaultName) {}

@@ -9,7 +9,7 @@ namespace Ku {
 /// The reason why files can't be uploaded.
 struct UploadProblem {
     QString text;
-    /// The user has to add files; otherwise those in the list are wrong.
+    /// If true, files are missing in the list. If false, some of the files in the list are wrong.
     bool isIncomplete = false;
     /// The paths of the files to mark. Empty when the problem concerns the whole list.
     std::set<Ks::IString> files = {};
