@@ -154,9 +154,9 @@ public:
         objectShadow = 3,
         ambientOcclusion = 5,
         MSAA = 6,
-        /// No effect: the others are held back for lack of memory.
+        /// Not an effect. Set while effects are switched off because there isn't enough memory.
         lowMemory = 7,
-        /// No effect: one more has to be given up.
+        /// Not an effect. Set when another effect has to be switched off.
         pressure = 8
     };
     static EffectsAutoThrottler* get();
@@ -164,13 +164,13 @@ public:
     bool IsEffectThrottled(PriotizedEffects effect) const {
         return throttled_.contains(effect) && GraphicsOptionGroup::get()->dynamicEffects();
     }
-    /// Gives up an effect if there is pressure.
+    /// Switches an effect off if `pressure` is set.
     void CheckEffectPriority() {
         if (IsEffectThrottled(pressure))
             ThrottleEffectUnderPressure();
     }
     void throttle(PriotizedEffects effect, bool on);
-    /// Relieves the pressure by giving up the least important effect that is left.
+    /// Switches off the least important effect that is still on, and clears `pressure`.
     void ThrottleEffectUnderPressure();
 
 private:

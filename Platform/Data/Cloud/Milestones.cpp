@@ -26,7 +26,8 @@ IString text(const HString& key, const char* english, const char* rebranded = nu
                : StringTable::getLocalizedString("KsData", key, english);
 }
 
-/// `exists` tells whether the version must already be a milestone or must not be one.
+/// Names a version. With `exists`, an existing milestone gets another name. Otherwise a new milestone is
+/// made. If the version doesn't fit, returns an error.
 Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
     const HString plain = ToHString(Strings::trimmed(ToIString(name)));
     if (plain.empty())

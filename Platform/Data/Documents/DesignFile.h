@@ -14,7 +14,7 @@ class ZipPackage;
 /// long as the document is not open.
 class DesignFile {
 public:
-    /// The form in which designs are written.
+    /// The format version of new files.
     static constexpr int newestFormat = 1;
 
     /// A document with an empty design, not open yet.

@@ -272,7 +272,7 @@ using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 /// Reads the files together, then opens them as documents one after the other.
 static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
                              Status& status) {
-    // Most components have none, and reading starts a thread.
+    // Without files, the thread for reading them isn't started. Most components refer to no files.
     if (files.empty())
         return;
     auto* const documents = DocumentMgr::get();

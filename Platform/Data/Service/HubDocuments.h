@@ -14,7 +14,7 @@ HString roleName(Role role);
 HString invitationsDocument(const LocalService& service, bool gateway = false);
 /// Creates a hub from {"name", "edition"}, with a first project.
 Status createHub(const JSONRef& wanted, Hub& created);
-/// The answer to that request.
+/// The answer to a request that has created this hub.
 HString createdHubDocument(const Hub& hub);
 
 }  // namespace Ks::Store

@@ -180,7 +180,7 @@ struct LocalService::Data {
     std::mutex answersMutex;
     std::condition_variable answersChanged;
     Answers answers;
-    /// The error that each change meets, as the database counts them; 0: none.
+    /// The simulated error with which all changes fail, as a code of the database. 0 for none.
     std::atomic<int> diskError{0};
 
     Status guarded(const std::function<void()>& work);

@@ -23,8 +23,8 @@ void checkNow() {
     Ks::LiveUpdateBase::get()->updateIfAvailable(true);
 }
 
-/// The entry in the menu. It is only visible if updates can be postponed. Otherwise the program checks by
-/// itself.
+/// The menu entry Check for Updates. It is only visible if updates can be postponed. Otherwise the program
+/// checks for updates by itself.
 struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
     UpdateNowCmdDef()
         : SimpleCommand({.id = "UpdateNowCommand",

@@ -97,9 +97,10 @@ void ShowHistoryController::setWebBrowserVisible(bool visible) {
     LayoutUtil::setAreaVisibility(workspace, areaName(), visible);
     if (!visible)
         return;
-    // When the user has only turned to its design, the keyboard stays there.
+    // The keyboard focus stays where it is, since the panel is also shown when the user only switches to its
+    // design.
     LayoutWindow::open(palette, false);
-    // A layout that was left with the panel open has it visible already, and empty.
+    // If the panel was open when the layout was stored, it is already visible but still empty.
     palette->update();
     if (loadPage())
         setCommitButtonLabel();
