@@ -190,6 +190,9 @@ bool isUsable(const Ks::IString& path) {
 /// the cache with the first of them. A file outside the projects can have the lineage of the design that it
 /// was exported from.
 Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
+    // An earlier version has its own file, and can be open beside the newest one.
+    if (Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile)))
+        return copy.oriSourceFile;
     if (isUsable(copy.oriSourceFile) && !isInCache(copy.oriSourceFile))
         return copy.oriSourceFile;
     return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);

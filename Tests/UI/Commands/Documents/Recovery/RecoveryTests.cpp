@@ -457,6 +457,24 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
     }
 }
 
+TEST_F(Recovery, BringsBackAnEarlierVersionBesideTheNewestOne) {
+    Document* const lever = design("Lever");
+    const HString first = ToHString(lever->url()), id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    save(lever);
+    closeAll();
+    edit(open(first), "L-1b");
+    run("Commands.Start AutoSaveFilesCommand");
+    edit(open(id), "L-3");
+    ASSERT_EQ(documents->documents(), 2);
+    crash(shown());
+    run("AutoSave.Recovery");
+    std::set<IString> numbers;
+    for (int i = 0; i < documents->documents(); ++i)
+        numbers.insert(PartNumbers::of(*documents->document(i)));
+    EXPECT_EQ(numbers, (std::set<IString>{L"L-1b", L"L-3"}));
+}
+
 TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {
     const fs::path real = Tests::newFolder(), link = Tests::newFolder() / "link", here = fs::current_path();
     fs::create_directory_symlink(real, link);
