@@ -1,6 +1,5 @@
 #include "Platform/Base/Application.h"
 
-#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Event.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
@@ -106,7 +105,7 @@ void Application::wake() {
 /// before everything was done.
 static bool runQueues(Application& application, std::chrono::milliseconds patience) {
     const auto until = Tasks::Clock::now() + patience;
-    return fireEventsUntil(until) && application.tasks(0)->executeAll(until) &&
+    return DelayedEventMgr::get()->fireEvents(until) && application.tasks(0)->executeAll(until) &&
            application.tasks()->executeAll(until);
 }
 

@@ -1,7 +1,6 @@
 #include "Platform/Base/Event.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Thread.h"
 
 namespace Ks {
@@ -15,14 +14,6 @@ std::recursive_mutex& subscriptions() {
 /// The number of subscriptions that have ended. While it doesn't change, a delivery needn't check whether
 /// each site still exists, which takes long with thousands of sites.
 std::uint64_t ended = 0;
-
-/// The time limit of a delivery, and whether all events were delivered in that time.
-struct LimitedDelivery {
-    Tasks::Clock::time_point until;
-    bool isComplete = true;
-};
-/// Applies only to the next call of fireEvents, not to calls by event handlers.
-LimitedDelivery* limited = nullptr;
 }  // namespace
 
 EventSite::~EventSite() {
@@ -99,15 +90,7 @@ void DelayedEventMgr::add(std::shared_ptr<Event> event, std::function<void()> de
     Application::get()->wake();
 }
 
-bool fireEventsUntil(Tasks::Clock::time_point until) {
-    LimitedDelivery delivery{until};
-    limited = &delivery;
-    DelayedEventMgr::get()->fireEvents();
-    return delivery.isComplete;
-}
-
-void DelayedEventMgr::fireEvents() {
-    LimitedDelivery* const limit = std::exchange(limited, nullptr);
+bool DelayedEventMgr::fireEvents(std::chrono::steady_clock::time_point until) {
     std::size_t due;
     {
         std::lock_guard lock(mutex_);
@@ -123,16 +106,15 @@ void DelayedEventMgr::fireEvents() {
         {
             std::lock_guard lock(mutex_);
             if (waiting_.empty())
-                return;
+                return true;
             next = std::move(waiting_.front());
             waiting_.erase(waiting_.begin());
         }
         next.delivery();
-        if (limit && due > 1 && Tasks::Clock::now() >= limit->until) {
-            limit->isComplete = false;
-            return;
-        }
+        if (due > 1 && std::chrono::steady_clock::now() >= until)
+            return false;
     }
+    return true;
 }
 
 void DelayedEventMgr::removeEventsInReverseOrder(const std::function<bool(const Event&)>& test) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -108,8 +109,10 @@ public:
     static DelayedEventMgr* get();
 
     void add(std::shared_ptr<Event> event, std::function<void()> delivery);
-    /// Delivers the events that are waiting now. On the user-interface thread only.
-    void fireEvents();
+    /// Delivers the events that are waiting now, at least one of them. Stops at the time `until`, and returns
+    /// false if some of them remain for the next call. On the user-interface thread only.
+    bool fireEvents(
+        std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
     /// Removes the waiting events for which `test` returns true. The newest event is tested first.
     void removeEventsInReverseOrder(const std::function<bool(const Event&)>& test);
 

@@ -56,7 +56,6 @@ public:
     Option<bool> notifyPartAssemblyWorkflow{"NotifyPartAssemblyWorkflow", true, this};
     Option<bool> warnDrawingCopyLimitExceeded{"WarnDrawingCopyLimitExceeded", true, this};
     Option<bool> enableNonDestructiveUpload{"EnableNonDestructiveUpload", true, this};
-    Option<bool> performReimportOperation{"PerformReimportOperation", false, this};
     Option<bool> savePreviewEnabled{"SavePreviewEnabled", true, this};
     Option<bool> refValidationOn{"RefValidationOn", true, this};
     Option<bool> autoRecordScript{"AutoRecordScript", false, this};

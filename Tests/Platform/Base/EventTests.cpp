@@ -1,4 +1,3 @@
-#include "Platform/Base/DelayedEvents.h"
 #include "Platform/Base/Event.h"
 
 #include "Tests/Support/TestSupport.h"
@@ -106,12 +105,12 @@ TEST(Events, FromOtherThreadsWaitForTheNextTurnWhenTheTimeIsOver) {
     };
     for (const int number : {1, 2, 3, 4})
         add(number, number == 2);
-    const auto over = Ks::Tasks::Clock::now();
-    EXPECT_FALSE(Ks::fireEventsUntil(over));
+    const auto over = std::chrono::steady_clock::now();
+    EXPECT_FALSE(Ks::DelayedEventMgr::get()->fireEvents(over));
     EXPECT_EQ(heard, (std::vector{1}));
-    Ks::fireEventsUntil(over);
+    Ks::DelayedEventMgr::get()->fireEvents(over);
     EXPECT_EQ(heard, (std::vector{1, 2, 3, 4}));
-    EXPECT_TRUE(Ks::fireEventsUntil(over));
+    EXPECT_TRUE(Ks::DelayedEventMgr::get()->fireEvents(over));
 }
 
 }  // namespace
