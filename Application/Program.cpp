@@ -89,6 +89,24 @@ std::vector<Ks::IString> linesToExecute() {
     return lines;
 }
 
+/// Opens the data folder. Returns no value if a running program uses it and shows what the user has asked
+/// for.
+std::optional<Ks::Status> openUnlessHandedOver(bool automated, bool isSuccessor) {
+    const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
+    Ks::Status data = Ks::LocalService::get()->open({}, patience);
+    // A program that is ending no longer opens files from the inbox. This one waits for it and opens them.
+    while (!automated && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
+        data = Ks::LocalService::get()->open({}, patience);
+    if (!automated && !left.isEmpty() && !QFile::exists(left))
+        return {};
+    // After a restart, the user may have opened a file before this process was ready, so there is a window
+    // already. Only the wish to clear the caches would be lost.
+    if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
+        !Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
+        return {};
+    return data;
+}
+
 void dress() {
     Ku::Theme::get()->apply();
     QApplication::setWindowIcon(Ku::Icons::named("mark"));
@@ -132,19 +150,10 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
         return runServiceUtility();
-    const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
-    Ks::Status data = Ks::LocalService::get()->open({}, patience);
-    // A program that is ending no longer opens files from the inbox. This one waits for it and opens them.
-    while (!automated_ && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
-        data = Ks::LocalService::get()->open({}, patience);
-    if (!automated_ && !left.isEmpty() && !QFile::exists(left))
+    const auto data = openUnlessHandedOver(automated_, isSuccessor);
+    if (!data)
         return 0;
-    // After a restart, the user may have opened a file before this process was ready, so there is a window
-    // already. Only the wish to clear the caches would be lost.
-    if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
-        !Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
-        return 0;
-    if (!openData(data))
+    if (!openData(*data))
         return 1;
     Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
     std::error_code ignored;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 
 #include <dlfcn.h>
 #include <sys/wait.h>
@@ -42,11 +43,9 @@ void printUsage() {
 int judgeWithModules(int count, char** arguments) {
     const QTemporaryDir data;
     Ks::PathInfo::dataDirectory(data.path().toStdString());
-    std::error_code ignored;
-    for (const auto& file :
-         std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory(), ignored)) {
-        if (file.path().extension() == ".so")
-            ::dlopen(file.path().c_str(), RTLD_LAZY | RTLD_LOCAL);
+    for (const auto& file : Ks::folderEntries(Ks::PathInfo::coreAddInDirectory())) {
+        if (file.extension() == ".so")
+            ::dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL);
     }
     auto* const commandLine = Ks::CommandLineMgr::get();
     commandLine->read(count, arguments);

@@ -1,6 +1,7 @@
 #include "Platform/Base/AddIn.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
@@ -45,10 +46,9 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status) {
 
 Status AddInMgr::loadAddIns(const fs::path& folder) {
     std::vector<fs::path> libraries;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(folder, error)) {
-        if (entry.path().extension() == ".so")
-            libraries.push_back(entry.path());
+    for (const fs::path& entry : folderEntries(folder)) {
+        if (entry.extension() == ".so")
+            libraries.push_back(entry);
     }
     Status status;
     if (libraries.empty())

@@ -1,6 +1,7 @@
 #include "Platform/Base/Log.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 
 #include <cstdio>
 #include <deque>
@@ -25,10 +26,10 @@ struct AppLogMgr::Data {
         constexpr std::size_t most = 100;
         std::set<std::filesystem::path> logs;
         std::error_code ignored;
-        for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
-            const HString name = entry.path().filename().string();
+        for (const auto& entry : folderEntries(folder)) {
+            const HString name = entry.filename().string();
             if (name.starts_with("veltra-") && name.ends_with(".log"))
-                logs.insert(entry.path());
+                logs.insert(entry);
         }
         for (; logs.size() > most; logs.erase(logs.begin()))
             std::filesystem::remove(*logs.begin(), ignored);

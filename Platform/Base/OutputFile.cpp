@@ -1,5 +1,7 @@
 #include "Platform/Base/OutputFile.h"
 
+#include "Platform/Base/FolderEntries.h"
+
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
@@ -91,7 +93,7 @@ UnfinishedFile::~UnfinishedFile() {
 void UnfinishedFile::keepIn(const std::filesystem::path& folder) {
     std::error_code ignored;
     std::filesystem::create_directories(folder, ignored);
-    for (const auto& link : std::filesystem::directory_iterator(folder, ignored)) {
+    for (const auto& link : folderEntries(folder)) {
         std::filesystem::remove(std::filesystem::read_symlink(link, ignored), ignored);
         std::filesystem::remove(link, ignored);
     }

@@ -1,6 +1,7 @@
 #include "Platform/Base/PythonAutorunScripts.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -15,12 +16,10 @@ PythonAutorunScripts* PythonAutorunScripts::get() {
 
 Status PythonAutorunScripts::run() {
     Status mistakes;
-    std::error_code ignored;
     std::set<std::filesystem::path> files;
-    for (const auto& entry :
-         std::filesystem::directory_iterator(PathInfo::scriptsDirectory() / "startup", ignored)) {
-        if (entry.path().extension() == ".py")
-            files.insert(entry.path());
+    for (const auto& entry : folderEntries(PathInfo::scriptsDirectory() / "startup")) {
+        if (entry.extension() == ".py")
+            files.insert(entry);
     }
     for (const auto& file : files) {
         Status status;

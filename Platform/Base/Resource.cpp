@@ -1,6 +1,7 @@
 #include "Platform/Base/Resource.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 
 #include <QtGui/QIcon>
@@ -49,15 +50,14 @@ constexpr const char* suffixes[] = {"", "-highlight", "-dark", "-lightgray", "-d
 /// The files of a set, by the size in their names. Vector images without a size have the key 0.
 std::map<int, fs::path> filesOf(const fs::path& folder, const std::string& suffix) {
     std::map<int, fs::path> files;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(folder, error)) {
-        const std::string name = entry.path().stem().string();
-        const std::string extension = entry.path().extension().string();
+    for (const fs::path& entry : folderEntries(folder)) {
+        const std::string name = entry.stem().string();
+        const std::string extension = entry.extension().string();
         if (extension != ".png" && extension != ".svg" && extension != ".gif")
             continue;
         const auto dash = name.find('-');
         if ((dash == std::string::npos ? "" : name.substr(dash)) == suffix)
-            files.emplace(std::atoi(name.c_str()), entry.path());
+            files.emplace(std::atoi(name.c_str()), entry);
     }
     return files;
 }

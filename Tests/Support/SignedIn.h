@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -30,6 +31,14 @@ protected:
         const Ks::HString name = newFolder().filename().string();
         EXPECT_TRUE(service.createFolder(ownProject().rootFolderId, name, own).isOk());
         return own.id;
+    }
+    /// Stores a file with this content. Returns the id of its item.
+    Ks::HString addFile(Ks::Store::NewVersion version, const Ks::HString& content = "content") const {
+        version.file = newFolder() / "file";
+        EXPECT_TRUE(Ks::FileUtil::writeFile(version.file, content).isOk());
+        Ks::Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
     }
 
     Ks::LocalService& service = *Ks::LocalService::get();

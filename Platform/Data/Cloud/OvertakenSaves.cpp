@@ -86,7 +86,8 @@ QueueItem asSeparateCopy(QueueItem save) {
     save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
                             id.toString(QUuid::WithoutBraces).toStdString());
     save.target = QueueItem::Target::newItem;
-    // The cached file and the open design still belong to the configuration, so the copy must not use them.
+    // The cached file and the open design still belong to the former item, which is a configuration now. So
+    // the copy must not use them.
     save.localPath = save.uploadPath;
     save.arguments = save.arguments.duplicate();
     save.arguments["isSeparateCopy"] = true;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StoredPath.h"
@@ -73,7 +74,7 @@ IString text(const char* key, const char* english) {
 /// new path; empty when there is no content.
 fs::path rescue(const fs::path& entry) {
     std::error_code error;
-    const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
+    const auto files = folderEntries(entry);
     const auto content =
         std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
@@ -169,10 +170,10 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
 std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
     std::vector<QueueItem> found;
     std::error_code error;
-    for (const fs::directory_entry& each : fs::directory_iterator(queue, error)) {
-        if (each.path().extension() == ".new")
-            fs::remove_all(each.path(), error);
-        else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); hasRecord(item))
+    for (const fs::path& each : folderEntries(queue)) {
+        if (each.extension() == ".new")
+            fs::remove_all(each, error);
+        else if (QueueItem item = fromJSON(readJSONFile(each / recordName), each); hasRecord(item))
             found.push_back(std::move(item));
         else if (const fs::path kept = rescue(each); !kept.empty())
             tellOfDamagedRecord(kept);

@@ -320,37 +320,41 @@ HString describe(const AggregatorUIHelperInterface::Files& files,
     return items.stringify();
 }
 
-/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", items in
-/// use are not deleted, and the answer tells who or what is "using" them.
-Status deleteItems(const JSONRef& args, const JSONRef& answer) {
+/// The items that a request wants to delete.
+struct ItemsToDelete {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
     std::vector<HString> ids;
+    /// The number of files that other designs refer to.
     int referenced = 0;
     std::optional<FileOperation> deletion;
-    const IString checking =
+};
+
+/// Returns false if the user has cancelled, since asking the service for the references can take long.
+bool lookUp(const JSONRef& args, ItemsToDelete& items) {
+    const IString title =
         StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs");
-    const bool goesOn = LongWork::run(checking, [&](const Progress& progress) {
+    return LongWork::run(title, [&](const Progress& progress) {
         for (const JSONRef& item : itemsIn(args)) {
             if (progress.isCancelled())
                 return;
             const HString id = idIn(item);
             if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
-                folders.push_back(folder);
+                items.folders.push_back(folder);
             if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-                referenced += !file->usedBy().empty();
-                files.push_back(file);
+                items.referenced += !file->usedBy().empty();
+                items.files.push_back(file);
             }
-            ids.push_back(id);
+            items.ids.push_back(id);
         }
-        deletion.emplace(FileOperation::remove, ids);
+        items.deletion.emplace(FileOperation::remove, items.ids);
     });
-    if (!goesOn) {
-        answer["canceled"] = true;
-        return {};
-    }
+}
+
+/// Returns an error if an item can't be deleted now.
+Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
     // One of the ids is unknown, for example because a design waits for its first upload.
-    if (files.size() + folders.size() < ids.size())
+    if (items.files.size() + items.folders.size() < items.ids.size())
         return StatusCode::makeError(
             StringTable::getLocalizedString("LocalService", "NotDeleted",
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
@@ -360,42 +364,25 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     const auto isUploading = [](const HString& id) {
         return CloudService::CloudFileStore::get()->isLineageUploading(id);
     };
-    if (!args["confirmed"].asBool() && std::ranges::any_of(ids, isUploading))
+    if (!isConfirmed && std::ranges::any_of(items.ids, isUploading))
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NotDeletedUploading",
             "Nothing was deleted: an item is still being uploaded. Try again when it is done."));
-    if (args["unlessInUse"].asBool()) {
-        const JSONNode uses = usesOf(ids);
-        if (referenced > 0 && !Utility::DeleteWithReference::enabled())
-            uses["referenced"] = referenced;
-        if (uses.objectSize() > 0) {
-            answer["using"] = uses;
-            // A replayed transcript doesn't show the answer, so this must be an error.
-            return args["confirmed"].asBool()
-                       ? StatusCode::makeError(
-                             StringTable::getLocalizedString("LocalService", "NotDeletedInUse",
-                                                             "Nothing was deleted: an item is in use."),
-                             "IN_USE")
-                       : Status();
-        }
-    }
-    const auto cancel = [&] {
-        deletion->cancel();
-        answer["canceled"] = true;
-        return Status();
-    };
+    return {};
+}
+
+bool askToDelete(const ItemsToDelete& items) {
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // If the service answers slowly, it isn't known whether the items are referenced.
-    const int references = referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
-    const bool agreed =
-        args["confirmed"].asBool() ||
-        (Utility::DeleteWithReference::enabled() ? questions.confirmMoveToTrash(references, files, folders)
-                                                 : questions.confirmDelete(describe(files, folders), false));
-    if (!agreed)
-        return cancel();
-    deletion->begin();
+    const int references = items.referenced > 0 ? 1 : service().answersAtOnce("references") ? 0 : -1;
+    return Utility::DeleteWithReference::enabled()
+               ? questions.confirmMoveToTrash(references, items.files, items.folders)
+               : questions.confirmDelete(describe(items.files, items.folders), false);
+}
+
+/// Deletes either all items or none, since an error message doesn't tell which ones were deleted.
+Status moveToTrash(const std::vector<HString>& ids) {
     Status status;
-    // Either all items are deleted or none, since an error message doesn't tell which ones were deleted.
     const IString title = StringTable::getLocalizedString("LocalService", "Deleting", "Deleting");
     LongWork::run(title, [&](const Progress& progress) {
         status = service().atomically([&] {
@@ -408,9 +395,46 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             return trashed;
         });
     });
+    return status;
+}
+
+/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", items in
+/// use are not deleted, and the answer tells who or what is "using" them.
+Status deleteItems(const JSONRef& args, const JSONRef& answer) {
+    const bool isConfirmed = args["confirmed"].asBool();
+    ItemsToDelete items;
+    if (!lookUp(args, items)) {
+        answer["canceled"] = true;
+        return {};
+    }
+    if (Status status = checkDeletion(items, isConfirmed); status.isError())
+        return status;
+    if (args["unlessInUse"].asBool()) {
+        const JSONNode uses = usesOf(items.ids);
+        if (items.referenced > 0 && !Utility::DeleteWithReference::enabled())
+            uses["referenced"] = items.referenced;
+        if (uses.objectSize() > 0) {
+            answer["using"] = uses;
+            // A replayed transcript doesn't show the answer, so this must be an error.
+            return isConfirmed ? StatusCode::makeError(StringTable::getLocalizedString(
+                                                           "LocalService", "NotDeletedInUse",
+                                                           "Nothing was deleted: an item is in use."),
+                                                       "IN_USE")
+                               : Status();
+        }
+    }
+    const auto cancel = [&] {
+        items.deletion->cancel();
+        answer["canceled"] = true;
+        return Status();
+    };
+    if (!isConfirmed && !askToDelete(items))
+        return cancel();
+    items.deletion->begin();
+    const Status status = moveToTrash(items.ids);
     if (LongWork::wasCancelled(status))
         return cancel();
-    deletion->end(status);
+    items.deletion->end(status);
     return status;
 }
 

@@ -3,11 +3,11 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
-/// Informs the user and the lists about uploads. From any thread.
+/// Informs the user, and the pages with lists of files, about uploads. From any thread.
 namespace Ks::CloudService::UploadNews {
 
 CloudFileStoreEvent eventOf(const QueueItem& item);
-/// Tells lists that the item of an upload is complete, or that its upload has failed.
+/// Tells these pages that the item of an upload is complete, or that its upload has failed.
 void reportProgress(const QueueItem& item, const char* progress);
 
 /// Notices about imports. The jobs also show the result, but the job list may be closed.

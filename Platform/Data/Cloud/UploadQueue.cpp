@@ -137,6 +137,34 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
            before->createdBy != created.createdBy;
 }
 
+/// Describes the version that an upload adds to the service. Its name is missing.
+Store::NewVersion versionOf(const QueueItem& item) {
+    const JSONNode& arguments = item.arguments;
+    Store::NewVersion version;
+    version.itemId = item.lineageUrn;
+    version.folderId = item.parentFolderUrn;
+    version.extension = item.extension;
+    version.mimeType = arguments["mimeType"].asHString();
+    version.subType = arguments["subType"].asHString();
+    version.description = arguments["description"].asHString();
+    version.properties = arguments["properties"].isObject() ? arguments["properties"].stringify() : "";
+    version.file = item.uploadPath;
+    version.shareFile = true;
+    version.requestId = item.id;
+    std::error_code error;
+    if (const fs::path picture = item.uploadPath.parent_path() / "thumbnail.png"; fs::exists(picture, error))
+        version.thumbnail = picture;
+    for (const JSONRef& each : arguments["references"].children()) {
+        Store::Reference reference;
+        reference.toItemId = each["lineageUrn"].asHString();
+        reference.toVersion = each["version"].asInt();
+        reference.kind = each["kind"].asHString("XREF");
+        reference.name = each["name"].asHString();
+        version.references.push_back(std::move(reference));
+    }
+    return version;
+}
+
 }  // namespace
 
 template <class Index, class... Keys>
@@ -626,33 +654,11 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         return status;
 
     const JSONNode& arguments = item.arguments;
-    Store::NewVersion version;
-    version.itemId = item.lineageUrn;
-    version.folderId = item.parentFolderUrn;
-    // Only a new design gets its name from the queue. An existing one may have been renamed.
     const auto known = service->item(item.lineageUrn);
+    Store::NewVersion version = versionOf(item);
+    // Only a new design gets its name from the queue. An existing one may have been renamed.
     if (!known)
         version.name = ToHString(item.name);
-    version.extension = item.extension;
-    version.mimeType = arguments["mimeType"].asHString();
-    version.subType = arguments["subType"].asHString();
-    version.description = arguments["description"].asHString();
-    version.properties = arguments["properties"].isObject() ? arguments["properties"].stringify() : "";
-    version.file = item.uploadPath;
-    version.shareFile = true;
-    version.requestId = item.id;
-    std::error_code error;
-    if (const Path picture = item.uploadPath.parent_path() / "thumbnail.png"; fs::exists(picture, error))
-        version.thumbnail = picture;
-    for (const JSONRef& each : arguments["references"].children()) {
-        Store::Reference reference;
-        reference.toItemId = each["lineageUrn"].asHString();
-        reference.toVersion = each["version"].asInt();
-        reference.kind = each["kind"].asHString("XREF");
-        reference.name = each["name"].asHString();
-        version.references.push_back(std::move(reference));
-    }
-
     std::optional<TemporaryFile> copy;
     if (arguments["isSeparateCopy"].asBool())
         makeOwnDesign(version, copy.emplace(item.extension).path());

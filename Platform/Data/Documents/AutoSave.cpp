@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
@@ -77,10 +78,10 @@ Status write(const Record& record) {
 void removeUnfinishedCopies(const fs::path& folder) {
     const HString own = "." + std::to_string(::getpid()) + "-";
     std::error_code ignored;
-    for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
-        const HString name = entry->path().filename().string();
+    for (const fs::path& entry : folderEntries(folder)) {
+        const HString name = entry.filename().string();
         if (name.starts_with('.') && name.ends_with(".new") && !name.starts_with(own))
-            fs::remove(entry->path(), ignored);
+            fs::remove(entry, ignored);
     }
 }
 
@@ -123,8 +124,7 @@ std::vector<Record> allRecords() {
     std::vector<Record> records;
     std::error_code ignored;
     for (const fs::path& folder : recoveryFolders()) {
-        for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
-            const fs::path& path = entry->path();
+        for (const fs::path& path : folderEntries(folder)) {
             if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
                 records.push_back(read(path));
         }

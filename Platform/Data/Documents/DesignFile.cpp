@@ -321,7 +321,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
         if (assetType->identifier() == drawingAssetType) {
             asset->create<Geometry::Sketch>(component, L"Sheet")
                 ->curves({{0, 0, 42, 0, 42, 29.7, 0, 29.7, 0, 0}, {1, 1, 41, 1, 41, 28.7, 1, 28.7, 1, 1}});
-            // It opens flat, facing its sheet.
+            // A drawing opens in a flat view that faces its sheet.
             settings->sceneUp(DrGeVector3d::kYAxis);
             settings->defaultSceneUp(DrGeVector3d::kYAxis);
             settings->sceneFront(DrGeVector3d::kZAxis);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -20,8 +21,7 @@ namespace {
 
 /// The user's id from an earlier run without an account: the folder with his uploads has it as its name.
 HString formerUserId() {
-    std::error_code none;
-    const std::vector<fs::path> users(fs::directory_iterator(PathInfo::uploadsDirectory(), none), {});
+    const auto users = folderEntries(PathInfo::uploadsDirectory());
     return users.size() == 1 ? users.front().filename().string() : newId();
 }
 

@@ -60,10 +60,11 @@ QByteArray randomBytes(int count) {
     return bytes;
 }
 
-/// Takes half a second on purpose, so nobody may hold a lock meanwhile.
-HString hashPassword(const IString& password, const HString& salt, int count) {
+/// Takes half a second on purpose, so nobody may hold a lock meanwhile. Returns no value if the user has
+/// cancelled.
+std::optional<HString> hashPassword(const IString& password, const HString& salt, int count) {
     QByteArray key;
-    LongWork::run(
+    const bool isWanted = LongWork::run(
         StringTable::getLocalizedString("KsData", "CheckingPassword", "Checking the password"),
         [&](Progress&) {
             key = QPasswordDigestor::deriveKeyPbkdf2(
@@ -71,7 +72,7 @@ HString hashPassword(const IString& password, const HString& salt, int count) {
                 QString::fromStdWString(password).normalized(QString::NormalizationForm_KC).toUtf8(),
                 QByteArray::fromHex(salt.c_str()), count, 64);
         });
-    return key.toHex().toStdString();
+    return isWanted ? std::optional(key.toHex().toStdString()) : std::nullopt;
 }
 
 HString hashToken(const HString& token) {
@@ -182,14 +183,17 @@ Status Accounts::replacePassword(const IString& password, HString& token) {
 }
 
 Status Accounts::setPassword(const HString& userId, const IString& password, HString& token) {
-    const HString salt = randomBytes(16).toHex().toStdString(), hash = hashPassword(password, salt, rounds);
+    const HString salt = randomBytes(16).toHex().toStdString();
+    const auto hash = hashPassword(password, salt, rounds);
+    if (!hash)
+        return LongWork::cancelled();
     {
         std::lock_guard lock(mutex_);
         const JSONNode accounts = readJSONFile(accountsFile());
         const JSONRef entry = accounts["passwords"][userId];
         entry["salt"] = salt;
         entry["rounds"] = rounds;
-        entry["hash"] = hash;
+        entry["hash"] = *hash;
         for (const JSONRef& session : accounts["sessions"].children()) {
             if (session.asHString() == userId)
                 accounts["sessions"].remove(session.name());
@@ -223,7 +227,10 @@ Status Accounts::signIn(const IString& name, const IString& password, HString& t
         hash = entry["hash"].asHString();
         count = entry["rounds"].asInt(rounds);
     }
-    if (!sameSecret(hashPassword(password, salt, count), hash))
+    const auto given = hashPassword(password, salt, count);
+    if (!given)
+        return LongWork::cancelled();
+    if (!sameSecret(*given, hash))
         return refuse("WrongPassword", "The name or the password is wrong. Try again.", "WRONG_PASSWORD");
     token = newToken(userId);
     return {};

@@ -1,6 +1,7 @@
 #include "Platform/Data/Session/Diagnostics.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
@@ -51,10 +52,9 @@ HString systemDescription() {
 /// The newest logs. Their names sort by time.
 std::vector<fs::path> newestLogs() {
     std::vector<fs::path> logs;
-    std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(PathInfo::logDirectory(), ignored)) {
-        if (entry.path().extension() == ".log")
-            logs.push_back(entry.path());
+    for (const fs::path& entry : folderEntries(PathInfo::logDirectory())) {
+        if (entry.extension() == ".log")
+            logs.push_back(entry);
     }
     std::ranges::sort(logs, std::greater());
     logs.resize(std::min(logs.size(), mostLogs));

@@ -5,6 +5,7 @@
 #include "Platform/Base/Download.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Paths.h"
@@ -331,10 +332,9 @@ void LiveUpdateBase::finishDownload(const Status& status) {
         return events().fire(&Site::updateDownloadError, LiveUpdateEvent(status.toString()));
     }
     appLog(LogType::information, "Live-update|Downloaded, not installed: " + packageFile().string());
-    std::error_code unreadable;
-    for (const auto& earlier : fs::directory_iterator(packageFolder(), unreadable)) {
+    for (const fs::path& earlier : folderEntries(packageFolder())) {
         std::error_code error;
-        if (earlier.path() != packageFile().parent_path() && (fs::remove_all(earlier, error), error))
+        if (earlier != packageFile().parent_path() && (fs::remove_all(earlier, error), error))
             events().fire(&Site::updateUninstallError, LiveUpdateEvent(ToIString(error.message())));
     }
     offerRestart(version());

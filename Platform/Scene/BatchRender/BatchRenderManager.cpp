@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Base64.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/StringTable.h"
@@ -156,8 +157,8 @@ struct BatchRenderManager::Data {
 void BatchRenderManager::Data::load() {
     std::error_code ignored;
     fs::remove_all(shownFolder(), ignored);
-    for (const auto& entry : fs::directory_iterator(folder(), ignored)) {
-        Job job{entry.path().filename().string(), readJSONFile(entry.path() / jobFile)};
+    for (const fs::path& entry : folderEntries(folder())) {
+        Job job{entry.filename().string(), readJSONFile(entry / jobFile)};
         if (job.state()["JobId"].asHString() != job.id)
             continue;
         if (job.isUnfinished())

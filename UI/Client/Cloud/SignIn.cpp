@@ -49,7 +49,7 @@ Ks::JSONNode pageState() {
     return json;
 }
 
-/// The address of the sign-in page. It can be opened once.
+/// The address of the sign-in page, with a key that is valid only for one visit.
 Ks::IString pageAddress() {
     auto* server = Ks::ServiceServer::get();
     const Ks::HString page = server->pageAddress("sign-in/index.html");

@@ -16,7 +16,8 @@ public:
 
     /// The workspaces that are possible for a design, in the order of the switcher.
     static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
-    /// For the active design. False when it can't be worked on in this way, or not now.
+    /// Opens the active design in this workspace. Returns false if that isn't possible for the design, or not
+    /// now.
     bool activate(const Ks::IString& id);
     /// After the last workspace comes the first.
     void activateNextWorkspace() { step(1); }

@@ -249,7 +249,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         view->navora().goHome();
     else if (view && asset == context.asset()) {
         showInserted(*view, *inserted, *root);
-        // It may lie within the other components, and is moved next.
+        // Selects the new component, since it may lie within the others and the user usually moves it next.
         Ks::SelectionSet* const selection = context.assetSession()->selectionManager()->selectionSet();
         selection->clear();
         selection->add(Ks::LogicalSelection::make(Ks::ObjectPath(inserted)));

@@ -24,7 +24,7 @@ QHBoxLayout* makeDialogTitle(QDialog* dialog, const char* labelName, const char*
     cross->setObjectName(crossName);
     cross->setFlat(true);
     cross->setAutoDefault(false);
-    // It isn't needed for the keyboard, since Escape does the same.
+    // The cross needs no keyboard focus, since Escape does the same.
     cross->setFocusPolicy(Qt::NoFocus);
     cross->setToolTip(clientText("Close", "Close"));
     cross->setAccessibleName(cross->toolTip());

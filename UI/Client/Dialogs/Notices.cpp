@@ -145,7 +145,7 @@ private:
         std::erase_if(notices_, [&](const auto& notice) {
             if (!notice || notice->id != id)
                 return !notice;
-            // It is deleted only when a dialog that opens now has been answered.
+            // Hidden first: if a dialog opens now, the notice is deleted only after the user has answered it.
             notice->hide();
             notice->deleteLater();
             return true;

@@ -173,7 +173,7 @@ void Slider::focusInEvent(QFocusEvent* event) {
     QWidget::focusInEvent(event);
 }
 
-/// The Tab key goes to each handle.
+/// The Tab key moves the focus from handle to handle, and only then to the next widget.
 bool Slider::focusNextPrevChild(bool next) {
     const int wanted = active_ + (next ? 1 : -1);
     if (wanted < 0 || wanted >= int(range_.handles.size()))

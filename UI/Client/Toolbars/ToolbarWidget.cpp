@@ -127,6 +127,32 @@ bool isRunning(const CommandDefinition& definition) {
         running, [&](const CommandBase* command) { return command->commandDefinition() == &definition; });
 }
 
+/// The item's text. A list shows its selected entry instead.
+Ks::IString textOf(const ToolbarItem& item, InputControl* control) {
+    const auto* const list = dynamic_cast<ListControl*>(control);
+    return list && list->selectedItem() && item.showsText() ? list->selectedItem()->name() : item.text();
+}
+
+QString toolTipOf(const ToolbarItem& item, InputControl* control) {
+    QString tip = Ks::toQString(item.toolTip());
+    if (const auto* list = dynamic_cast<ListControl*>(control); list && list->handler())
+        if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
+            tip += '\n' + Ks::toQString(more);
+    // The name of a person may look like markup, but is plain text.
+    return Qt::mightBeRichText(tip) ? Qt::convertFromPlainText(tip) : tip;
+}
+
+/// A style sheet with the item's own colours; empty if it has none.
+QString colorsOf(const ToolbarItem& item) {
+    QString colors;
+    if (item.backgroundColor().isValid())
+        colors += "background-color: " + item.backgroundColor().name() + ";";
+    if (item.textColor().isValid())
+        colors += "color: " + item.textColor().name() + ";";
+    // The tooltip, which belongs to the button, keeps its own.
+    return colors.isEmpty() ? colors : "QToolButton {" + colors + '}';
+}
+
 }  // namespace
 
 ToolbarWidget::ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent)
@@ -433,24 +459,14 @@ void ToolbarWidget::follow(Entry& entry) const {
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
     if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
         icon = QIcon(QPixmap(Ks::toQString(toolbar_->avatarImage())));  // without it, the initials are shown
-    Ks::IString text = item.text();
-    if (const auto* list = dynamic_cast<ListControl*>(entry.control);
-        list && list->selectedItem() && item.showsText())
-        text = list->selectedItem()->name();
     if (!item.showsIcon)
         icon = {};
     if (icon.cacheKey() != button->icon().cacheKey())
         button->setIcon(icon);
+    const Ks::IString text = textOf(item, entry.control);
     const bool dropsDown = button->menu() && item.showsText();
     button->setText(withAmpersands(text) + (dropsDown ? " \u25BE" : ""));
-    QString tip = Ks::toQString(item.toolTip());
-    if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->handler())
-        if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
-            tip += '\n' + Ks::toQString(more);
-    // The name of a person may look like markup, but is plain text.
-    if (Qt::mightBeRichText(tip))
-        tip = Qt::convertFromPlainText(tip);
-    if (button->toolTip() != tip)
+    if (const QString tip = toolTipOf(item, entry.control); button->toolTip() != tip)
         button->setToolTip(tip);
     button->setAccessibleName(Ks::toQString(text));
     const bool withText = item.showsText() || icon.isNull();
@@ -467,15 +483,7 @@ void ToolbarWidget::follow(Entry& entry) const {
     if (item.width() > 0)
         button->setFixedWidth(item.width());
     static_cast<ItemButton*>(button)->badge(item.badgeStatus() != 0);
-    QString colors;
-    if (item.backgroundColor().isValid())
-        colors += "background-color: " + item.backgroundColor().name() + ";";
-    if (item.textColor().isValid())
-        colors += "color: " + item.textColor().name() + ";";
-    // The tooltip, which belongs to the button, keeps its own.
-    if (!colors.isEmpty())
-        colors = "QToolButton {" + colors + '}';
-    if (button->styleSheet() != colors)
+    if (const QString colors = colorsOf(item); button->styleSheet() != colors)
         button->setStyleSheet(colors);
 }
 

@@ -1,6 +1,7 @@
 #include "UI/Client/Web/VCDRMgr.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Uri.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -37,13 +38,12 @@ std::shared_ptr<VCDR::VCDRComponentInterface> VCDRMgr::getComponent(const IStrin
 std::future<void> VCDRMgr::loadAllComponentsAsync() {
     return std::async(std::launch::async, [this] {
         std::error_code none;
-        for (const auto& entry :
-             std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Pages", none)) {
-            const auto page = entry.path() / "index.html";
+        for (const auto& entry : folderEntries(PathInfo::userDataDirectory() / "Pages")) {
+            const auto page = entry / "index.html";
             if (!std::filesystem::exists(page, none))
                 continue;
             std::lock_guard lock(mutex_);
-            components_[ToIString(entry.path().filename())] = std::make_shared<InstalledPage>(page);
+            components_[ToIString(entry.filename())] = std::make_shared<InstalledPage>(page);
         }
     });
 }

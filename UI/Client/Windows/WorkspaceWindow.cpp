@@ -135,7 +135,8 @@ void QTMainWindow::restorePlace() {
     const Ks::HString place = windowPlace()();
     const bool isKnown =
         !place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
-    // Without the frame and the hint, the user wouldn't know how to leave the full screen.
+    // The program never starts in full screen: there the window has no frame, and the hint that says how to
+    // leave it is only shown when the user enters it.
     setWindowState(windowState() & ~Qt::WindowFullScreen);
     const QScreen* const known = isKnown ? QGuiApplication::screenAt(geometry().topLeft()) : nullptr;
     const QRect room = (known ? known : QGuiApplication::primaryScreen())->availableGeometry();

@@ -9,7 +9,6 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/CDE/CDEWebController.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
@@ -22,7 +21,6 @@
 
 namespace Ku {
 
-using Commands::localizedQString;
 using Commands::Resources;
 using ToolbarFramework::Utility::UIRefreshNotifier;
 

@@ -17,7 +17,6 @@ using Ks::HString;
 using Ks::IString;
 using Ks::JSONNode;
 using Ks::CloudBrowser::Browser;
-using Ks::CloudService::CloudFileStore;
 
 namespace {
 

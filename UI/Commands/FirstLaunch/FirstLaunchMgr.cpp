@@ -321,6 +321,14 @@ bool FirstLaunchUtils::isAttended() {
            !Ks::VASUtil::isVASContext();
 }
 
+void FirstLaunchUtils::zeroDocLaunch() {
+    FirstLaunchMgr::get()->zeroDocLaunch(false, false);
+}
+
+bool FirstLaunchUtils::isZeroDocLaunched() {
+    return FirstLaunchMgr::get()->isZeroDocLaunched();
+}
+
 bool FirstLaunchUtils::isSkipped() {
     return Ks::OS::platformGetEnvironmentVariable("SKIP_FIRST_LAUNCH") == L"YES";
 }

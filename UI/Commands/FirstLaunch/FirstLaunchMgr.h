@@ -4,6 +4,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Commands/FirstLaunch/FirstLaunch.h"
 
 #include <optional>
 
@@ -101,8 +102,6 @@ private:
 void scheduleNurtureNotifications();
 
 namespace FirstLaunchUtils {
-/// Whether a person uses the program. In scripts, tests and services nothing is shown unless they ask for it.
-bool isAttended();
 /// Whether an environment variable says to skip the first launch.
 bool isSkipped();
 /// Whether there is work to recover after a crash. That is offered before any welcome.

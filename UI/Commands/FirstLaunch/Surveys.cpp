@@ -169,8 +169,8 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// The number of days after which the survey is offered again.
     int pause;
-    /// It asks about an update, in a window of the program. Where an administrator updates the program, its
-    /// users are not asked.
+    /// Whether the survey asks about an update, in a window of the program. Where an administrator updates
+    /// the program, its users are not asked.
     bool followsUpdate;
 };
 

@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -13,7 +12,6 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtCore/QTimer>
@@ -25,7 +23,6 @@ namespace Ku {
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
 using Commands::localizedString;
-using Commands::Resources;
 
 namespace {
 
@@ -49,15 +46,12 @@ bool isStillThere(const std::vector<Ks::HString>& path) {
            !project->isArchived();
 }
 
-/// Returns the address of the folder's web page, including a signature that replaces the sign-in. Empty for a
-/// folder outside the hubs.
+/// The address of the folder's web page; empty for a folder outside the hubs.
 Ks::IString webAddress(const Folder& folder) {
     const auto project = folder.group();
-    Ks::IString address;
-    if (const auto hub = project ? project->tenant() : nullptr)
-        Ks::BaseAuth::globalInstance()->signUrl(
-            Ks::ToIString(hub->hubUrl() + Ks::Store::folderPagePath(project->id(), folder.urn())), address);
-    return address;
+    const auto hub = project ? project->tenant() : nullptr;
+    return hub ? Ks::ToIString(hub->hubUrl() + Ks::Store::folderPagePath(project->id(), folder.urn()))
+               : Ks::IString();
 }
 
 }  // namespace
@@ -298,7 +292,7 @@ void QTDestinationsDlg::openFromThisComputer() {
         return;
     if (uploadsOnTheWeb()) {
         if (const auto folder = getFolder())
-            Ks::OS::platformShellOpen(webAddress(*folder));
+            Ks::BaseAuth::globalInstance()->openOnWeb(webAddress(*folder));
         return;
     }
     m_callForLocalOpen = true;

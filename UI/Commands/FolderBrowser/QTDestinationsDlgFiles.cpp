@@ -9,7 +9,6 @@ namespace Ku {
 
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
-using Commands::localizedString;
 
 namespace {
 

@@ -19,7 +19,6 @@ namespace Ku {
 
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
-using Commands::localizedString;
 
 // Projects.
 

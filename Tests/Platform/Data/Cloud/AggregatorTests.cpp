@@ -32,16 +32,7 @@ protected:
     }
 
     HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {}) {
-        const auto file = Tests::newFolder() / "file";
-        FileUtil::writeFile(file, name);
-        Store::NewVersion version;
-        version.folderId = folderId;
-        version.name = name;
-        version.file = file;
-        version.references = std::move(references);
-        Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
+        return addFile({.folderId = folderId, .name = name, .references = std::move(references)});
     }
 
     Aggregator& aggregator = *Aggregator::get();

@@ -22,17 +22,10 @@ protected:
 
     HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {},
                 const HString& extension = "v3d") {
-        const auto file = Tests::newFolder() / "file";
-        FileUtil::writeFile(file, name);
-        Store::NewVersion version;
-        version.folderId = folderId;
-        version.name = name;
-        version.extension = extension;
-        version.file = file;
-        version.references = std::move(references);
-        Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
+        return addFile({.folderId = folderId,
+                        .name = name,
+                        .extension = extension,
+                        .references = std::move(references)});
     }
 
     std::vector<HString> names(const std::shared_ptr<Folder>& folder) {

@@ -105,7 +105,8 @@ protected:
         waitForUploads();
         putBack(backup);
     }
-    /// And begins a new session, whatever still waits for its upload.
+    /// Replaces the data of the service by the backup, even if files still wait for their upload, and begins
+    /// a new session.
     void putBack(const fs::path& backup) {
         closeAll();
         service.close();

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Accounts.h"
@@ -109,6 +110,20 @@ TEST_F(SignIn, ANewPasswordReplacesTheForgottenOneAndItsSessions) {
     EXPECT_TRUE(accounts->userOf(former).empty());
     EXPECT_TRUE(accounts->signIn(L"Ada", L"long forgotten", token).isError());
     EXPECT_TRUE(accounts->signIn(L"Ada", L"well remembered", token).isOk());
+}
+
+TEST_F(SignIn, CancelLeavesAccountAndSessionsAsTheyWere) {
+    HString former, token;
+    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"long enough", former).isOk());
+    {
+        const Ks::LongWork::Series series(L"Signing in");
+        Ks::LongWork::run({}, [](Ks::Progress& progress) { progress.cancel(); });
+        EXPECT_TRUE(Ks::LongWork::wasCancelled(accounts->signIn(L"Ada", L"long enough", token)));
+        EXPECT_TRUE(Ks::LongWork::wasCancelled(accounts->replacePassword(L"another one", token)));
+    }
+    EXPECT_TRUE(token.empty());
+    EXPECT_FALSE(accounts->userOf(former).empty());
+    EXPECT_TRUE(accounts->signIn(L"Ada", L"long enough", token).isOk());
 }
 
 /// The user has deleted a damaged database, as its message advises, or has copied the data of another

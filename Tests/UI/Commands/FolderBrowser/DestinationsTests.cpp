@@ -41,16 +41,7 @@ protected:
         return created.id;
     }
     HString add(const HString& name, const HString& extension = "v3d") {
-        const auto file = Tests::newFolder() / "file";
-        FileUtil::writeFile(file, name);
-        Store::NewVersion version;
-        version.folderId = root;
-        version.name = name;
-        version.extension = extension;
-        version.file = file;
-        Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
+        return addFile({.folderId = root, .name = name, .extension = extension});
     }
     static HString itemsJson(const HString& id) {
         return R"([{"id":")" + id + R"(","type":"File","mimeType":"application/vnd.varnholt.veltra"}])";

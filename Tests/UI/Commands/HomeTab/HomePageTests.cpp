@@ -64,17 +64,12 @@ protected:
         side->click(".menu button", entry);
     }
 
-    HString addFile(const HString& name, const HString& extension = "v3d", const HString& content = "content",
-                    const HString& folderId = {}) {
-        Store::NewVersion version;
-        version.folderId = folderId.empty() ? ownProject().rootFolderId : folderId;
-        version.name = name;
-        version.extension = extension;
-        version.file = Tests::newFolder() / "file";
-        FileUtil::writeFile(version.file, content);
-        Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
+    HString add(const HString& name, const HString& extension = "v3d", const HString& content = "content",
+                const HString& folderId = {}) {
+        return addFile({.folderId = folderId.empty() ? ownProject().rootFolderId : folderId,
+                        .name = name,
+                        .extension = extension},
+                       content);
     }
 
     void enterOwnProject() {
@@ -169,10 +164,10 @@ TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
 
 TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
     for (const auto& [name, extension] : {std::pair("Part 10", "v3d"), {"Part 9", "v3d"}, {"Plate", "stl"}}) {
-        ASSERT_TRUE(service.addRecent(addFile(name, extension)).isOk());
+        ASSERT_TRUE(service.addRecent(add(name, extension)).isOk());
         QThread::msleep(2);
     }
-    addFile("Part never opened");
+    add("Part never opened");
     start();
     page->expect(names, "Plate|Part 9|Part 10");
     page->click("#list");
@@ -219,8 +214,8 @@ TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
 }
 
 TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
-    addFile("Axle");
-    addFile("Mesh", "stl");
+    add("Axle");
+    add("Mesh", "stl");
     Store::Folder folder;
     ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Old", folder).isOk());
     start();
@@ -282,8 +277,8 @@ TEST_F(HomePage, ADoubleClickOpensItsItemThoughTheListChangesMeanwhile) {
 }
 
 TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
-    const HString axle = addFile("Axle");
-    addFile("Bush");
+    const HString axle = add("Axle");
+    add("Bush");
     start();
     enterOwnProject();
     page->expect(names, "Axle|Bush");
@@ -333,8 +328,8 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
 }
 
 TEST_P(HomeForms, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
-    addFile("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
-    addFile("Broken", "stl");
+    add("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    add("Broken", "stl");
     ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Lamp Arm").at(0).id).isOk());
     start();
     choose("Lamp Arm", "Details");
@@ -355,7 +350,7 @@ TEST_P(HomeForms, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
 }
 
 TEST_P(HomeForms, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
-    addFile("Mesh", "stl");
+    add("Mesh", "stl");
     Store::Folder target;
     ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Target", target).isOk());
     start();
@@ -404,7 +399,7 @@ TEST_F(HomePage, SamplesMayComeFromAnotherTeam) {
     CloudBrowser::Browser::get()->getLatestTenants();
     run(L"Dashboard.UseOnlineSample /on");
     const Store::Project samples = service.projects(service.hubs().back().id).at(0);
-    addFile("Axle", "v3d", "content", samples.rootFolderId);
+    add("Axle", "v3d", "content", samples.rootFolderId);
     start();
     side->click("#Samples");
     page->expect(names, "Axle");
@@ -434,7 +429,7 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
 }
 
 TEST_P(HomeForms, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
-    addFile("Axle");
+    add("Axle");
     Store::Hub other;
     ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
     const HString first = ownProject().hubId, user = service.currentUserId();
@@ -502,7 +497,7 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "You have left Commons.");
     EXPECT_EQ(service.members(named("Commons")).size(), 1u);
 
-    addFile("Cog", "v3d", "content", service.project(named("Gearbox"))->rootFolderId);
+    add("Cog", "v3d", "content", service.project(named("Gearbox"))->rootFolderId);
     EXPECT_EQ(service.search(service.hubs().at(0).id, "Cog").size(), 1u);
     run(L"Test.Dialog SaveButton click");
     choose("Gearbox", "Archive");
@@ -565,7 +560,7 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
 }
 
 TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
-    ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
+    ASSERT_TRUE(service.addRecent(add("Axle")).isOk());
     Store::Hub other;
     Store::Project project;
     ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
@@ -632,7 +627,7 @@ TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
 }
 
 TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {
-    ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
+    ASSERT_TRUE(service.addRecent(add("Axle")).isOk());
     start();
     for (const auto& [how, pivot, item] : {std::tuple("failing", "#Projects", "Workshop"),
                                            {"absent", "#Samples", "Bracket"},
@@ -654,8 +649,8 @@ TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {
 }
 
 TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
-    addFile("Axle");
-    addFile("Mesh", "stl");
+    add("Axle");
+    add("Mesh", "stl");
     start();
     enterOwnProject();
     page->click(".item", "Axle", "contextmenu");
@@ -688,7 +683,7 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
 }
 
 TEST_F(HomePanels, TheDetailsNameTheNewestVersion) {
-    const HString axle = addFile("Axle");
+    const HString axle = add("Axle");
     start();
     enterOwnProject();
     choose("Axle", "Details");
@@ -703,7 +698,7 @@ TEST_F(HomePanels, TheDetailsNameTheNewestVersion) {
 }
 
 TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
-    addFile("Axle");
+    add("Axle");
     start();
     enterOwnProject();
     LeftPanel& left = HomeTabController::get().leftPanel();

@@ -23,16 +23,7 @@ protected:
 
     Ks::HString add(const Ks::HString& name, const Ks::HString& folderId,
                     const Ks::HString& extension = "v3d") {
-        const auto file = newFolder() / "file";
-        Ks::FileUtil::writeFile(file, name);
-        Ks::Store::NewVersion version;
-        version.folderId = folderId;
-        version.name = name;
-        version.extension = extension;
-        version.file = file;
-        Ks::Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
+        return addFile({.folderId = folderId, .name = name, .extension = extension});
     }
 
     Ks::HString hub;

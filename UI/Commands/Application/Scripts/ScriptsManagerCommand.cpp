@@ -2,6 +2,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/FileCache.h"
@@ -33,10 +34,9 @@ fs::path startupFolder() {
 
 std::set<fs::path> filesIn(const fs::path& folder, const char* extension) {
     std::set<fs::path> files;
-    std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-        if (entry.path().extension() == extension)
-            files.insert(entry.path());
+    for (const fs::path& entry : Ks::folderEntries(folder)) {
+        if (entry.extension() == extension)
+            files.insert(entry);
     }
     return files;
 }

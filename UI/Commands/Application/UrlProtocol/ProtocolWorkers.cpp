@@ -1,5 +1,6 @@
 #include "Platform/Base/Download.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
@@ -92,9 +93,9 @@ bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
 fs::path newDownloadFolder() {
     const fs::path all = Ks::PathInfo::userDataDirectoryLocal() / "Downloads", own = all / Ks::Store::newId();
     std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(all, ignored)) {
-        if (entry.last_write_time(ignored) < fs::file_time_type::clock::now() - std::chrono::weeks(4))
-            fs::remove_all(entry.path(), ignored);
+    for (const fs::path& entry : Ks::folderEntries(all)) {
+        if (fs::last_write_time(entry, ignored) < fs::file_time_type::clock::now() - std::chrono::weeks(4))
+            fs::remove_all(entry, ignored);
     }
     fs::create_directories(own, ignored);
     return own;

@@ -266,7 +266,7 @@ DISPLAY_SETTING(ToggleGridSnapCmdDef, {
     .choices = {{"GridSnappingOnCommand", "Grid Snap On", 1, "ViewGridNumbersOnCommand"},
                 {"GridSnappingOffCommand", "Grid Snap Off", 0, "ViewGridNumbersOffCommand"}}});
 
-// It has no choices, since it is the title of the menu with the others.
+// This setting has no choices, since it is the title of the menu with all others.
 DISPLAY_SETTING(ViewDisplayCmdDef, {
     .id = "ViewDisplayCommand", .name = "Display Settings", .icon = Resources::ViewDisplay(),
     .state = {[] { return 0; }}});

@@ -21,7 +21,7 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/FirstLaunch.h"
 #include "UI/Commands/Help/Guide/Guide.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -287,7 +287,7 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
         return false;
     }
     log(": Authenticated, activating home tab if needed");
-    FirstLaunchMgr::get()->zeroDocLaunch(false, false);
+    FirstLaunchUtils::zeroDocLaunch();
     log(": END - Success");
     return true;
 }

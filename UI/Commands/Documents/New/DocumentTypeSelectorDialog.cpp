@@ -9,7 +9,7 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 #include "UI/Commands/Documents/New/QTPartAssemblyGuideDlg.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/FirstLaunch.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {

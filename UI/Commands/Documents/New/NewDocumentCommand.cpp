@@ -270,7 +270,7 @@ void NewDocumentCmd::trackSource() const {
 void NewDocumentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
     report.resetDocIDs();
     if (!documentId_.empty())
-        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+        report.docIDs.push_back(Ks::ToHString(documentId_));
     if (!documentId_.empty() || commandContext().hasArgument(CommandContext::trackAnalyticsOnlyName()))
         report.addAttribute(L"documentCreated", L"true");
     int structure = -1;

@@ -16,7 +16,7 @@
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/FirstLaunch.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -155,7 +155,7 @@ public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
     void documentClosing(Ks::DocumentEvent& event) override {
-        if (event.timing() == Ks::Event::before || FirstLaunchMgr::get()->isZeroDocLaunched() ||
+        if (event.timing() == Ks::Event::before || FirstLaunchUtils::isZeroDocLaunched() ||
             OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
             OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             return;

@@ -80,7 +80,7 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
 void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
     report.resetDocIDs();
     if (!documentId_.empty())
-        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+        report.docIDs.push_back(Ks::ToHString(documentId_));
     if (!fileType_.empty())
         report.addAttribute(L"FileType", fileType_);
 }

@@ -24,7 +24,6 @@
 namespace Ku {
 
 using Commands::localizedQString;
-using Commands::localizedString;
 using Commands::Resources;
 
 namespace {

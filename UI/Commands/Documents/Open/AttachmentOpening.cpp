@@ -343,7 +343,25 @@ bool saveToThisComputer(AttachmentOpening& opening) {
         Ks::LongWork::run(title, [&](Ks::Progress&) {
             opening.status = Ks::CloudService::copyFile(opening.path, Ks::toPath(target));
         });
+    Ks::NonVeltraCADDocumentEvent event(opening.file ? opening.file->parentFolderUrn() : "",
+                                        Ks::ToHString(opening.uri));
+    Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(event);
     return true;
+}
+
+/// Makes the cached file writable, or read-only for an earlier version, since saving that would undo the
+/// changes of the later versions.
+void prepareAccess(AttachmentOpening& opening) {
+    if (!CloudFileStore::get()->isCloudFile(opening.path))
+        return;
+    opening.readOnly = opening.readOnly || opening.isEarlierVersion();
+    Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
+                                                      : L"Making the document writable: ") +
+                                        Ks::ToIString(opening.path));
+    if (opening.readOnly)
+        Ks::OS::platformMakeReadOnly(opening.path);
+    else
+        Ks::OS::platformRemoveReadOnly(opening.path);
 }
 
 /// Stores in the document whether it is the latest version. If there are later ones, its file becomes
@@ -479,6 +497,17 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     makeThumbnail(*document);
 }
 
+/// Tells the caller and all listeners that there is no file to open.
+void reportMissingFile(const AttachmentOpening& opening) {
+    if (opening.context)
+        opening.context->addArgument("isDocumentEmpty", 1);
+    if (!opening.file)
+        return;
+    Ks::DocumentOpenFailedEvent event(opening.file->parentFolderUrn(), opening.file->lineageUrn(),
+                                      opening.file->tipVersionUrn(), false, opening.status, "");
+    Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
+}
+
 void explainFailure(const AttachmentOpening& opening) {
     if (opening.status.reported())
         return;
@@ -492,6 +521,36 @@ void explainFailure(const AttachmentOpening& opening) {
     if (opening.status.isOk())
         opening.status.addError(
             localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
+}
+
+/// Returns null when no design was opened.
+Ks::Document* runOpening(AttachmentOpening& opening, bool loadOffline, bool visible) {
+    Ks::Document* const recovered = openRecoveryCopy(opening, visible);
+    if (recovered)
+        completeOpening(opening, recovered);
+    if (recovered || Ks::LongWork::wasCancelled(opening.status))
+        return recovered;
+
+    std::error_code error;
+    if (!download(opening, loadOffline || std::filesystem::exists(Ks::toPath(opening.uri), error))) {
+        reportMissingFile(opening);
+        return nullptr;
+    }
+    auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
+    tracker.step(opening.uri, "downloaded");
+    if (saveToThisComputer(opening))
+        return nullptr;
+
+    prepareAccess(opening);
+    Ks::Document* const document = openFile(opening, visible);
+    if (!document || opening.status.isError()) {
+        explainFailure(opening);
+        tracker.setError(opening.uri, "CyclonOpenDownloadedDocumentError");
+        return nullptr;
+    }
+    completeOpening(opening, document);
+    Ks::appLog(Ks::LogType::information, L"Opened Document : " + Ks::ToIString(opening.path));
+    return document;
 }
 
 /// Ends every attempt to open a design, also after an error: updates the recent items and restores the
@@ -528,8 +587,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
                                                       bool loadOffline, bool visible,
                                                       CommandContext* context) {
     const FinishAttachmentOpen finish(context);
-    auto* store = CloudFileStore::get();
-    if (!loadOffline && !store->isSignedIn()) {
+    if (!loadOffline && !CloudFileStore::get()->isSignedIn()) {
         fail(status,
              localizedString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
         return nullptr;
@@ -539,56 +597,8 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     tracker.start(lineageUri);
     const CloudFileStore::FilesOpening guard;
     AttachmentOpening opening(lineageUri, openArguments, context, status);
-    if (Ks::Document* const recovered = openRecoveryCopy(opening, visible);
-        recovered || Ks::LongWork::wasCancelled(status)) {
-        if (recovered)
-            completeOpening(opening, recovered);
-        tracker.end(lineageUri);
-        return recovered;
-    }
-    std::error_code error;
-    const bool offline = loadOffline || std::filesystem::exists(Ks::toPath(lineageUri), error);
-
-    if (!download(opening, offline)) {
-        tracker.end(lineageUri);
-        if (context)
-            context->addArgument("isDocumentEmpty", 1);
-        if (opening.file) {
-            Ks::DocumentOpenFailedEvent event(opening.file->parentFolderUrn(), opening.file->lineageUrn(),
-                                              opening.file->tipVersionUrn(), false, status, "");
-            Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
-        }
-        return nullptr;
-    }
-    tracker.step(lineageUri, "downloaded");
-    if (saveToThisComputer(opening)) {
-        tracker.end(lineageUri);
-        Ks::NonVeltraCADDocumentEvent event(opening.file ? opening.file->parentFolderUrn() : "",
-                                            Ks::ToHString(lineageUri));
-        Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(event);
-        return nullptr;
-    }
-    if (store->isCloudFile(opening.path)) {
-        // Earlier versions are read-only, since saving one would undo the changes of the later versions.
-        opening.readOnly = opening.readOnly || opening.isEarlierVersion();
-        Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
-                                                          : L"Making the document writable: ") +
-                                            Ks::ToIString(opening.path));
-        if (opening.readOnly)
-            Ks::OS::platformMakeReadOnly(opening.path);
-        else
-            Ks::OS::platformRemoveReadOnly(opening.path);
-    }
-    Ks::Document* document = openFile(opening, visible);
-    if (!document || status.isError()) {
-        explainFailure(opening);
-        tracker.setError(lineageUri, "CyclonOpenDownloadedDocumentError");
-        tracker.end(lineageUri);
-        return nullptr;
-    }
-    completeOpening(opening, document);
+    Ks::Document* const document = runOpening(opening, loadOffline, visible);
     tracker.end(lineageUri);
-    Ks::appLog(Ks::LogType::information, L"Opened Document : " + Ks::ToIString(opening.path));
     return document;
 }
 

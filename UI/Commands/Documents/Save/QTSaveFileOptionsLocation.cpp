@@ -11,7 +11,6 @@ namespace Ku {
 
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
-using Commands::localizedString;
 
 namespace {
 

@@ -17,7 +17,8 @@ namespace {
 
 using Ks::CloudBrowser::Browser;
 
-/// Tells lists about the progress of an upload, with the same event as the file store.
+/// Tells the pages with lists of files about the progress of an upload, with the same event as the file
+/// store.
 void sendProgress(const char* progress, const Ks::JSONRef& item, const Ks::HString& region) {
     Ks::JSONNode news;
     news["itemProgress"] = progress;

@@ -1,3 +1,4 @@
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
@@ -52,9 +53,9 @@ bool clearReferences(const fs::path& folder) {
     for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
         Ks::OS::platformRemoveReadOnly(entry->path());
     bool cleared = true;
-    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+    for (const fs::path& entry : Ks::folderEntries(folder)) {
         std::error_code error;
-        fs::remove_all(entry.path(), error);
+        fs::remove_all(entry, error);
         cleared &= !error;
     }
     return cleared;

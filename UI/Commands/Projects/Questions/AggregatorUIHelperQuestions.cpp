@@ -129,6 +129,62 @@ bool othersLackTheirProject(const Ks::IString& path) {
     });
 }
 
+/// Says why a design could not be uploaded.
+Ks::IString whyNotUploaded(const Ks::WIPFileMetaData& design) {
+    if (design.projectName().empty())
+        return localizedString("UploadProjectGoneMsg",
+                               "\"%1%\" could not be uploaded, because its project no longer exists. Save it "
+                               "in another one, or open it to look at it first.",
+                               sanitizeName(design.name()));
+    const auto file =
+        Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
+    const Ks::IString closed = Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
+        Ks::ToHString(design.projectId()), file ? file->parentFolderUrn : Ks::HString()));
+    return closed.empty()
+               ? localizedString("UploadPermissionDeniedMsg",
+                                 "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
+                                 "permissions. Please contact the project administrator for assistance.",
+                                 sanitizeName(design.name()), sanitizeName(design.projectName()))
+               : localizedString("UploadPlaceClosedMsg",
+                                 "\"%1%\" could not be uploaded to project \"%2%\". %3%.",
+                                 sanitizeName(design.name()), sanitizeName(design.projectName()), closed);
+}
+
+/// Lets the user save the design in another place, or else opens it. Returns whether it was saved.
+bool saveElsewhere(const Ks::WIPFileMetaData& design) {
+    Ks::Status status;
+    auto* documents = Ks::DocumentMgr::get();
+    Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());
+    const bool wasOpen(document);
+    if (!wasOpen)
+        document = documents->open(design.designFilePath(), true, true, status, nullptr);
+    if (!document || status.isError()) {
+        if (status.isError() && !Ks::LongWork::wasCancelled(status))
+            MessageBox::error(sanitizeName(status.toString()));
+        return false;
+    }
+    CommandContext context(CommandContext::programCode);
+    context.addArgument("isSaveAs", 1);
+    context.addArgument("projectId", design.projectId());
+    context.addArgument("CyclonItemName", design.name());
+    context.addArgument("isForceSave", 1);
+    context.addArgument("DocumentId", documentIdText(document.get()));
+    // Open earlier versions have the same id, so the pointer is needed too.
+    context.addArgument("DocumentPtr", documentPtrText(document.get()));
+    context.argumentTranscriptSupport("DocumentPtr", false);
+    const Ks::IString former = document->path();
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
+    // The path shows whether the design was saved. If it can't be saved under another name, the command only
+    // shows a warning.
+    const bool isSaved = document->path() != former;
+    // The document was opened without a window. It must be closed before it can be opened in one.
+    if (!wasOpen)
+        document->close();
+    if (!isSaved)
+        openLocally(design.designFilePath());
+    return isSaved;
+}
+
 }  // namespace
 
 // ---- deleting
@@ -258,30 +314,13 @@ void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& d
 bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& design) {
     if (Ks::Test::TestMgr::testing())
         return false;
-    const auto file =
-        Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
-    const Ks::IString closed = Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
-        Ks::ToHString(design.projectId()), file ? file->parentFolderUrn : Ks::HString()));
-    const bool isProjectGone = design.projectName().empty();
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(
-        isProjectGone
-            ? localizedString("UploadProjectGoneMsg",
-                              "\"%1%\" could not be uploaded, because its project no longer exists. Save it "
-                              "in another one, or open it to look at it first.",
-                              sanitizeName(design.name()))
-        : !closed.empty()
-            ? localizedString("UploadPlaceClosedMsg",
-                              "\"%1%\" could not be uploaded to project \"%2%\". %3%.",
-                              sanitizeName(design.name()), sanitizeName(design.projectName()), closed)
-            : localizedString("UploadPermissionDeniedMsg",
-                              "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "
-                              "permissions. Please contact the project administrator for assistance.",
-                              sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.text(whyNotUploaded(design));
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
+    const bool isProjectGone = design.projectName().empty();
     const bool hasMore = isProjectGone && othersLackTheirProject(design.designFilePath());
     if (hasMore)
         box.checkBox(localizedString("UploadProjectGoneForAll",
@@ -292,38 +331,8 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     if (hasMore && (known || box.isChecked()))
         answerForGoneProjects_ = answer;
     // The file isn't deleted before the design is saved elsewhere, since it may be the only copy.
-    if (answer == saveAs) {
-        Ks::Status status;
-        auto* documents = Ks::DocumentMgr::get();
-        Ks::StrongRef<Ks::Document> document = documents->document(design.designFilePath());
-        const bool wasOpen(document);
-        if (!wasOpen)
-            document = documents->open(design.designFilePath(), true, true, status, nullptr);
-        if (!document || status.isError()) {
-            if (status.isError() && !Ks::LongWork::wasCancelled(status))
-                MessageBox::error(sanitizeName(status.toString()));
-            return false;
-        }
-        CommandContext context(CommandContext::programCode);
-        context.addArgument("isSaveAs", 1);
-        context.addArgument("projectId", design.projectId());
-        context.addArgument("CyclonItemName", design.name());
-        context.addArgument("isForceSave", 1);
-        context.addArgument("DocumentId", documentIdText(document.get()));
-        // Open earlier versions have the same id, so the pointer is needed too.
-        context.addArgument("DocumentPtr", documentPtrText(document.get()));
-        context.argumentTranscriptSupport("DocumentPtr", false);
-        const Ks::IString former = document->path();
-        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
-        // The path shows whether the design was saved. If it can't be saved under another name, the command
-        // only shows a warning.
-        const bool isSaved = document->path() != former;
-        // The document was opened without a window. It must be closed before it can be opened in one.
-        if (!wasOpen)
-            document->close();
-        if (isSaved)
-            return true;
-    }
+    if (answer == saveAs)
+        return saveElsewhere(design);
     openLocally(design.designFilePath());
     return false;
 }

@@ -26,7 +26,7 @@ Types types(const char* words) {
     return set;
 }
 
-/// Those that the application reads itself, as "*.stl".
+/// Returns the patterns of the files that the application reads itself, such as "*.stl".
 QStringList readPatterns() {
     return Ks::toQString(Ks::TranslatorFileRecognizer().fileExtensions()).split(';');
 }

@@ -215,12 +215,14 @@ Sheet extensions() {
     std::set<HString> modules;
     std::map<HString, fs::path> configurations;
     std::error_code ignored;
-    for (const auto& entry : fs::recursive_directory_iterator(Ks::PathInfo::coreAddInDirectory(), ignored)) {
-        const HString stem = entry.path().stem().string();
-        if (entry.path().extension() == ".so")
+    for (fs::recursive_directory_iterator entry(Ks::PathInfo::coreAddInDirectory(), ignored), end;
+         entry != end; entry.increment(ignored)) {
+        const fs::path& path = entry->path();
+        const HString stem = path.stem().string();
+        if (path.extension() == ".so")
             modules.insert(stem.starts_with("lib") ? stem.substr(3) : stem);
-        else if (entry.path().parent_path().filename() == "Configuration")
-            configurations[stem] = entry.path();
+        else if (path.parent_path().filename() == "Configuration")
+            configurations[stem] = path;
     }
     Sheet sheet{.heading = localizedString("ExtensionsHeading", "Installed modules"),
                 .columns = {localizedString("SheetName", "Name"), localizedString("SheetState", "State"),

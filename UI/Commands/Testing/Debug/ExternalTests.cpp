@@ -2,6 +2,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationContext.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -43,9 +44,8 @@ QString readLauncherCommand(const fs::path& settings) {
 
 QString installedKTest() {
     std::error_code ignored;
-    for (const auto& entry :
-         fs::directory_iterator(Ks::PathInfo::userDataDirectoryLocal() / "ktestSA", ignored)) {
-        if (const fs::path settings = entry.path() / "VeltraLauncher.exe.ini"; fs::exists(settings, ignored))
+    for (const fs::path& entry : Ks::folderEntries(Ks::PathInfo::userDataDirectoryLocal() / "ktestSA")) {
+        if (const fs::path settings = entry / "VeltraLauncher.exe.ini"; fs::exists(settings, ignored))
             return readLauncherCommand(settings);
     }
     return {};

@@ -459,12 +459,16 @@ private:
     }
 
     void compareThumbnails(const fs::path& result, const fs::path& baseline, Status& status) const {
-        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(baseline)) {
-            const fs::path& path = entry.path();
-            if (entry.is_regular_file() &&
+        std::error_code error;
+        for (fs::recursive_directory_iterator entry(baseline, error), end; entry != end;
+             entry.increment(error)) {
+            const fs::path& path = entry->path();
+            if (entry->is_regular_file() &&
                 Ks::Strings::equalIgnoringCase(ToIString(path.extension()), L".png"))
                 compareThumbnail(result / path.lexically_relative(baseline), path, status);
         }
+        if (error)
+            status.addError(ToIString(error.message()));
     }
 
     void compareThumbnail(const fs::path& image, const fs::path& baseline, Status& status) const {

@@ -33,20 +33,13 @@ protected:
         EXPECT_TRUE(service.createFolder(parent.empty() ? home : parent, name, made).isOk());
         return made.id;
     }
-    /// Adds an item without valid content, which is never opened.
     HString add(const HString& name, const char* extension, std::vector<Store::Reference> references = {},
                 const HString& folderId = {}, const HString& id = {}) {
-        Store::NewVersion version;
-        version.itemId = id;
-        version.folderId = folderId.empty() ? home : folderId;
-        version.name = name;
-        version.extension = extension;
-        version.file = content;
-        version.references = std::move(references);
-        FileUtil::writeFile(content, "x");
-        Store::Version made;
-        EXPECT_TRUE(service.addVersion(version, made).isOk());
-        return made.itemId;
+        return addFile({.itemId = id,
+                        .folderId = folderId.empty() ? home : folderId,
+                        .name = name,
+                        .extension = extension,
+                        .references = std::move(references)});
     }
     static HString request(const HString& id, const HString& more = {}) {
         return R"([{"id": ")" + id + "\"" + more + "}]";
@@ -88,8 +81,6 @@ protected:
         }
         Ku::QTCopyDocumentDialog dialog;
     };
-
-    const std::filesystem::path content = Tests::newFolder() / "content";
 };
 
 TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {

@@ -516,16 +516,8 @@ TEST_F(LinkedDesignsTest, EachVersionKeepsItsPartNumber) {
 
 TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQuestion) {
     const auto upload = [&](const HString& id, const char* top) {
-        Store::NewVersion version;
-        version.itemId = id;
-        version.folderId = home;
-        version.name = "Cast";
-        version.extension = "obj";
-        version.file = Tests::newFolder() / "cast.obj";
-        FileUtil::writeFile(version.file, HString("v 0 0 0\nv 10 0 0\nv 0 0 ") + top + "\nf 1 2 3\n");
-        Store::Version made;
-        EXPECT_TRUE(service.addVersion(version, made).isOk());
-        return made.itemId;
+        return addFile({.itemId = id, .folderId = home, .name = "Cast", .extension = "obj"},
+                       HString("v 0 0 0\nv 10 0 0\nv 0 0 ") + top + "\nf 1 2 3\n");
     };
     const HString cast = upload({}, "10");
     Document* const block = design("Block");

@@ -17,8 +17,6 @@
 #include <fstream>
 #include <set>
 
-using Ku::Commands::NewDocumentCmdDef;
-
 namespace {
 
 /// A kind of design that can only be selected.
