@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Python.h"
-#include "Platform/Data/Service/Database.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -13,7 +12,6 @@ namespace Ku::Commands {
 
 namespace {
 
-using Ks::Store::Database;
 using Topic = Manual::Topic;
 
 /// Reads a topic. The file may begin with a comment that contains the aliases and, after "words:", other
@@ -72,58 +70,26 @@ QString queryValue(const QUrl& address, const char* name) {
     return QUrlQuery(address).queryItemValue(name, QUrl::FullyDecoded);
 }
 
-/// Creates the search index, which finds words in all their forms. The row id in `pages` is the position of
-/// the topic in the list. `lines` contains the lines that a search result can quote. Each paragraph of the
-/// manual is a single line.
-std::unique_ptr<Database> makeIndex(const std::vector<Topic>& topics) {
-    auto index = std::make_unique<Database>(":memory:", false);
-    index->script(
-        "CREATE VIRTUAL TABLE pages USING fts5(isForDevelopers UNINDEXED, title, words, text, tokenize = "
-        "porter);"
-        "CREATE VIRTUAL TABLE lines USING fts5(page UNINDEXED, line, tokenize = porter);"
-        "BEGIN");
-    static const QRegularExpression bullet("^(-|\\d+\\.) ");
-    for (std::size_t page = 0; page < topics.size(); ++page) {
-        const Topic& topic = topics[page];
-        if (topic.id == "index")
-            continue;
-        index->run("INSERT INTO pages (rowid, isForDevelopers, title, words, text) VALUES (?, ?, ?, ?, ?)",
-                   page, topic.isForDevelopers, topic.title.toStdString(), topic.words.toStdString(),
-                   topic.text.toStdString());
-        for (QString& line : topic.text.split('\n', Qt::SkipEmptyParts)) {
-            if (!line.startsWith('#') && !line.startsWith('!'))
-                index->run("INSERT INTO lines (page, line) VALUES (?, ?)", page,
-                           line.remove(bullet).toStdString());
-        }
+/// Adds the paragraphs of a page to the index. Each paragraph is a single line. It may begin with a few words
+/// in bold that say what it is about.
+void addTo(ManualIndex& index, const Topic& topic, int page) {
+    static const QRegularExpression bullet("^(-|\\d+\\.) "), beginning("^\\*\\*[^*]+[.,:?]\\*\\*");
+    QString section;
+    for (QString& line : topic.text.section('\n', 1).split('\n', Qt::SkipEmptyParts)) {
+        if (line.startsWith("## "))
+            section = line.mid(3);
+        else if (!line.startsWith('!'))
+            index.add(
+                {page, section, line.remove(bullet)},
+                QStringList{topic.title, topic.words, section, beginning.match(line).captured()}.join(' '));
     }
-    index->script("COMMIT");
-    return index;
-}
-
-/// Returns the query for the important words of a phrase; empty if there are none.
-Ks::HString queryFor(const QString& phrase) {
-    static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)",
-                                            QRegularExpression::UseUnicodePropertiesOption);
-    static const QStringList common =
-        QString(
-            "a about all am an and any anything are as at be been but by can could d did didn do does doesn "
-            "don everything for from get getting give go got had has have help how i if in into is isn it "
-            "its just let like ll m make me my need no not now of on one or other others please re s should "
-            "so some somebody someone something t than that the their them then there these they thing "
-            "things this those to too up use ve very want was way we what when where which who why will "
-            "with won would you your")
-            .split(' ');
-    QStringList words;
-    for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
-        if (!common.contains(word))
-            words += '"' + word + '"';
-    }
-    return words.join(" OR ").toStdString();
 }
 
 }  // namespace
 
-Manual::Manual() {
+Manual::Manual()
+    : index_(Ks::toQString(Ks::FileUtil::readTextFile(folder() / "synonyms.txt").value_or(""))),
+      developersIndex_({}) {
     std::error_code missing;
     for (const auto& file : std::filesystem::recursive_directory_iterator(folder(), missing)) {
         if (file.path().extension() != ".md")
@@ -136,10 +102,11 @@ Manual::Manual() {
         topics_.push_back(std::move(topic));
     }
     std::ranges::sort(topics_, {}, &Topic::id);
-    index_ = makeIndex(topics_);
+    for (std::size_t page = 0; page < topics_.size(); ++page) {
+        if (const Topic& topic = topics_[page]; topic.id != "index")
+            addTo(topic.isForDevelopers ? developersIndex_ : index_, topic, int(page));
+    }
 }
-
-Manual::~Manual() = default;
 
 std::filesystem::path Manual::folder() {
     return Resources::folder() / "Manual";
@@ -203,29 +170,29 @@ QString Manual::page(const QUrl& address) const {
                             "# No page about this\n\nSearch the manual, or begin at its [contents](index).");
 }
 
-std::vector<const Topic*> Manual::search(const QString& phrase, std::size_t limit) const {
-    std::vector<const Topic*> found;
-    // Words in the title count more than words in the text.
-    if (const Ks::HString query = queryFor(phrase); !query.empty()) {
-        for (const std::size_t page :
-             index_->values<std::size_t>("SELECT rowid FROM pages WHERE pages MATCH ? "
-                                         "ORDER BY isForDevelopers, bm25(pages, 0, 1, 1, 0.2) LIMIT ?",
-                                         query, limit))
-            found.push_back(&topics_[page]);
-    }
+std::vector<ManualIndex::Answer> Manual::answers(const QString& question, std::size_t limit) const {
+    auto found = index_.find(question, limit);
+    std::ranges::move(developersIndex_.find(question, limit - found.size()), std::back_inserter(found));
     return found;
 }
 
-QString Manual::results(const QString& phrase, std::size_t limit) const {
+std::vector<const Topic*> Manual::search(const QString& question, std::size_t limit) const {
+    std::vector<const Topic*> found;
+    for (const ManualIndex::Answer& answer : answers(question, limit))
+        found.push_back(&topics_[answer.page]);
+    return found;
+}
+
+QString Manual::results(const QString& question, std::size_t limit) const {
     QString list;
-    for (const Topic* topic : search(phrase, limit)) {
-        const auto page = topic - topics_.data();
-        auto line = index_->value<Ks::HString>(
-            "SELECT line FROM lines WHERE lines MATCH ? AND page = ? ORDER BY rank", queryFor(phrase), page);
-        if (!line)
-            line = index_->value<Ks::HString>("SELECT line FROM lines WHERE page = ? ORDER BY rowid", page);
-        list +=
-            "**[" + topic->title + "](" + topic->id + ")**\n\n" + Ks::toQString(line.value_or("")) + "\n\n";
+    for (const ManualIndex::Answer& answer : answers(question, limit)) {
+        const Topic& topic = topics_[answer.page];
+        QString name = topic.title, address = topic.id;
+        if (!answer.section.isEmpty()) {
+            name += " › " + answer.section;
+            address += '#' + QUrl::toPercentEncoding(QString(answer.section).remove('\\'));
+        }
+        list += "**[" + name + "](" + address + ")**\n\n" + answer.text + "\n\n";
     }
     return list;
 }

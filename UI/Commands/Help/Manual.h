@@ -1,15 +1,10 @@
 #pragma once
 
-#include <QtCore/QStringList>
+#include "UI/Commands/Help/ManualIndex.h"
+
 #include <QtCore/QUrl>
 
 #include <filesystem>
-#include <memory>
-#include <vector>
-
-namespace Ks::Store {
-class Database;
-}
 
 namespace Ku::Commands {
 
@@ -34,7 +29,6 @@ public:
     };
 
     Manual();
-    ~Manual();
 
     /// The folder with the pages and their pictures.
     static std::filesystem::path folder();
@@ -50,18 +44,20 @@ public:
     const Topic* topicAt(const QUrl& address) const;
     /// Returns the text for an address in Markdown.
     QString page(const QUrl& address) const;
-    /// Returns the topics that contain words of the phrase in any form, the best match first.
-    std::vector<const Topic*> search(const QString& phrase, std::size_t limit) const;
-    /// Returns the same topics as a Markdown list, each with its best matching line. Empty when no topic
-    /// matches.
-    QString results(const QString& phrase, std::size_t limit) const;
+    /// Returns the topics that answer a question, the best one first. Those for developers are the last.
+    std::vector<const Topic*> search(const QString& question, std::size_t limit) const;
+    /// Returns the same topics as a Markdown list, each with the paragraph that answers the question, and
+    /// with a link to its section. Empty if there is no answer.
+    QString results(const QString& question, std::size_t limit) const;
 
     /// Escapes a text, so that Markdown shows it unchanged.
     static QString literal(const QString& text);
 
 private:
+    std::vector<ManualIndex::Answer> answers(const QString& question, std::size_t limit) const;
+
     std::vector<Topic> topics_;
-    std::unique_ptr<Ks::Store::Database> index_;
+    ManualIndex index_, developersIndex_;
 };
 
 }  // namespace Ku::Commands

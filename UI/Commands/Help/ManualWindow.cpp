@@ -37,6 +37,11 @@ void dress(const QTextBlock& block) {
         QTextCharFormat look = range.format;
         if (look.isAnchor())
             look.setForeground(theme.color("accent"));
+        // Search results link to the section.
+        if (heading == 2) {
+            look.setAnchor(true);
+            look.setAnchorNames({block.text()});
+        }
         look.clearProperty(QTextFormat::FontSizeAdjustment);
         look.clearProperty(QTextFormat::FontPointSize);
         look.setProperty(QTextFormat::FontPixelSize,
@@ -193,6 +198,7 @@ void ManualWindow::go(const QUrl& address) {
 
 void ManualWindow::showCurrent() {
     page_->markdown(manual_.page(history_.back()));
+    page_->scrollToAnchor(history_.back().fragment(QUrl::FullyDecoded));
     back_->setEnabled(history_.size() > 1);
     const Manual::Topic* const topic = manual_.topicAt(history_.back());
     const QSignalBlocker quiet(contents_);

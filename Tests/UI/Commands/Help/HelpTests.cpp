@@ -18,6 +18,7 @@
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QScrollBar>
 #include <QtWidgets/QTextBrowser>
 #include <QtWidgets/QToolButton>
 
@@ -106,8 +107,9 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
     EXPECT_THAT(manual.find("python")->text.toStdString(), HasSubstr("## kvn\\_server"));
 }
 
-TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
+TEST(Manual, answers_questions_among_its_first_three_results) {
     const std::pair<const char*, const char*> questions[] = {
+        // Beginners.
         {"add the same screw several times", "assemble"},
         {"can I 3d print this", "limits"},
         {"can I open a file somebody emailed me", "upload"},
@@ -188,14 +190,14 @@ TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
         {"open files from another CAD program", "upload"},
         {"put a design on a usb stick", "designs"},
         {"put two parts together so they stay attached", "assemble"},
-        {"rename a design", "editing"},
+        {"rename a design", "designs"},
         {"rendering takes forever", "rendering"},
         {"save a picture of my design for PowerPoint", "rendering"},
         {"save as pdf", "limits"},
         {"see through the housing", "hide"},
         {"send a link to a customer who doesn't have the program", "sharing"},
         {"someone else is working on my file, what now", "collaboration"},
-        {"stop a part from moving", "limits"},
+        {"stop a part from moving", "editing"},
         {"switch the program to german", "preferences"},
         {"the mouse wheel zooms the wrong way round", "keys"},
         {"the panel on the left disappeared", "panels"},
@@ -212,7 +214,129 @@ TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
         {"who changed what", "versions"},
         {"why can't I edit this, it says somebody else is using it", "collaboration"},
         {"why is everything in millimeters", "units"},
-        {"zoom to fit everything", "views"}};
+        {"zoom to fit everything", "views"},
+        // A joiner who has never used a program of this kind.
+        {"how do I turn the table around to see it from below", "views"},
+        {"see the cupboard straight from front", "views"},
+        {"I zoomed too much and now my chair is gone", "views"},
+        {"look inside the cabinet without taking the door off", "hide"},
+        {"how wide is this board", "limits"},
+        {"where is the list with all the pieces", "panels"},
+        {"give the drawer another name", "editing"},
+        {"start new furniture", "designs"},
+        {"open file from my old program step", "upload"},
+        {"customer sent me a .stl can I use it", "upload"},
+        {"put the handle I already have on the door", "assemble"},
+        {"I need the same leg 4 times", "assemble"},
+        {"push the shelf 5 cm higher", "editing"},
+        {"turn a board 90 degrees", "limits"},
+        {"leg should not move any more when I click it", "editing"},
+        {"hide door", "hide"},
+        {"show only the drawer and nothing else", "hide"},
+        {"I want it to look like oak", "styles"},
+        {"take away wrong piece", "editing"},
+        {"go one step back", "editing"},
+        {"I changed the hinge but in the wardrobe is still the old one", "assemble"},
+        {"how can I get back the table how it was on monday", "versions"},
+        {"write a note what I changed when I save", "designs"},
+        {"make a folder for each customer", "projects"},
+        {"put file in other folder", "projects"},
+        {"I can not find my bench from last week", "home-tab"},
+        {"many files at once from my computer into the project", "upload"},
+        {"how do I get a file for the man with the cnc machine", "upload"},
+        {"paper plan with measures for the workshop", "limits"},
+        {"list of all parts on the plan", "limits"},
+        {"print the plan or send as pdf", "limits"},
+        {"nice photo of the sofa for my website", "rendering"},
+        {"same table in 3 sizes, how to change between", "limits"},
+        {"can my customer look at it in internet without having the program", "sharing"},
+        {"my brother should also work on the kitchen", "projects"},
+        {"no internet in workshop can i still work", "offline"},
+        {"program should do the same thing for 50 files by itself python", "scripting"},
+        {"write to my colleague that this corner is wrong", "comments"},
+        {"tell me when somebody changed my file", "collaboration"},
+        {"what are all the little pictures on top for", "panels"},
+        // An engineer who comes from another CAD program, and types as little as possible.
+        {"new part", "assemble"},
+        {"how do I start a new assembly", "assemble"},
+        {"open sldprt file", "upload"},
+        {"import step", "upload"},
+        {"stl comes in way too small", "upload"},
+        {"too many notifications, turn off", "preferences"},
+        {"add part to assembly", "assemble"},
+        {"need the same bolt 12 times", "assemble"},
+        {"drag component doesnt work", "editing"},
+        {"rotate the fork 90 degrees", "limits"},
+        {"suppress component", "other-programs"},
+        {"my wheel disappeared!!", "hide"},
+        {"isolate", "hide"},
+        {"where is the feature manager", "other-programs"},
+        {"rename part in tree", "editing"},
+        {"change color of frame", "styles"},
+        {"carbon fibre texture", "styles"},
+        {"toolbar is gone how do I get it back", "panels"},
+        {"how to orbit with the mouse", "views"},
+        {"zoom to fit", "views"},
+        {"front view", "views"},
+        {"switch configuration frame size M to L", "other-programs"},
+        {"can i put the 54cm and the 58cm frame in the same assembly", "other-programs"},
+        {"check in", "other-programs"},
+        {"I saved over the good one, how do I get yesterdays back", "versions"},
+        {"who changed the handlebar", "collaboration"},
+        {"assembly still shows old crank", "assemble"},
+        {"make folder for project", "projects"},
+        {"move design to another project", "projects"},
+        {"where are my recent files", "designs"},
+        {"upload pdf datasheet", "upload"},
+        {"save as step for supplier", "upload"},
+        {"2d drawing from assembly", "references"},
+        {"print drawing to pdf A3", "limits"},
+        {"photorealistic picture for the marketing guys", "rendering"},
+        {"leave a note for my colleague on the brake mount", "comments"},
+        {"send link to customer without account", "sharing"},
+        {"give my team access", "projects"},
+        {"on the train no wifi, can I still work", "offline"},
+        {"macro to export all parts", "scripting"},
+        // The manager of a project, who looks at designs more than he changes them.
+        {"how do I open a design without changing anything by accident", "collaboration"},
+        {"send link to customer", "sharing"},
+        {"can the customer download the file from my link or only look at it", "sharing"},
+        {"stop sharing a link", "sharing"},
+        {"password for shared link", "sharing"},
+        {"add a colleague to our project", "projects"},
+        {"who can see my project?", "projects"},
+        {"let someone look but not edit", "projects"},
+        {"how to leave a comment on a part", "comments"},
+        {"reply to comment", "comments"},
+        {"I saved over the old one, how do I get it back", "versions"},
+        {"what did my colleague change since last week", "versions"},
+        {"make new folder", "projects"},
+        {"move a design to another folder - will the assembly still find it?", "projects"},
+        {"rename file", "designs"},
+        {"deleted a design by mistake!!", "trash"},
+        {"turn the model around with the mouse", "views"},
+        {"model disappeared from the screen", "views"},
+        {"hide the cover so I can see inside", "hide"},
+        {"I moved a part, how do I put it back", "editing"},
+        {"measure distance between two holes", "limits"},
+        {"cut through the model to look inside", "limits"},
+        {"customer sent a STEP file", "upload"},
+        {"which file types can I open", "upload"},
+        {"save as STL for 3d printing", "limits"},
+        {"print the drawing to pdf", "limits"},
+        {"how do I make a drawing from an assembly", "references"},
+        {"drawing still shows the old version of the part", "assemble"},
+        {"change colour of one part only", "styles"},
+        {"nice picture for a presentation", "rendering"},
+        {"put a purchased part into our assembly", "assemble"},
+        {"what does the little warning sign next to a component mean", "references"},
+        {"see the other sizes of the same product", "limits"},
+        {"will my changes be uploaded when I'm back online", "offline"},
+        {"too many notifications", "preferences"},
+        {"upload several files at once", "upload"},
+        {"colleague gave me a python script, how do I run it", "scripting"},
+        {"browser tree gone", "panels"},
+        {"change mm to inches", "units"}};
     const Manual manual;
     std::vector<std::string> unanswered;
     for (const auto& [question, answer] : questions) {
@@ -223,6 +347,20 @@ TEST(Manual, answers_the_questions_of_beginners_among_its_first_three_results) {
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
 }
 
+TEST(Manual, finds_what_users_call_or_spell_differently) {
+    Ku::Commands::ManualIndex index("rotate turn\nscreenshot picture # of the window\n");
+    index.add({.page = 0, .text = "Rotate the view"}, "Cameras");
+    index.add({.page = 1, .text = "Make a picture"}, "Pictures");
+    const std::pair<const char*, int> phrases[] = {
+        {"it turned around", 0}, {"roatte", 0}, {"cameraview", 0}, {"screen shot", 1}, {"piktures", 1}};
+    for (const auto& [phrase, page] : phrases) {
+        const auto answers = index.find(phrase, 1);
+        ASSERT_EQ(answers.size(), 1u) << phrase;
+        EXPECT_EQ(answers.front().page, page) << phrase;
+    }
+    EXPECT_THAT(index.find("xylophone", 1), IsEmpty());
+}
+
 TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     const Manual manual;
     EXPECT_EQ(manual.search("RENAMING, renamed!", 1), manual.search("rename", 1));
@@ -231,7 +369,7 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     EXPECT_TRUE(std::ranges::is_sorted(recording, {}, &Manual::Topic::isForDevelopers));
     EXPECT_TRUE(recording.back()->isForDevelopers);
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
-                testing::AllOf(HasSubstr("(text-commands)"), HasSubstr("Set VA Chat icon")));
+                testing::AllOf(HasSubstr("(text-commands#VAChat)"), HasSubstr("Set VA Chat icon")));
     // The pages' texts don't contain these words, so the results quote the first lines of the pages.
     for (const char* phrase : {"\"quotes\" AND (OR*", "unhide"})
         EXPECT_THAT(manual.results(phrase, 3).toStdString(), testing::Not(HasSubstr("![")));
@@ -319,6 +457,10 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
                 testing::StartsWith("Results for “R&D #1 + <b>*orbit*</b> 50%25”"));
     Q_EMIT page->anchorClicked(QUrl("views"));
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Look around a design"));
+    EXPECT_EQ(page->verticalScrollBar()->value(), 0);
+    Q_EMIT page->anchorClicked(QUrl("comments#Reading"));
+    EXPECT_GT(page->verticalScrollBar()->value(), 0);
+    widget<QToolButton>("manualBack")->click();
     EXPECT_FALSE(widget<QToolButton>("manualBack")->icon().pixmap(16).isNull());
     widget<QToolButton>("manualBack")->click();
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for"));
