@@ -237,8 +237,27 @@ static bool mayLeadToCopies(const LinkInfo& link) {
     return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
 }
 
-/// Uses a document that is open already. Returns false when there is none.
-static bool leadToOpen(LinkInfo& link) {
+namespace {
+
+/// Finds the documents that are open already for the links of an assembly.
+class OpenDocuments {
+public:
+    /// Makes the link use an open document. Returns false when there is none.
+    bool leadTo(LinkInfo& link);
+
+private:
+    bool mayHave(const IString& lineage);
+
+    /// The lineages of the first documents, up to `last_`. Looking at all documents for each of 10,000 links
+    /// would take seconds.
+    std::unordered_set<IString> lineages_;
+    int known_ = 0;
+    const Document* last_ = nullptr;
+};
+
+bool OpenDocuments::leadTo(LinkInfo& link) {
+    if (!mayHave(link.lineageId()))
+        return false;
     // An earlier version shows its components as they were then, not the open ones.
     const auto& then = ContextRGNodeForDocumentOpen::current();
     const bool isFixed = then && then->node(ToHString(link.lineageId()));
@@ -253,15 +272,29 @@ static bool leadToOpen(LinkInfo& link) {
     return false;
 }
 
+bool OpenDocuments::mayHave(const IString& lineage) {
+    const auto* const documents = DocumentMgr::get();
+    // New documents come last. If one was closed, the others have moved up.
+    if (documents->document(known_ - 1) != last_)
+        known_ = 0;
+    for (; known_ < documents->documents(); ++known_) {
+        last_ = documents->document(known_);
+        lineages_.insert({last_->lineageId(), last_->lineageUrl()});
+    }
+    return lineages_.contains(lineage);
+}
+
+}  // namespace
+
 /// The file that has to be opened for a link. Empty when there is none, or when the link has a document now.
-static IString fileToOpen(const std::shared_ptr<LinkInfo>& link) {
+static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& open) {
     const bool looksMissing =
         bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
     IString path;
     if (!looksMissing && EarlierVersions::isPinned(*link)) {
         Status gap;  // the link says that it is missing
         link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
-    } else if (looksMissing || !LinkResolverMgr::get()->fullPath(link, path)) {
+    } else if (looksMissing || !(open.leadTo(*link) || LinkResolverMgr::get()->fullPath(link, path))) {
         link->status(LinkInfo::missing);
     }
     return link->toDocument() ? IString() : path;
@@ -270,8 +303,8 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link) {
 using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 
 /// Reads the files together, then opens them as documents one after the other.
-static void openForReference(const LinkedFiles& files, const Document& holder, const LongWork::Series& series,
-                             Status& status) {
+static void openForReference(const LinkedFiles& files, const Document& holder, OpenDocuments& open,
+                             const LongWork::Series& series, Status& status) {
     // Without files, the thread for reading them isn't started. Most components refer to no files.
     if (files.empty())
         return;
@@ -284,7 +317,7 @@ static void openForReference(const LinkedFiles& files, const Document& holder, c
     const DesignFile::ReadAhead together(closed, !holder.isNoGraphics());
     for (const auto& [link, path] : files) {
         // An earlier file may have opened this one as its own component.
-        if (series.isCancelled() || leadToOpen(*link))
+        if (series.isCancelled() || open.leadTo(*link))
             continue;
         const bool wasOpen = documents->document(path) != nullptr;
         Status own;
@@ -303,18 +336,20 @@ void LinkMgr::resolve(Status& status) {
                                   document_->displayName());
     // After this many files the window is painted.
     constexpr std::size_t atOnce = 64;
+    OpenDocuments open;
     LinkedFiles files;
     for (const auto& [name, link] : LinkInfos(links_)) {
-        const IString path = !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link) : IString();
+        const IString path =
+            !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link, open) : IString();
         if (path.empty())
             continue;
         if (!mayShow(path))
             LongWork::run({}, [](Progress& progress) { progress.cancel(); });  // and with it the whole series
         files.emplace_back(link, path);
         if (files.size() == atOnce)
-            openForReference(std::exchange(files, {}), *document_, series, status);
+            openForReference(std::exchange(files, {}), *document_, open, series, status);
     }
-    openForReference(files, *document_, series, status);
+    openForReference(files, *document_, open, series, status);
     if (series.isCancelled())
         status += LongWork::cancelled();
 }
@@ -349,10 +384,6 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
 }
 
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
-    if (leadToOpen(*link)) {
-        path = link->toDocument()->path();
-        return true;
-    }
     const auto resolvers = resolvers_;
     if (std::any_of(resolvers.rbegin(), resolvers.rend(),
                     [&](LinkResolverBase* resolver) { return resolver->onGetFullPath(link, path); }))
