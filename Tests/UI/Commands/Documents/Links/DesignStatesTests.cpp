@@ -11,6 +11,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 
@@ -157,6 +158,11 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     for (const wchar_t* const remedy : {L"RestoreComponentCommand", L"RequestComponentAccessCommand",
                                         L"GetLatestComponentCommand", L"FindComponentCommand"})
         EXPECT_EQ(isOffered(remedy), each.remedy && IString(remedy) == each.remedy) << ToHString(remedy);
+    QMenu menu;
+    Ku::Menus::fillContextMenu(&menu, Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu));
+    for (const char* const action :
+         {"CyclonOpenAttachmentCommand", "ChooseVersionCmd", "ShowComponentHistoryCmd"})
+        EXPECT_EQ(menu.findChild<QAction*>(action) != nullptr, IString(each.mark) != L"Missing") << action;
     online(false);
     expectAgreement("offline");
     online(true);
