@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -305,6 +306,18 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         settle();
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
+}
+
+TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
+    activate(rack);
+    Status status;
+    EIPMgr::get()->startEditInPlace(rack, ObjectPath(componentOf(rack)), status);
+    colleague("reserve");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    ASSERT_TRUE(notice(L"designUsedByOthers"));
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
+    EIPMgr::get()->endEditInPlace(rack);
+    EXPECT_FALSE(notice(L"designUsedByOthers"));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
